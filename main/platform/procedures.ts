@@ -2,6 +2,7 @@ import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { platformServices } from './from-above.ts'
 import { getToken, hasToken, sessionReadable } from './session/session-store.ts'
 import { readSignedInUser } from './session/signed-in-user.ts'
 import { cancelSignIn, signInSocial, signOut } from './sign-in/desktop-sign-in.ts'
@@ -42,6 +43,11 @@ export const auth = {
   /** Ends a sign-in that waits on the browser: it answers "canceled". */
   cancelSignIn: procedure.handler(cancelSignIn),
   signOut: procedure.handler(signOut),
+  /** Whether this build has accounts of its own, and the website that goes with them; empty where it has none. */
+  platform: procedure.handler(() => {
+    const { apiBaseUrl, websiteBaseUrl } = platformServices()
+    return { hasAccounts: apiBaseUrl() !== '', website: websiteBaseUrl() }
+  }),
   live: { hasToken: procedure.handler(({ signal }) => live(hasToken, signal)) },
 }
 

@@ -70,6 +70,7 @@ const add = refusing
   .handler(async ({ errors, input }) => {
     const added = await addProviderConfig(input, { verify: verifyAPIKey, afterAdd: afterChange })
     if (!added.ok) throw refusalError(added.error, errors)
+    return { id: added.value }
   })
 
 /** Asks the provider whether a saved connection still works. */

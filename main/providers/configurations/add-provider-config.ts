@@ -4,6 +4,7 @@ import {
   baseURLWithDefault,
   connectionName,
   type AIProviderConfig,
+  type AIProviderConfigId,
   type NewAIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
@@ -28,11 +29,11 @@ export type AddSteps = {
   afterAdd: (config: AIProviderConfig) => void
 }
 
-/** Checks a new connection with its provider and keeps it. */
+/** Checks a new connection with its provider and keeps it. Answers the id that it got. */
 export async function addProviderConfig(
   { config: given, skipValidation = false }: { config: NewAIProviderConfig; skipValidation?: boolean },
   { verify, afterAdd }: AddSteps,
-): Promise<Result<void, AddRefusal>> {
+): Promise<Result<AIProviderConfigId, AddRefusal>> {
   if (holdsSecret(given)) await keyProtector().answered?.()
   const refusal = whyNotAdded(given)
   if (refusal) return fail(refusal)
@@ -51,7 +52,7 @@ export async function addProviderConfig(
   const config = withNewId()
   saveConnection(config)
   afterAdd(config)
-  return ok()
+  return ok(config.id)
 }
 
 export const refusalOfCheck = (failed: Error & { field?: ConnectionField }): AddRefusal => ({

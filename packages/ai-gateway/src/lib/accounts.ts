@@ -57,7 +57,8 @@ export type PlatformSignIn = 'signed-in' | 'canceled' | 'declined' | 'sign-up-re
 export type ConnectOutcome =
   | { kind: 'ready'; plan?: string }
   | { kind: 'canceled' | 'declined' | 'signed-out' | 'timed-out' | 'sign-up-refused' }
-  | { kind: 'failed'; message: string }
+  /** `isForPerson`: the message says what the person can do about it. Others are for developers. */
+  | { kind: 'failed'; message: string; isForPerson?: boolean }
   | { kind: 'no-plan'; plan?: string }
   | { kind: 'out-of-usage'; resetsAt?: string }
 export type ConnectResult = {

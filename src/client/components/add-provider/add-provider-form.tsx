@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query'
-import { lacksKey } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { lacksKey, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { AIProviderTypeSchema, type AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import type { ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../ui/button.tsx'
@@ -15,7 +16,10 @@ import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
 import { useConnectionForm } from './use-connection-form.ts'
 
 type AddProviderFormProps = {
-  onSuccess: () => void
+  /** Stands at the start of the row with the form's buttons. */
+  back?: ReactNode
+  /** Given the new connection's id. */
+  onSuccess: (id: AIProviderConfigId | undefined) => void
   /** The connections that exist already. */
   providers: readonly { type: AIProviderType }[]
   showTitle?: boolean
@@ -26,7 +30,7 @@ type AddProviderFormProps = {
  * Connects a model provider by its key, or a server on the person's computer. The key stays in its field and in this form's state
  * until the main process has it: no query cache and no attribute of the page ever holds it.
  */
-export function AddProviderForm({ onSuccess, providers, showTitle = true, submitLabel = 'Add provider' }: AddProviderFormProps) {
+export function AddProviderForm({ back, onSuccess, providers, showTitle = true, submitLabel = 'Add provider' }: AddProviderFormProps) {
   const { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state } = useConnectionForm(EMPTY_FORM, false)
   const keyring = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
 
@@ -45,9 +49,10 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
   const add = async (skipValidation: boolean) => {
     if (!type) return
     const { config, shownURL } = connectionOf(type, state)
-    if (!(await save(shownURL, () => rpcClient.providerConfig.add.call({ config, skipValidation })))) return
+    const saved = await save(shownURL, () => rpcClient.providerConfig.add.call({ config, skipValidation }))
+    if (!saved) return
     dispatch({ type: 'SET_API_KEY', value: '' })
-    onSuccess()
+    onSuccess(saved.answer?.id)
   }
 
   return (
@@ -77,17 +82,20 @@ export function AddProviderForm({ onSuccess, providers, showTitle = true, submit
           type && <ConnectionFields {...fieldsProps} type={type} />
         )}
       </div>
-      {!whyNoKeys && (
+      {(back || !whyNoKeys) && (
         <div className="flex justify-end gap-2">
-          {maySkipCheck && (
+          {back && <div className="mr-auto">{back}</div>}
+          {maySkipCheck && !whyNoKeys && (
             <Button disabled={isSaving} onClick={() => void add(true)} type="button" variant="outline">
               Save anyway
             </Button>
           )}
-          <Button disabled={!type || isSaving} type="submit" variant="brand">
-            {isSaving && <Spinner className="size-3.5" delay={0} />}
-            {submitLabel}
-          </Button>
+          {!whyNoKeys && (
+            <Button disabled={!type || isSaving} type="submit" variant="brand">
+              {isSaving && <Spinner className="size-3.5" delay={0} />}
+              {submitLabel}
+            </Button>
+          )}
         </div>
       )}
     </form>

@@ -3,6 +3,7 @@ import { AI_GATEWAY_API_KEY_NOT_NEEDED, type NewAIProviderConfig } from '@tessel
 import { getProviderMetadata, PROVIDER_METADATA, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import type { ConnectionField } from '../../../../main/providers/configurations/connection-problem.ts'
+import { typographic } from '../../lib/typographic.ts'
 import type { AddProviderAction, AddProviderState } from './add-provider-reducer.ts'
 import { fixURL } from './fix-url.ts'
 
@@ -69,5 +70,3 @@ export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'S
 
 /** Whether a refusal is about what stands under "Name and address". */
 export const isOfAdvanced = ({ field }: { field?: ConnectionField }): boolean => field === 'baseURL' || field === 'displayName'
-
-const typographic = (words: string) => words.replace(/(?<=\p{L})'(?=\p{L})/gu, '’')

@@ -11,23 +11,24 @@ export function useConnectionForm(start: AddProviderState, startsAdvanced: boole
   const form = useRef<HTMLFormElement>(null)
 
   /**
-   * Sends the connection, and says in the form what it was refused for. Answers whether it is saved and the form still stands: whoever
-   * closed that meanwhile may be filling in the next one.
+   * Sends the connection, and says in the form what it was refused for. Answers what came back where it is saved and the form still
+   * stands: whoever closed that meanwhile may be filling in the next one.
    */
-  const save = async (shownURL: string, send: () => Promise<unknown>): Promise<boolean> => {
-    if (isSaving) return false
+  const save = async <Answer>(shownURL: string, send: () => Promise<Answer>): Promise<{ answer: Answer } | undefined> => {
+    if (isSaving) return undefined
     if (shownURL !== state.baseURL) dispatch({ type: 'SET_BASE_URL', value: shownURL })
     setSaving(true)
+    let answer: Answer
     try {
-      await send()
+      answer = await send()
     } catch (error) {
       const refusal = refusalOf(error)
       dispatch(refusal)
       if (isOfAdvanced(refusal)) setAdvanced(true)
       setSaving(false)
-      return false
+      return undefined
     }
-    return form.current !== null
+    return form.current ? { answer } : undefined
   }
 
   const formProps = (submit: () => void) => ({

@@ -5,6 +5,7 @@ import { ProjectModals } from '../window/projects/late-projects.ts'
 
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
 const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
+const LoginModal = late(async () => (await import('./login-modal/login-modal.tsx')).LoginModal)
 const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
 
 /**
@@ -16,6 +17,7 @@ export function OstrelModals() {
   return (
     <>
       <SettingsModal onClose={() => setTarget(null)} target={target} />
+      <LoginModal />
       <ShortcutGuideModal />
       <ProjectModals />
       <DeleteChatDialog />

@@ -1,0 +1,111 @@
+import type { ConnectOutcome, ConnectProvider, ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { useState } from 'react'
+import { useConnectFlows } from '../../../hooks/provider-connect/use-connect-flows.ts'
+import type { NewConnection } from '../../../lib/provider-connect/connect-providers.ts'
+import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
+import { Button } from '../../ui/button.tsx'
+import { AddProviderForm } from '../add-provider-form.tsx'
+import { useProviderConfigs } from '../connections.ts'
+import { AnswerView } from './answer-view.tsx'
+import { ConnectChoices } from './choices-view.tsx'
+import { ModelView } from './model-view.tsx'
+import { ReturningView, waitingLineFor } from './returning-view.tsx'
+import { SheetFrame, SheetHead } from './sheet-frame.tsx'
+
+type SheetView =
+  | { kind: 'choices' | 'key' }
+  | { kind: 'model'; connection: NewConnection }
+  | { kind: 'answer'; outcome: ConnectOutcome; provider: ConnectProvider }
+
+type AddProviderSheetProps = {
+  /** The person is through with it, and something is connected. */
+  onComplete: () => void
+  /** Something is connected from now on, whatever the person does next. */
+  onConnected?: () => void
+  /** The person put the sheet away. Without it, it stays. */
+  onDone?: () => void
+  /** They signed in to the app's own account. */
+  onTesselwickSignedIn: (result: ConnectResult) => void
+}
+
+const PROVIDERS = ['chatgpt', 'claude', 'grok', 'tesselwick'] as const
+const NONE: never[] = []
+const CHOICES: SheetView = { kind: 'choices' }
+
+/** Every way to models: the person's accounts, the app's own one, and keys. After an account or a key comes the choice of a main model. */
+export function AddProviderSheet({ onComplete, onConnected, onDone, onTesselwickSignedIn }: AddProviderSheetProps) {
+  const flows = useConnectFlows()
+  const [view, setView] = useState(CHOICES)
+  const providers = useProviderConfigs() ?? NONE
+
+  const giveUpOthers = (than?: ConnectProvider) => PROVIDERS.filter((each) => each !== than).forEach((each) => flows[each].cancel())
+  const connected = (connection: NewConnection) => {
+    onConnected?.()
+    setView({ kind: 'model', connection })
+  }
+  const connect = async (provider: ConnectProvider) => {
+    // One browser, one person: whoever begins here has left the other sign-in.
+    giveUpOthers(provider)
+    const result = await flows[provider].start()
+    if (!result || result.outcome.kind === 'canceled') return
+    if (result.outcome.kind !== 'ready') return setView({ kind: 'answer', outcome: result.outcome, provider })
+    if (provider === 'tesselwick') return onTesselwickSignedIn(result)
+    showConnectToast(result, provider)
+    connected({ kind: 'sign-in', provider })
+  }
+
+  const checked = PROVIDERS.find((provider) => flows[provider].phase === 'checking')
+  if (checked) return <ReturningView line={waitingLineFor(checked, flows)} onCancel={flows[checked].cancel} provider={checked} />
+  switch (view.kind) {
+    case 'choices':
+      return (
+        <SheetFrame
+          footer={
+            onDone && (
+              <Button onClick={onDone} type="button" variant="outline">
+                Cancel
+              </Button>
+            )
+          }
+        >
+          <SheetHead subtitle="Use a plan that you already pay for, or a key." title="Add a provider" />
+          <ConnectChoices
+            flows={flows}
+            onConnect={(provider) => void connect(provider)}
+            onKey={() => {
+              giveUpOthers()
+              setView({ kind: 'key' })
+            }}
+          />
+        </SheetFrame>
+      )
+    case 'key':
+      return (
+        <SheetFrame>
+          <AddProviderForm
+            back={
+              <Button onClick={() => setView(CHOICES)} type="button" variant="outline">
+                Back
+              </Button>
+            }
+            onSuccess={(id) => connected({ kind: 'key', providerConfigId: id })}
+            providers={providers}
+          />
+        </SheetFrame>
+      )
+    case 'answer':
+      return (
+        <AnswerView
+          onBack={() => setView(CHOICES)}
+          onRetry={() => {
+            setView(CHOICES)
+            void connect(view.provider)
+          }}
+          outcome={view.outcome}
+          provider={view.provider}
+        />
+      )
+    case 'model':
+      return <ModelView connection={view.connection} onDone={onComplete} />
+  }
+}

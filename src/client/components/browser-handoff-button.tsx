@@ -1,0 +1,32 @@
+import type { MouseEvent, ReactNode } from 'react'
+import { cn } from '../lib/cn.ts'
+import { Button, type ButtonProps } from './ui/button.tsx'
+import { Spinner } from './ui/spinner.tsx'
+
+type BrowserHandoffButtonProps = Omit<ButtonProps, 'asChild' | 'onClick' | 'type'> & {
+  icon?: ReactNode
+  onCancel: () => void
+  onStart: () => void
+  /** The browser has the person's turn. */
+  waiting: boolean
+}
+
+/** Sends the person out to their browser. While that has their turn, the button holds its place and takes the way back: "Cancel". */
+export function BrowserHandoffButton({ children, className, icon, onCancel, onStart, size, waiting, ...props }: BrowserHandoffButtonProps) {
+  // The second click of a double one would take back what the first has begun.
+  const press = ({ detail }: MouseEvent) => detail < 2 && (waiting ? onCancel : onStart)()
+  return (
+    <Button {...props} className={cn('relative', className)} onClick={press} size={size} type="button">
+      <span aria-hidden={waiting || undefined} className={cn('inline-flex items-center gap-[inherit]', waiting && 'invisible')}>
+        {icon}
+        {children}
+      </span>
+      {waiting && (
+        <span className="absolute inset-0 flex items-center justify-center gap-[inherit]">
+          <Spinner className={cn(size === 'xs' && 'size-3', size === 'sm' && 'size-3.5')} delay={0} />
+          Cancel
+        </span>
+      )}
+    </Button>
+  )
+}

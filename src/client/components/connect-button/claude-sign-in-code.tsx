@@ -1,0 +1,59 @@
+import { useId, useState, type SubmitEvent } from 'react'
+import { rpcClient } from '../../rpc/client.ts'
+import { CopyButton } from '../copy-button.tsx'
+import { Button } from '../ui/button.tsx'
+import { Input } from '../ui/input.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+
+/** For signing in to Claude on another device: its page's address, and the place for the code that this page shows at its end. */
+export function ClaudeSignInCode({ link }: { link: string }) {
+  const field = useId()
+  const [code, setCode] = useState('')
+  const [isSending, setSending] = useState(false)
+  const [refusal, setRefusal] = useState<string>()
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (!code.trim()) return
+    setSending(true)
+    const { error } = await rpcClient.claudeAccount.submitCode
+      .call({ code: code.trim() })
+      .catch(() => ({ error: 'Couldn’t hand the code over. Try again.' }))
+    setSending(false)
+    setRefusal(error)
+  }
+  return (
+    <form className="grid w-full gap-1.5 text-xs" onSubmit={(event) => void submit(event)}>
+      <div className="flex items-center justify-between gap-2">
+        <label className="text-muted-foreground" htmlFor={field}>
+          Signing in on another device? Paste the code from there.
+        </label>
+        <CopyButton iconSize={14} label="Copy link" onCopy={() => navigator.clipboard.writeText(link)} size="icon-sm" tooltip="Copy link" />
+      </div>
+      <div className="flex gap-2">
+        <Input
+          aria-describedby={refusal && `${field}-refusal`}
+          aria-invalid={refusal !== undefined}
+          autoComplete="off"
+          className="h-8"
+          id={field}
+          onChange={({ target }) => {
+            setCode(target.value)
+            setRefusal(undefined)
+          }}
+          placeholder="Code"
+          spellCheck={false}
+          value={code}
+        />
+        <Button disabled={!code.trim() || isSending} size="sm" type="submit" variant="outline">
+          {isSending && <Spinner className="size-3.5" delay={0} />}
+          Use code
+        </Button>
+      </div>
+      {refusal && (
+        <p className="text-destructive-ink" id={`${field}-refusal`} role="alert">
+          {refusal}
+        </p>
+      )}
+    </form>
+  )
+}

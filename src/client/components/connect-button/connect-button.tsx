@@ -1,0 +1,98 @@
+import type { ConnectOutcome, ConnectProvider, ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { useState, type ReactNode } from 'react'
+import {
+  useChatGPTConnect,
+  useClaudeConnect,
+  useGrokConnect,
+  useTesselwickConnect,
+  type ClaudeConnectFlow,
+} from '../../hooks/provider-connect/connect-hooks.ts'
+import type { StartableFlow } from '../../hooks/provider-connect/use-connect-flow.ts'
+import { CONNECT_NAMES } from '../../lib/provider-connect/connect-providers.ts'
+import { claudeWaitingLine, connectLine } from '../../lib/provider-connect/connect-words.ts'
+import { BrowserHandoffButton } from '../browser-handoff-button.tsx'
+import type { ButtonProps } from '../ui/button.tsx'
+import { ClaudeSignInCode } from './claude-sign-in-code.tsx'
+import { ConnectIcon } from './connect-icon.tsx'
+import { CHATGPT_WAITING_LINE, grokWaitingLine, TESSELWICK_WAITING_LINE } from './waiting-line.tsx'
+
+type LookProps = Pick<ButtonProps, 'className' | 'variant'> & {
+  /** Called with what came of each attempt. */
+  onResult?: (result: ConnectResult) => void
+  /** Called as the browser gets and gives back the person's turn. */
+  onWaitingChange?: (waiting: boolean) => void
+}
+
+/** "Continue with …": connects an account, and says under it where to go on and what came of it. */
+export function ConnectButton({ provider, ...look }: LookProps & { provider: ConnectProvider }) {
+  const Member = MEMBERS[provider]
+  return <Member {...look} />
+}
+
+const ChatGPTConnectButton = (look: LookProps) => (
+  <FlowButton {...look} flow={useChatGPTConnect()} provider="chatgpt" waitingLine={CHATGPT_WAITING_LINE} />
+)
+
+function ClaudeConnectButton(look: LookProps) {
+  const flow = useClaudeConnect()
+  const link = claudeCodeLink(flow)
+  return (
+    <FlowButton {...look} flow={flow} provider="claude" waitingLine={claudeWaitingLine(flow.status)}>
+      {link && <ClaudeSignInCode link={link} />}
+    </FlowButton>
+  )
+}
+
+function GrokConnectButton(look: LookProps) {
+  const flow = useGrokConnect()
+  return <FlowButton {...look} flow={flow} provider="grok" waitingLine={grokWaitingLine(flow.userCode)} />
+}
+
+const TesselwickConnectButton = (look: LookProps) => (
+  <FlowButton {...look} flow={useTesselwickConnect()} provider="tesselwick" waitingLine={TESSELWICK_WAITING_LINE} />
+)
+
+const MEMBERS = {
+  chatgpt: ChatGPTConnectButton,
+  claude: ClaudeConnectButton,
+  grok: GrokConnectButton,
+  tesselwick: TesselwickConnectButton,
+}
+
+/** The address by which the person can sign in to Claude elsewhere, while that is waited for. */
+export const claudeCodeLink = ({ phase, status }: ClaudeConnectFlow): string | undefined =>
+  phase === 'signing-in' && status?.signingIn ? status.signInLink : undefined
+
+type FlowButtonProps = LookProps & { children?: ReactNode; flow: StartableFlow; provider: ConnectProvider; waitingLine: ReactNode }
+
+function FlowButton({ children, flow, onResult, onWaitingChange, provider, waitingLine, ...look }: FlowButtonProps) {
+  const [outcome, setOutcome] = useState<ConnectOutcome>()
+  const start = async () => {
+    setOutcome(undefined)
+    onWaitingChange?.(true)
+    const result = await flow.start()
+    if (!result) return
+    setOutcome(result.outcome)
+    onWaitingChange?.(false)
+    onResult?.(result)
+  }
+  const line = flow.waiting ? waitingLine : outcome && connectLine(outcome, provider)
+  return (
+    <div className="grid w-full justify-items-center gap-2">
+      <BrowserHandoffButton
+        {...look}
+        icon={<ConnectIcon className="size-4" provider={provider} />}
+        onCancel={flow.cancel}
+        onStart={() => void start()}
+        waiting={flow.waiting}
+      >
+        Continue with {provider === 'tesselwick' ? 'Google' : CONNECT_NAMES[provider]}
+      </BrowserHandoffButton>
+      {/* Its room is kept: nothing below moves as it comes and goes. */}
+      <p className="min-h-4 text-center text-xs text-balance text-muted-foreground" role="status">
+        {line}
+      </p>
+      {children}
+    </div>
+  )
+}

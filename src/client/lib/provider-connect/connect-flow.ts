@@ -1,0 +1,76 @@
+import { ORPCError } from '@orpc/client'
+import type { ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
+
+/** `signing-in`: the browser has the person's turn. `checking`: signed in, and the plan is being tried. */
+export type ConnectPhase = 'signing-in' | 'checking'
+
+export type ConnectAttempt<Input> = {
+  run: (attempt: { input: Input | undefined; setPhase: (phase: ConnectPhase) => void; signal: AbortSignal }) => Promise<ConnectResult>
+  /** Ends the sign-in that waits in the main process. */
+  onCancel: () => Promise<unknown>
+}
+
+export type ConnectFlowStore<Input> = ReturnType<typeof createConnectFlow<Input>>
+
+/**
+ * Connects one account, one attempt at a time. Whatever ends an attempt (its answer, the person, another start, its surface closing),
+ * what comes of it afterwards is of no interest to anybody.
+ */
+export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input>) {
+  type Running = { abort: AbortController; end: (result: ConnectResult | undefined) => void; phase: ConnectPhase }
+  let current: Running | undefined
+  const listeners = new Set<() => void>()
+  const tell = () => listeners.forEach((listener) => listener())
+
+  const giveUp = (result: ConnectResult | undefined) => {
+    const given = current
+    if (!given) return
+    current = undefined
+    // A sign-in that has ended already would leave this to one that another surface has begun since.
+    if (given.phase === 'signing-in') onCancel().catch(() => {}) // Then the connection to the main process is gone, and the sign-in with it.
+    given.abort.abort()
+    given.end(result)
+    tell()
+  }
+
+  return {
+    /** Answers how the attempt ended, and nothing when another one or the surface's end took its place. */
+    start(input?: Input): Promise<ConnectResult | undefined> {
+      giveUp(undefined)
+      const { promise, resolve } = Promise.withResolvers<ConnectResult | undefined>()
+      const own: Running = { abort: new AbortController(), end: resolve, phase: 'signing-in' }
+      current = own
+      const finish = (result: ConnectResult) => {
+        if (current !== own) return
+        current = undefined
+        tell()
+        resolve(result)
+      }
+      const setPhase = (phase: ConnectPhase) => {
+        own.phase = phase
+        tell()
+      }
+      run({ input, setPhase, signal: own.abort.signal }).then(finish, (error: unknown) => finish(failedWith(error)))
+      tell()
+      return promise
+    },
+    /** The person gives the attempt up. */
+    cancel: () => giveUp({ outcome: { kind: 'canceled' } }),
+    /** The surface has gone: nobody is told. */
+    drop: () => giveUp(undefined),
+    phase: (): ConnectPhase | undefined => current?.phase,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+/** Only what a procedure declares is written for people. */
+const failedWith = (error: unknown): ConnectResult => ({
+  outcome: {
+    kind: 'failed',
+    message: error instanceof Error ? error.message : String(error),
+    ...(error instanceof ORPCError && error.defined && { isForPerson: true }),
+  },
+})

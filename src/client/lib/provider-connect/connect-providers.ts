@@ -1,0 +1,28 @@
+import type { ConnectProvider, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+
+/** What each account is called where the person connects it. */
+export const CONNECT_NAMES: Record<ConnectProvider, string> = {
+  chatgpt: 'ChatGPT',
+  claude: 'Claude',
+  grok: 'Grok',
+  tesselwick: 'Tesselwick',
+}
+
+/** The kinds of connection that come from signing in, without a key. */
+export type SignInAccountType = `${PlanAccount}-account`
+
+const CONNECT_PROVIDERS: Record<SignInAccountType, PlanAccount> = {
+  'chatgpt-account': 'chatgpt',
+  'claude-account': 'claude',
+  'grok-account': 'grok',
+}
+
+export const isSignInAccountType = (type: string | undefined): type is SignInAccountType =>
+  type !== undefined && Object.hasOwn(CONNECT_PROVIDERS, type)
+
+export const connectProviderOf = (type: SignInAccountType): PlanAccount => CONNECT_PROVIDERS[type]
+export const accountTypeOf = (provider: PlanAccount): SignInAccountType => `${provider}-account`
+
+/** What a person has just connected, so that its models can be offered first. */
+export type NewConnection = { kind: 'sign-in'; provider: PlanAccount } | { kind: 'key'; providerConfigId: AIProviderConfigId | undefined }

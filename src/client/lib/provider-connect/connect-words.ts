@@ -1,0 +1,192 @@
+import type { ClaudeAccountStatus, ConnectOutcome, ConnectProvider } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { typographic } from '../typographic.ts'
+import { CONNECT_NAMES } from './connect-providers.ts'
+import { momentOf, untilPhrase, whenPhrase } from './when-phrase.ts'
+
+// What a person reads of how a sign-in went, on each kind of surface. Where a surface says nothing of an outcome, it gets nothing.
+
+export type PageCopy = { title: string; subtitle: string }
+export type ToastCopy = {
+  title: string
+  description?: string
+  isError: boolean
+  /** What the button says that tries again. */
+  retry?: string
+}
+type WordsOptions = { modelName?: string | undefined; now?: Date }
+
+const NOT_OPEN_YET = 'Tesselwick isn’t open to new accounts yet'
+const CHATGPT_PLAN_OFF = {
+  title: 'Tesselwick can’t use your ChatGPT plan yet',
+  help: 'Continue with ChatGPT again and allow Tesselwick to use your plan.',
+}
+const noPlanTitle = (name: string) => `Your ${name} account doesn’t have a paid plan`
+const readyLine = (name: string, modelName: string | undefined) =>
+  modelName ? `New chats start with ${modelName}.` : `You can use ${name}’s models in your chats now.`
+
+/** No keyring, no network, a clock that is wrong: what helps then is known where it fails. */
+const helpOf = ({ isForPerson, message }: Extract<ConnectOutcome, { kind: 'failed' }>) => (isForPerson ? typographic(message) : undefined)
+
+/** `preparing`: Claude Code is being set up first. `back`: signed in, and back from the browser. */
+export function waitingPageCopy(provider: ConnectProvider, stage: 'back' | 'browser' | 'preparing'): PageCopy {
+  const name = CONNECT_NAMES[provider]
+  switch (stage) {
+    case 'back':
+      return { title: `You’re signed in to ${name}`, subtitle: `Tesselwick is getting your ${name} account ready.` }
+    case 'browser':
+      return { title: `Finish signing in to ${name}`, subtitle: `${name} is open in your browser.` }
+    case 'preparing':
+      return {
+        title: `Getting ready to sign in to ${name}`,
+        subtitle: 'Tesselwick is setting up Claude Code first. Your browser opens as soon as it’s ready.',
+      }
+  }
+}
+
+/** On a page of its own. */
+export function connectPageCopy(
+  outcome: ConnectOutcome,
+  provider: ConnectProvider,
+  { modelName, now = new Date() }: WordsOptions = {},
+): PageCopy | undefined {
+  const name = CONNECT_NAMES[provider]
+  switch (outcome.kind) {
+    case 'canceled':
+      return undefined
+    case 'declined':
+      if (provider === 'chatgpt') return { title: CHATGPT_PLAN_OFF.title, subtitle: CHATGPT_PLAN_OFF.help }
+      return { title: `You didn’t finish signing in to ${name}`, subtitle: 'Try again, or choose another way to use AI.' }
+    case 'failed':
+      return {
+        title: `Couldn’t sign in to ${name}`,
+        subtitle: helpOf(outcome) ?? 'Something went wrong. Try again, or choose another way to use AI.',
+      }
+    case 'no-plan':
+      return { title: noPlanTitle(name), subtitle: `${noPlanReason(provider)} Upgrade and try again, or choose another way to use AI.` }
+    case 'out-of-usage': {
+      const when = momentOf(outcome.resetsAt) ? 'then' : 'once it resets'
+      return {
+        title: `Your ${name} plan is out of usage`,
+        subtitle: `${usageLimitReason(provider, outcome.resetsAt, now)} You can keep going and use it ${when}, or choose another way to use AI now.`,
+      }
+    }
+    case 'ready':
+      return {
+        title: provider === 'tesselwick' ? 'You’re signed in to Tesselwick' : `${name} is ready to use`,
+        subtitle: readyLine(name, modelName),
+      }
+    case 'sign-up-refused':
+      return {
+        title: NOT_OPEN_YET,
+        subtitle: 'You can still use Tesselwick today with a plan you already pay for, or with your own API key.',
+      }
+    case 'signed-out':
+      return { title: `You’re signed out of ${name}`, subtitle: `Sign in to ${name} again to use your plan here.` }
+    case 'timed-out':
+      return {
+        title: `${name} didn’t answer in time`,
+        subtitle: `Tesselwick couldn’t check your ${name} plan. Try again, or choose another way to use AI.`,
+      }
+  }
+}
+
+/** One sentence under a button or a row. */
+export function connectLine(
+  outcome: ConnectOutcome,
+  provider: ConnectProvider,
+  { now = new Date() }: WordsOptions = {},
+): string | undefined {
+  const name = CONNECT_NAMES[provider]
+  switch (outcome.kind) {
+    case 'canceled':
+    case 'ready':
+      return undefined
+    case 'declined':
+      return provider === 'chatgpt' ? 'Continue again and allow Tesselwick to use your plan.' : 'You didn’t finish signing in.'
+    case 'failed':
+      return helpOf(outcome) ?? 'Something went wrong. Try again.'
+    case 'no-plan':
+      return `${noPlanTitle(name)}.`
+    case 'out-of-usage':
+      return outOfUsageLine(provider, outcome.resetsAt, now)
+    case 'sign-up-refused':
+      return `${NOT_OPEN_YET}.`
+    case 'signed-out':
+      return 'You’re signed out. Sign in again.'
+    case 'timed-out':
+      return `${name} didn’t answer in time. Try again.`
+  }
+}
+
+export function connectToast(
+  outcome: ConnectOutcome,
+  provider: ConnectProvider,
+  { modelName, now = new Date() }: WordsOptions = {},
+): ToastCopy | undefined {
+  const name = CONNECT_NAMES[provider]
+  const error = (title: string, description?: string, retry?: string): ToastCopy => ({
+    title,
+    isError: true,
+    ...(description && { description }),
+    ...(retry && { retry }),
+  })
+  switch (outcome.kind) {
+    case 'canceled':
+      return undefined
+    case 'declined':
+      return provider === 'chatgpt' ? error(CHATGPT_PLAN_OFF.title, CHATGPT_PLAN_OFF.help, 'Continue') : undefined
+    case 'failed':
+      return error(`Couldn’t sign in to ${name}`, helpOf(outcome), 'Try again')
+    case 'no-plan':
+      return error(noPlanTitle(name), noPlanReason(provider))
+    case 'out-of-usage':
+      return error(`Your ${name} plan is out of usage`, usageLimitReason(provider, outcome.resetsAt, now))
+    case 'ready':
+      return {
+        title: provider === 'tesselwick' ? 'Signed in to Tesselwick' : `Connected your ${name} account`,
+        description: readyLine(name, modelName),
+        isError: false,
+      }
+    case 'sign-up-refused':
+      return error(NOT_OPEN_YET, 'You can still use your own ChatGPT, Claude or Grok plan.')
+    case 'signed-out':
+      return error(`You’re signed out of ${name}`, `Sign in to ${name} again to use your plan here.`, 'Sign in')
+    case 'timed-out':
+      return error(`${name} didn’t answer in time`, `Tesselwick couldn’t check your ${name} plan. Try again.`, 'Try again')
+  }
+}
+
+/** Over the reply box: of what can end a turn, and nothing else. */
+export function connectNote(outcome: ConnectOutcome, provider: ConnectProvider, options?: WordsOptions): string | undefined {
+  if (outcome.kind === 'signed-out') return `You’re signed out of ${CONNECT_NAMES[provider]}.`
+  return outcome.kind === 'no-plan' || outcome.kind === 'out-of-usage' ? connectLine(outcome, provider, options) : undefined
+}
+
+/** Which Grok plans can be used here. */
+export const GROK_PLANS = 'Tesselwick only works with paid Grok plans, such as SuperGrok.'
+
+export const noPlanReason = (provider: ConnectProvider): string =>
+  provider === 'grok'
+    ? `${GROK_PLANS} If you pay through X, link your X account at accounts.x.ai.`
+    : `Tesselwick only works with paid ${CONNECT_NAMES[provider]} plans.`
+
+export function usageLimitReason(provider: ConnectProvider, resetsAt: string | undefined, now = new Date()): string {
+  const name = CONNECT_NAMES[provider]
+  const resets = momentOf(resetsAt)
+  if (resets) return `Your ${name} plan hit its limit, and ${name} says it resets ${whenPhrase(resets, now).replace(/^at /, 'around ')}.`
+  return provider === 'chatgpt' ? `${name} isn’t taking more requests from Tesselwick for now.` : `Your ${name} plan hit its limit for now.`
+}
+
+/** "Your Claude plan is out of usage until tomorrow at 9:00 AM." */
+export function outOfUsageLine(provider: ConnectProvider, resetsAt: string | undefined, now: Date): string {
+  const resets = momentOf(resetsAt)
+  return `Your ${CONNECT_NAMES[provider]} plan is out of usage ${resets ? `until ${untilPhrase(resets, now)}` : 'for now'}.`
+}
+
+export function claudeWaitingLine(status: ClaudeAccountStatus | undefined): string {
+  if (status?.install?.state === 'downloading') return `Getting Claude Code ready, ${downloadedPercent(status.install)}% done`
+  return status?.finishing ? 'Connecting your Claude account' : 'Finish signing in to Claude in your browser'
+}
+
+export const downloadedPercent = ({ received, total }: { received: number; total: number }): number =>
+  total ? Math.round((received / total) * 100) : 0

@@ -1,0 +1,69 @@
+import { PLAN_NOT_ELIGIBLE_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
+import type { MessageMetadata } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { errorInBody } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { connectNote, outOfUsageLine } from './connect-words.ts'
+import { CONNECT_NAMES, connectProviderOf, isSignInAccountType, type SignInAccountType } from './connect-providers.ts'
+
+/** Why a turn on the person's own account could not go on. */
+export type PlanAccountStop =
+  | { kind: 'not-eligible'; provider: SignInAccountType }
+  | { kind: 'usage-limit'; provider: SignInAccountType; resetsAt?: Date }
+
+type Reply = { id: string; role: string; metadata: Pick<MessageMetadata, 'aiGatewayModel' | 'createdAt' | 'error' | 'providerAsked'> }
+
+/** The stop that a reply ended on, if its account was what ended it. */
+export function planAccountStop({ metadata }: Pick<Reply, 'metadata'>): PlanAccountStop | undefined {
+  const { aiGatewayModel, createdAt, error, providerAsked } = metadata
+  const provider = aiGatewayModel?.params?.provider ?? providerAsked
+  if (!error || !isSignInAccountType(provider)) return undefined
+  const body = errorInBody(error) as Record<'code' | 'resets_at' | 'resets_in_seconds' | 'type', unknown>
+  const code = body.code ?? body.type
+  const isRefused = typeof code === 'string' && PLAN_NOT_ELIGIBLE_CODES.has(code)
+  // So xAI answers an account without a subscription.
+  const isUnpaid = provider === 'grok-account' && error.classification === 'auth' && error.kind === 'api-call' && error.statusCode === 429
+  if (isRefused || isUnpaid) return { kind: 'not-eligible', provider }
+  if (error.classification !== 'usage-limit') return undefined
+  const resetsAt = resetOf(body, createdAt)
+  return { kind: 'usage-limit', provider, ...(resetsAt && { resetsAt }) }
+}
+
+function resetOf({ resets_at: at, resets_in_seconds: inSeconds }: Record<string, unknown>, createdAt: Date): Date | undefined {
+  const moment =
+    typeof at === 'number' ? new Date(at * 1000) : new Date(typeof inSeconds === 'number' ? createdAt.getTime() + inSeconds * 1000 : NaN)
+  return Number.isNaN(moment.getTime()) ? undefined : moment
+}
+
+/** The stop that a chat stands on. Whatever the person sends after it clears it. */
+export function lastPlanAccountStop({
+  isAgentRunning,
+  messages,
+}: {
+  isAgentRunning: boolean
+  messages: readonly Reply[]
+}): (PlanAccountStop & { messageId: string }) | undefined {
+  if (isAgentRunning) return undefined
+  const last = messages.findLast(({ role }) => role === 'assistant' || role === 'user')
+  const stop = last?.role === 'assistant' ? planAccountStop(last) : undefined
+  return last && stop && { ...stop, messageId: last.id }
+}
+
+/** Over the reply box, as of now; empty where there is nothing to say. */
+export function planAccountNoteText(stop: PlanAccountStop, now: Date): string {
+  const provider = connectProviderOf(stop.provider)
+  if (stop.kind === 'not-eligible') return connectNote({ kind: 'no-plan' }, provider) ?? ''
+  if (stop.resetsAt && stop.resetsAt <= now) return `Your ${CONNECT_NAMES[provider]} usage limit has reset.`
+  return connectNote({ kind: 'out-of-usage', ...(stop.resetsAt && { resetsAt: stop.resetsAt.toISOString() }) }, provider, { now }) ?? ''
+}
+
+/** What the stopped turn ends on in the transcript. It is said as of that moment, so that it stays true. */
+export function planAccountStopLine(stop: PlanAccountStop, stoppedAt: Date): string {
+  const provider = connectProviderOf(stop.provider)
+  const name = CONNECT_NAMES[provider]
+  if (stop.kind === 'not-eligible') {
+    return stop.provider === 'grok-account'
+      ? 'I couldn’t start on this. Grok says this account doesn’t have an eligible paid plan.'
+      : `I couldn’t start on this. ${name} says this account can’t be used in other apps without a paid plan.`
+  }
+  if (!stop.resetsAt && stop.provider === 'chatgpt-account') return `I had to stop here. You’ve reached your ${name} usage limit.`
+  return `I had to stop here. ${outOfUsageLine(provider, stop.resetsAt?.toISOString(), stoppedAt)}`
+}

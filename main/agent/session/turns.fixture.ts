@@ -56,6 +56,8 @@ export type TurnsOptions = {
   tools?: Record<string, SmallTool>
   stages?: Partial<TurnStages>
   limits?: WorkspaceActorInput['limits']
+  /** In place of one to the test's provider. */
+  connection?: AIProviderConfig
   /** Opens the workspace in this folder again, on the same computer. */
   again?: { root: string; deviceId: string; of: OfSession }
 }
@@ -63,13 +65,13 @@ export type TurnsOptions = {
 /** A whole workspace with one chat, whose agent asks the test's provider through the app's own server. */
 export async function openTurns<Provider extends { address: string; stop: () => Promise<void> }>(
   provider: Provider,
-  { again, limits, stages, tools = {} }: TurnsOptions = {},
+  { again, connection: given, limits, stages, tools = {} }: TurnsOptions = {},
 ) {
   const root = again?.root ?? mkdtempSync(path.join(tmpdir(), 'turns-'))
   const place = (name: string) => path.join(root, name)
   mkdirSync(path.join(place('workspace'), PRIVATE_FOLDER_NAME), { recursive: true })
   const deviceId = again?.deviceId ?? newDeviceId()
-  const connection: AIProviderConfig = {
+  const connection: AIProviderConfig = given ?? {
     id: AIProviderConfigIdSchema.parse('tests'),
     type: 'openai-compatible',
     apiKey: 'key',

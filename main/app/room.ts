@@ -7,9 +7,10 @@ import { preferences } from './rpc/preferences.ts'
 import { utils } from './rpc/utils.ts'
 import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
+import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, features, network, preferences, utils, window, workspace: { chats }, workspaces },
+  procedures: { appCommands, features, network, notifications, preferences, utils, window, workspace: { chats }, workspaces },
   follows: () => startUnreadMarks(),
 } satisfies Room

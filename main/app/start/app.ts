@@ -22,6 +22,7 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translation-warning.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
+import { followChats } from '../notifications/follow-chats.ts'
 import { createQuitConfirmations, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
@@ -58,6 +59,8 @@ export type AppServices = {
   say: (words: string) => void
   /** What other rooms bring to the workspace's start. */
   startServices?: Partial<StartServices>
+  /** Nobody sees its windows: what the system would show of it is left out too. */
+  isHidden?: boolean
   work?: Partial<RunningWork>
 }
 
@@ -76,6 +79,7 @@ export function openApp(services: AppServices): App {
   const firstWindow = Promise.withResolvers<void>()
   const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
     firstWindow: firstWindow.promise,
+    ...(!services.isHidden && { startAgentCompletionNotifications: followChats }),
     ...services.startServices,
   })
   let desktop: Desktop | undefined

@@ -79,6 +79,7 @@ export async function startApp(given: string[]): Promise<void> {
       return started
     },
     exit: (code) => process.exit(code),
+    isHidden: headless,
     say,
   })
   leave = () => void quitting.leave(0)

@@ -1,0 +1,44 @@
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+
+type Shows = Pick<System, 'notify'>
+type Content = { title: string; body: string }
+
+/** Shows a notification of the system. Its first click runs `onClick`. */
+export async function presentNotification(
+  system: Shows,
+  { body, title }: Content,
+  onClick: () => unknown,
+): Promise<(() => void) | undefined> {
+  let isClicked = false
+  const shown = await system.notify({
+    title,
+    body,
+    onClick() {
+      if (isClicked) return
+      isClicked = true
+      Promise.try(onClick).catch(captureFor('notifications'))
+    },
+  })
+  if (shown.ok) return () => shown.value.withdraw()
+  logger.warn('A notification could not be shown', shown.error)
+  return undefined
+}
+
+export type TestAnswer = 'clicked' | 'timed-out'
+
+/** Shows a notification for the person to click, and answers whether they did in that time; nothing where none can be shown. */
+export async function showTestNotification(
+  system: Shows,
+  { comeForward, timeoutMs }: { comeForward: () => unknown; timeoutMs: number },
+): Promise<TestAnswer | undefined> {
+  const answer = Promise.withResolvers<TestAnswer>()
+  const withdraw = await presentNotification(system, { title: 'Notifications work', body: 'Click here to finish setting them up.' }, () => {
+    answer.resolve('clicked')
+    return comeForward()
+  })
+  if (!withdraw) return undefined
+  const timer = setTimeout(() => answer.resolve('timed-out'), timeoutMs)
+  return answer.promise.finally(() => clearTimeout(timer))
+}

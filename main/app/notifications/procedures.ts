@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { procedure } from '../../base/procedures.ts'
+import { getDesktop } from '../desktop.ts'
+import { getAppWindows } from '../windows/current-windows.ts'
+import { presentNotification } from './present.ts'
+import { notificationSettingsTarget } from './settings-target.ts'
+
+const system = () => getDesktop().capabilities.system
+
+async function openNotificationSettings(): Promise<boolean> {
+  const target = notificationSettingsTarget({})
+  if (!target) return false
+  if ('url' in target) return (await system()?.openAddress(target.url))?.ok ?? false
+  return new Promise((resolve) => {
+    const child = spawn(target.command, target.args, { detached: true, stdio: 'ignore' })
+    child.once('spawn', () => {
+      child.unref()
+      resolve(true)
+    })
+    child.once('error', (error) => {
+      logger.warn(`Couldn't start ${target.command}`, error)
+      resolve(false)
+    })
+  })
+}
+
+export const notifications = {
+  /** Whether the system's own settings of notifications can be opened from here. */
+  hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),
+  openSettings: procedure.handler(openNotificationSettings),
+  /** Shows one to try whether they work. `supported` is false where the computer shows none. */
+  test: procedure.handler(async () => {
+    const shows = system()
+    const comeForward = () => getAppWindows().comeForward().catch(captureFor('notifications'))
+    const content = { title: 'Notifications work', body: 'You hear from Tesselwick here when a chat is done.' }
+    return { supported: shows !== undefined && (await presentNotification(shows, content, comeForward)) !== undefined }
+  }),
+}

@@ -67,7 +67,7 @@ test('a chat that comes to rest is told of where the person is elsewhere, and it
 
 test('a notification to try answers whether it was clicked in time', async () => {
   const { shown, system } = createNotifications()
-  const comeForward = vi.fn()
+  const comeForward = vi.fn<() => void>()
   const clicked = showTestNotification(system, { comeForward, timeoutMs: 5000 })
   await vi.waitFor(() => expect(shown).toHaveLength(1))
   shown[0].onClick?.()

@@ -10,6 +10,7 @@ import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
+import { APP_VERSION } from '../launch/build.ts'
 import { openExternal } from '../windows/page/open-external.ts'
 
 const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boolean() })
@@ -26,6 +27,7 @@ async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => 
 
 export const utils = {
   /** The session's display protocol on Linux, such as "x11"; null where there is none. */
+  appVersion: procedure.handler(() => APP_VERSION),
   displayProtocol: procedure.output(z.string().nullable()).handler(() => {
     if (process.platform !== 'linux') return null
     return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : null

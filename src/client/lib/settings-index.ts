@@ -29,9 +29,10 @@ export type SettingsEntry = {
 export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'theme', tab: 'General', title: 'Theme' },
   { id: 'zoom', tab: 'General', title: 'Zoom' },
-  { id: 'notifications', tab: 'General', title: 'Notifications' },
-  { id: 'suggest-next-message', tab: 'General', title: 'Suggest the next message' },
-  { id: 'release-notes', tab: 'General', title: 'Release notes' },
+  { id: 'notifications', tab: 'General', title: 'Notify when tasks finish', detail: 'Notifications' },
+  { id: 'suggest-next-message', tab: 'General', title: 'Suggest a next message' },
+  { id: 'share-actions', tab: 'General', title: 'Share what you do in the app with chats' },
+  { id: 'developer-mode', tab: 'General', title: 'Developer mode' },
   { id: 'account', tab: 'Account', title: 'Account' },
   { id: 'memory-import', tab: 'Memory', title: 'Import memories' },
   { id: 'memory-folder', tab: 'Memory', title: 'Memory folder' },

@@ -10,5 +10,6 @@ export type SettingsPageProps = {
 /** The pages of Settings that can be drawn. A new one joins here, and lists the rows that it always has in `SETTINGS_INDEX`. */
 export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsPageProps>>> = {
   General: late(async () => (await import('./general/general-section.tsx')).GeneralSection),
+  Account: late(async () => (await import('./account/account-section.tsx')).AccountSection),
   Providers: late(async () => (await import('../provider-settings/providers-section.tsx')).ProvidersSection),
 }

@@ -1,17 +1,92 @@
-import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { useQuery } from '@tanstack/react-query'
+import { rpcClient } from '../../../rpc/client.ts'
+import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
+import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { ZoomStepper } from '../zoom-stepper.tsx'
+import { NotificationRow } from './notification-row.tsx'
 import { ThemeSwitch } from './theme-switch.tsx'
 
-/** How the app looks and behaves on this computer. */
+/** How the app looks and behaves. */
 export const GeneralSection = () => (
-  <SettingsSection title="Interface">
-    <SettingsRows>
-      <SettingRow anchor="theme" help="Choose your preferred color scheme." title="Theme">
-        <ThemeSwitch />
-      </SettingRow>
-      <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom." title="Zoom">
-        <ZoomStepper />
-      </SettingRow>
-    </SettingsRows>
-  </SettingsSection>
+  <>
+    <SettingsSection title="Interface">
+      <SettingsRows>
+        <SettingRow anchor="theme" help="Choose your preferred color scheme." title="Theme">
+          <ThemeSwitch />
+        </SettingRow>
+        <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom." title="Zoom">
+          <ZoomStepper />
+        </SettingRow>
+      </SettingsRows>
+    </SettingsSection>
+    <SettingsSection title="Notifications">
+      <SettingsRows>
+        <NotificationRow />
+      </SettingsRows>
+    </SettingsSection>
+    <SettingsSection title="Chats">
+      <SettingsRows>
+        <NextMessageSuggestions />
+        <SharedActions />
+      </SettingsRows>
+    </SettingsSection>
+    <SettingsSection title="About">
+      <SettingsRows>
+        <About />
+      </SettingsRows>
+    </SettingsSection>
+    <SettingsSection title="Advanced">
+      <SettingsRows>
+        <DeveloperMode />
+      </SettingsRows>
+    </SettingsSection>
+  </>
 )
+
+function NextMessageSuggestions() {
+  const { isPending, set } = useChoice(rpcClient.preferences.setSuggestNextMessage)
+  return (
+    <SettingSwitch
+      anchor="suggest-next-message"
+      help="After each reply, Tesselwick suggests what you might say next. It adds a little to your AI usage."
+      isOn={useLivePreferences()?.suggestNextMessage !== false}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Suggest a next message"
+    />
+  )
+}
+
+function SharedActions() {
+  const { isPending, set } = useChoice(rpcClient.preferences.setShareActionsWithChats)
+  return (
+    <SettingSwitch
+      anchor="share-actions"
+      help="Agents then know which files and screens you have just worked with."
+      isOn={useLivePreferences()?.shareActionsWithChats !== false}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Share what you do in the app with chats"
+    />
+  )
+}
+
+function About() {
+  const { data: version } = useQuery(rpcClient.utils.appVersion.queryOptions({ staleTime: Infinity }))
+  return <SettingRow help="The version that runs on this computer." title={version ? `${APP_NAME} ${version}` : APP_NAME} />
+}
+
+function DeveloperMode() {
+  const { isPending, set } = useChoice(rpcClient.preferences.setDeveloperMode)
+  return (
+    <SettingSwitch
+      anchor="developer-mode"
+      help="Shows errors in their own words, and tools for those who build on Tesselwick."
+      isOn={useLivePreferences()?.developerMode === true}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Developer mode"
+    />
+  )
+}

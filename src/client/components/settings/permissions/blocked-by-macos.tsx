@@ -1,0 +1,24 @@
+import { TriangleAlert } from 'lucide-react'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+
+type Pane = Parameters<typeof rpcClient.features.openPrivacySettings.call>[0]['pane']
+
+/** Under a folder that the person opened to the agent, while the system keeps the whole app out of it. */
+export const BlockedByMacos = ({ pane }: { pane: Pane }) => (
+  <p className="flex items-center gap-1.5 text-xs text-warning-ink">
+    <TriangleAlert className="shrink-0" size={12} />
+    Your Mac is blocking this.
+    <button
+      className="font-medium underline underline-offset-2"
+      onClick={() =>
+        void rpcClient.features.openPrivacySettings
+          .call({ pane })
+          .catch((cause: unknown) => toast.error('Couldn’t open System Settings', { cause }))
+      }
+      type="button"
+    >
+      Open System Settings
+    </button>
+  </p>
+)

@@ -1,0 +1,115 @@
+import type { Level, PermissionSettings, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { House, Trash2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { displayPath, nameOf } from '../../../../shared/host-path.ts'
+import { cn } from '../../../lib/cn.ts'
+import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { settingAnchor } from '../setting-anchor.ts'
+import { BlockedByMacos } from './blocked-by-macos.tsx'
+import { LevelSelect } from './level-select.tsx'
+import { PLACE_WORDS } from './place-words.ts'
+import { PlaceTile } from './place-tile.tsx'
+
+export type FolderRule = PermissionSettings['folders'][number]
+
+type RowProps = {
+  anchor?: string
+  /** It lies in the place above it. */
+  isNested?: boolean
+  mark: ReactNode
+  name: ReactNode
+  line?: ReactNode
+  note?: ReactNode
+  children: ReactNode
+}
+
+/** One line of a list of permissions: what it is about, and how far the agent may go with it. */
+export const PermissionRow = ({ anchor, children, isNested = false, line, mark, name, note }: RowProps) => (
+  <div
+    className={cn('flex min-h-12 items-center gap-3 px-3.5 py-2', isNested && 'pl-12')}
+    data-slot="permission-row"
+    {...(anchor !== undefined && settingAnchor(anchor))}
+  >
+    {mark}
+    <div className="min-w-0 flex-1 wrap-anywhere">
+      <div className="font-medium">{name}</div>
+      {line && <div className="text-xs text-muted-foreground">{line}</div>}
+      {note}
+    </div>
+    {children}
+  </div>
+)
+
+type PlaceRowProps = {
+  home: string
+  isBlocked: boolean
+  onSelect: (level: Level) => void
+  place: { id: Exclude<PlaceId, 'output'>; level: Level; paths: readonly string[] }
+}
+
+/** A place that every computer of this system has. */
+export function PlaceRow({ home, isBlocked, onSelect, place: { id, level, paths } }: PlaceRowProps) {
+  const { icon, line, name } = PLACE_WORDS[id]
+  return (
+    <PermissionRow
+      anchor={`place:${id}`}
+      line={line ?? displayPath(paths[0] ?? '', home)}
+      mark={<PlaceTile icon={icon} />}
+      name={name}
+      note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+    >
+      <LevelSelect label={name} level={level} onSelect={onSelect} />
+    </PermissionRow>
+  )
+}
+
+type FolderRowProps = {
+  folder: FolderRule
+  home: string
+  isBlocked: boolean
+  isNested: boolean
+  onRemove: () => void
+  onSelect: (level: Level) => void
+}
+
+/** A folder that the person gave a level of its own. */
+export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, onRemove, onSelect }: FolderRowProps) {
+  const name = nameOf(path)
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger>
+        <PermissionRow
+          isNested={isNested}
+          line={displayPath(path, home)}
+          mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
+          name={name}
+          note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+        >
+          <LevelSelect label={name} level={level} onRemove={onRemove} onSelect={onSelect} />
+        </PermissionRow>
+      </ContextMenuTrigger>
+      <ContextMenuContent>
+        <ContextMenuItem onSelect={onRemove}>
+          <Trash2 size={16} />
+          Remove
+        </ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}
+
+const FolderTile = () => (
+  <span className="grid size-7 shrink-0 place-items-center">
+    <SystemFolderIcon className="size-5" />
+  </span>
+)
+
+type FixedRowProps = { name: string; path: string; status: string; line?: string; mark?: ReactNode }
+
+/** What no setting changes. */
+export const FixedRow = ({ line, mark = <FolderTile />, name, path, status }: FixedRowProps) => (
+  <PermissionRow line={line ? `${line} · ${path}` : path} mark={mark} name={name}>
+    <span className="shrink-0 text-muted-foreground">{status}</span>
+  </PermissionRow>
+)

@@ -1,0 +1,211 @@
+import { useQuery } from '@tanstack/react-query'
+import { FolderPlus } from 'lucide-react'
+import { useState } from 'react'
+import { displayPath, nameOf } from '../../../../shared/host-path.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
+import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { useGrowingList } from '../growing-list.tsx'
+import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
+import { FixedRow, FolderRow, PermissionRow, PlaceRow, type FolderRule } from './folder-rows.tsx'
+import { APP_LEVELS, LevelSelect } from './level-select.tsx'
+import { nestFolders } from './nest-folders.ts'
+import { PLACE_WORDS } from './place-words.ts'
+import { SandboxOffSection } from './sandbox-off.tsx'
+
+type Shown = NonNullable<Awaited<ReturnType<typeof usePermissions>>>
+
+const usePermissions = () => useQuery(liveOptions(rpcClient.permissions.live.get)()).data
+
+/** What the agent may use on this computer: its places, folders and apps, each with its level. */
+export function PermissionsSection() {
+  const permissions = usePermissions()
+  if (permissions === undefined) return null
+  if (permissions === null) return <UnreadablePermissions />
+  const { apps, dangerouslyAllowEveryFolder, sandboxOff, untouched } = permissions
+  return (
+    <>
+      {sandboxOff && <SandboxOffSection reason={sandboxOff} />}
+      <FoldersSection permissions={permissions} />
+      <SettingsRows>
+        <SettingSwitch
+          anchor="every-folder"
+          help="Folders set to “Ask first” open without a question. Passwords and keys still ask."
+          isOn={dangerouslyAllowEveryFolder}
+          onChange={(enabled) => void changing('Couldn’t change the setting', rpcClient.permissions.setEveryFolder.call({ enabled }))}
+          title="Use folders without asking"
+        />
+      </SettingsRows>
+      {apps.length > 0 && <AppsSection apps={apps} />}
+      <AlwaysOpenSection permissions={permissions} />
+      {!untouched && <ResetRow />}
+    </>
+  )
+}
+
+const changing = (failure: string, change: Promise<unknown>) => change.catch((cause: unknown) => toast.error(failure, { cause }))
+const changingAccess = (name: string, change: Promise<unknown>) => changing(`Couldn’t change the access for “${name}”`, change)
+
+type ListRow = { kind: 'place'; place: Parameters<typeof PlaceRow>[0]['place'] } | { kind: 'folder'; folder: FolderRule; isNested: boolean }
+
+/** The places in their order, each followed by the folders in it, and last the folders that lie in none. */
+function rowsOf({ folders, places }: Pick<Shown, 'folders' | 'places'>): ListRow[] {
+  const { elsewhere, under } = nestFolders(places, folders)
+  const rows = (list: readonly FolderRule[] = [], isNested: boolean) =>
+    list.map((folder): ListRow => ({ kind: 'folder', folder, isNested }))
+  return [
+    ...places.flatMap((place): ListRow[] => {
+      const { id, level, paths } = place
+      // The folder of the person's own files is always open: it stands among those below.
+      return id === 'output' ? [] : [{ kind: 'place', place: { id, level, paths } }, ...rows(under.get(id), true)]
+    }),
+    ...rows([...(under.get('output') ?? []), ...elsewhere], false),
+  ]
+}
+
+function FoldersSection({ permissions }: { permissions: Shown }) {
+  const { home } = permissions
+  const rows = rowsOf(permissions)
+  const { end, shown } = useGrowingList(rows.length)
+  const open = permissions.folders.filter(({ level }) => level === 'allow').map(({ path }) => path)
+  const openPlaces = permissions.places.filter(({ level }) => level === 'allow').map(({ id }) => id)
+  const blocked = useQuery({
+    ...rpcClient.permissions.blockedByMacos.queryOptions(),
+    queryKey: [...rpcClient.permissions.blockedByMacos.queryKey(), open, openPlaces],
+    // The person comes back from the system's settings.
+    refetchOnWindowFocus: 'always',
+  }).data
+  const isBlocked = (paths: readonly string[]) => blocked?.some((path) => paths.includes(path)) ?? false
+
+  async function add() {
+    const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder to set its access' })
+    // One that is listed keeps its level.
+    if (!chosen || permissions.folders.some(({ path }) => path === chosen.path)) return
+    await rpcClient.permissions.setFolderLevel.call({ level: 'ask', path: chosen.path })
+  }
+  return (
+    <SettingsSection title="Folders">
+      <SettingsRows>
+        {rows.slice(0, shown).map((row) => {
+          if (row.kind === 'place') {
+            const { id, paths } = row.place
+            return (
+              <PlaceRow
+                home={home}
+                isBlocked={isBlocked(paths)}
+                key={id}
+                onSelect={(level) => void changingAccess(PLACE_WORDS[id].name, rpcClient.permissions.setPlaceLevel.call({ level, place: id }))}
+                place={row.place}
+              />
+            )
+          }
+          const { path } = row.folder
+          return (
+            <FolderRow
+              folder={row.folder}
+              home={home}
+              isBlocked={isBlocked([path])}
+              isNested={row.isNested}
+              key={path}
+              onRemove={() => void changing(`Couldn’t remove “${nameOf(path)}”`, rpcClient.permissions.removeFolder.call({ path }))}
+              onSelect={(level) => void changingAccess(nameOf(path), rpcClient.permissions.setFolderLevel.call({ level, path }))}
+            />
+          )
+        })}
+        {end}
+      </SettingsRows>
+      <Button
+        className="justify-self-start"
+        onClick={() => void changing('Couldn’t add the folder', add())}
+        size="sm"
+        type="button"
+        variant="outline"
+      >
+        <FolderPlus size={16} />
+        Add folder…
+      </Button>
+    </SettingsSection>
+  )
+}
+
+const AppsSection = ({ apps }: Pick<Shown, 'apps'>) => (
+  <SettingsSection title="Apps">
+    <SettingsRows>
+      {apps.map(({ level, name }) => (
+        <PermissionRow key={name} mark={null} name={name}>
+          <LevelSelect
+            label={name}
+            level={level === 'readOnly' ? 'never' : level}
+            levels={APP_LEVELS}
+            onRemove={() => void changing(`Couldn’t remove “${name}”`, rpcClient.permissions.removeApp.call({ name }))}
+            onSelect={(chosen) => void changingAccess(name, rpcClient.permissions.setAppLevel.call({ level: chosen, name }))}
+          />
+        </PermissionRow>
+      ))}
+    </SettingsRows>
+  </SettingsSection>
+)
+
+function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { permissions: Shown }) {
+  const { caches, chats, programs, workFolders } = alwaysOpen
+  const own = places.find(({ id }) => id === 'output')?.paths ?? []
+  const rows = [
+    ...own.map((path) => ({ name: 'Your Tesselwick folder', path, status: 'Open' })),
+    { name: 'Work folders', line: 'Each chat has one of its own', path: workFolders, status: 'Open' },
+    { name: 'Your chats', path: chats, status: 'Read only' },
+    ...caches.map((path) => ({ name: 'Caches', line: 'What programs can make again', path, status: 'Open' })),
+    ...programs.map((path) => ({ name: 'Installed programs', path, status: 'Read only' })),
+  ]
+  return (
+    <SettingsSection title="Always open">
+      <SettingsRows>
+        {rows.map(({ path, ...row }) => (
+          <FixedRow key={`${row.name} ${path}`} {...row} path={displayPath(path, home)} />
+        ))}
+      </SettingsRows>
+    </SettingsSection>
+  )
+}
+
+function ResetRow() {
+  const [isAsking, setAsking] = useState(false)
+  return (
+    <SettingsRows>
+      <SettingRow help="Puts every place back to “Ask first” and forgets the rest, also what you allowed in chats." title="Start over">
+        <Button onClick={() => setAsking(true)} size="sm" type="button" variant="outline">
+          Reset permissions…
+        </Button>
+      </SettingRow>
+      <ResetDialog isOpen={isAsking} onOpenChange={setAsking} />
+    </SettingsRows>
+  )
+}
+
+const ResetDialog = ({ isOpen, onOpenChange }: { isOpen: boolean; onOpenChange: (isOpen: boolean) => void }) => (
+  <DeleteWithProgressDialog
+    actionLabel="Reset"
+    description="Folders and apps that you allowed or closed are forgotten, in all chats and projects on this computer. Tesselwick asks again."
+    onDelete={() => rpcClient.permissions.reset.call()}
+    onOpenChange={onOpenChange}
+    open={isOpen}
+    title="Reset permissions?"
+  />
+)
+
+/** Nothing is open to the agent meanwhile, so that nothing is opened that the person had closed. */
+function UnreadablePermissions() {
+  const [isAsking, setAsking] = useState(false)
+  return (
+    <div className="grid justify-items-start gap-3" role="alert">
+      <div>
+        <p className="font-medium">Couldn’t read your permissions</p>
+        <p className="text-muted-foreground">Their file on this computer is damaged, so no folder is open to agents until you reset them.</p>
+      </div>
+      <Button onClick={() => setAsking(true)} size="sm" type="button">
+        Reset permissions…
+      </Button>
+      <ResetDialog isOpen={isAsking} onOpenChange={setAsking} />
+    </div>
+  )
+}

@@ -1,0 +1,17 @@
+import type { PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { AppWindow, Cloud, Download, FileText, HardDrive, Image, KeyRound, Monitor, Music, type LucideIcon } from 'lucide-react'
+
+type PlaceWords = { name: string; icon: LucideIcon; /** For a place that one path does not tell. */ line?: string }
+
+/** The built-in places that have a level, as the person knows them. */
+export const PLACE_WORDS: Record<Exclude<PlaceId, 'output'>, PlaceWords> = {
+  desktop: { name: 'Desktop', icon: Monitor },
+  documents: { name: 'Documents', icon: FileText },
+  downloads: { name: 'Downloads', icon: Download },
+  passwords: { name: 'Passwords and keys', icon: KeyRound, line: 'What signs you in, in browsers and other programs' },
+  icloud: { name: 'iCloud Drive', icon: Cloud },
+  drives: { name: 'Other drives', icon: HardDrive, line: 'Disks, sticks and network drives' },
+  appFiles: { name: 'Files of other apps', icon: AppWindow, line: 'Their settings and what they keep for themselves' },
+  photos: { name: 'Photos library', icon: Image },
+  mediaLibraries: { name: 'Music and film libraries', icon: Music, line: 'What the Music and TV apps keep' },
+}

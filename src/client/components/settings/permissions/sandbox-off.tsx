@@ -1,0 +1,52 @@
+import type { SandboxOff } from '../../../../../main/shell/sandbox/wrap.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
+import { useChoice, useLivePreferences } from '../use-choice.ts'
+
+/** Why nothing keeps programs to the person's folders, and what brings it back. */
+const WORDS: Record<SandboxOff, { title: string; line: string }> = {
+  'did-not-start': {
+    title: 'The sandbox didn’t start',
+    line: 'It keeps the programs that agents run to the folders you allow. Restart Tesselwick to try it again.',
+  },
+  'no-seatbelt': {
+    title: 'This Mac has no sandbox',
+    line: 'Tesselwick found none that keeps the programs that agents run to the folders you allow.',
+  },
+  'no-bubblewrap': {
+    title: 'The sandbox isn’t installed',
+    line: 'Install “bubblewrap” with your system’s software installer, then restart Tesselwick. It keeps the programs that agents run to the folders you allow.',
+  },
+  'user-namespaces-closed': {
+    title: 'This computer doesn’t let the sandbox start',
+    line: 'It keeps the programs that agents run to the folders you allow, and needs “user namespaces”, which are turned off here.',
+  },
+  windows: {
+    title: 'Programs aren’t kept to your folders',
+    line: 'On Windows, Tesselwick can’t keep the programs that agents run to the folders you allow. Its own tools keep to them.',
+  },
+}
+
+/** Why programs have no sandbox on this computer, and the switch that lets them run all the same. */
+export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
+  const preferences = useLivePreferences()
+  const { isPending, set } = useChoice(rpcClient.preferences.setRunProgramsWithoutSandbox)
+  const { line, title } = WORDS[reason]
+  return (
+    <SettingsSection title="Programs">
+      <SettingsRows>
+        <SettingRow help={line} title={<span className="text-warning-ink">{title}</span>} />
+        {reason !== 'windows' && (
+          <SettingSwitch
+            anchor="programs-without-sandbox"
+            help="They can then read and change everything that you can, whatever is set below."
+            isOn={preferences?.runProgramsWithoutSandbox ?? false}
+            isPending={isPending || !preferences}
+            onChange={(enabled) => set({ enabled })}
+            title="Run programs without a sandbox"
+          />
+        )}
+      </SettingsRows>
+    </SettingsSection>
+  )
+}

@@ -1,7 +1,7 @@
+import type { SetupState } from '@tesselwick/shared/setup.ts'
 import type { BookmarksSnapshot } from './bookmarks.ts'
 import type { DraftsSnapshot } from './drafts.ts'
 import type { KeptState } from './kept-files.ts'
-import type { SetupState } from './setup-state.ts'
 
 /** The port on which a window's bridge and the main process talk, and the one ask that the page stands still for. */
 export const BRIDGE_NAME = 'bridge'

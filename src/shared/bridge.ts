@@ -1,10 +1,10 @@
+import type { SetupState } from '@tesselwick/shared/setup.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BookmarkBatch, BookmarksSnapshot } from './bookmarks.ts'
 import type { FirstPreferences } from './bridge-messages.ts'
 import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest } from './drafts.ts'
 import type { KeptFile, KeptState } from './kept-files.ts'
-import type { SetupState } from './setup-state.ts'
 
 /**
  * The object `api` of every window's page: what the page needs before its first frame, and a few

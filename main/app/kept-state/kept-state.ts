@@ -27,6 +27,20 @@ export const WINDOWS_FOLDER = 'windows'
 /** The one window of earlier builds, and the first of a workspace that never had one. */
 export const FIRST_WINDOW_ID = 'app'
 
+/** Every file in which a machine folder keeps the state of windows. */
+export function keptFilesIn(machineDir: string): string[] {
+  const folder = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.window)
+  return [folder, path.join(folder, WINDOWS_FOLDER)].flatMap((each) => {
+    try {
+      const names = readdirSync(each).filter((name) => name.endsWith('.json'))
+      return names.map((name) => path.join(each, name))
+    } catch {
+      // No window has kept anything yet.
+      return []
+    }
+  })
+}
+
 /** What windows keep across launches: two files that all share, and one of each app window. */
 export function createKeptState({ dir, logger }: { dir: () => string; logger: Pick<Logger, 'error' | 'warn'> }) {
   const shared = createKeptStateStore({ dirOf: dir, logger })

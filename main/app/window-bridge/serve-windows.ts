@@ -9,8 +9,9 @@ import { registerFileDragHandler } from '../../files/actions/drag-out.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
 import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
+import { setupState } from '../setup/setup.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
-import { lostFolderState } from '../workspaces/lost-folder.ts'
+import { hasWorkspaceRun } from '../workspaces/run.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
 
 /**
@@ -27,7 +28,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
     theme: getMachinePreferences().get('theme'),
     developerMode: getWorkspacePreferences().get('developerMode'),
   }))
-  bridge.provide('setup', lostFolderState)
+  bridge.provide('setup', () => (hasWorkspaceRun() ? setupState() : undefined))
   registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)

@@ -53,9 +53,10 @@ export function writeWorkspaceIdentity(workspacePath: string, identity: Partial<
   updateJsonRecordSync(identityFile(workspacePath), () => identity)
 }
 
-/** Lays out a new workspace in a folder. */
-export function populateWorkspace({ color, dir, name }: { color: string; dir: string; name: string }): void {
+/** Lays out a new workspace in a folder. Without an id it gets one as it is first opened. */
+export function populateWorkspace({ color, dir, id, name }: { color: string; dir: string; id?: string; name: string }): void {
   writeWorkspaceIdentity(dir, {
+    ...(id !== undefined && { id }),
     name,
     color,
     formatVersion: FORMAT_VERSION,

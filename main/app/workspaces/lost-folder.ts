@@ -1,11 +1,13 @@
-import { accessSync, constants, statfsSync } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
-import type { SetupState } from '../../../src/shared/setup-state.ts'
+import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { isFull } from './folder-checks/free-space.ts'
 import { hasWorkspaceIdentity, readWorkspaceIdentity } from './identity.ts'
 import { problemWith } from './opening/launch-verdict.ts'
+import { reachWorkspaceRecord } from './placing/reach-record.ts'
 import { readRegistry } from './registry/registry.ts'
-import { getWorkspaceRun, hasWorkspaceRun, type LostFolder, type LostReason } from './run.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from './run.ts'
 
 export type OtherWorkspace = { id: string; name: string; path: string }
 /** `others`: the workspaces that can be opened in its place, the last used first. */
@@ -31,37 +33,28 @@ export function readLostFolder(): LostWorkspace | null {
   }
 }
 
-/** Whether the folder can be opened by now, or why not. */
-export function reachLostFolder(): { kind: 'ready' } | { kind: 'lost'; reason: LostReason } {
-  const folder = lostHere()?.lost.path ?? ''
-  const reason = problemWith(folder)?.reason ?? (isWritable(folder) ? undefined : 'unwritable')
+/**
+ * Whether the folder can be opened by now, or why not. An unplugged disk can leave an empty folder, in which a new workspace would
+ * begin: the one that was lost has to be there.
+ */
+export async function reachLostFolder(): Promise<{ kind: 'ready' } | { kind: 'lost'; reason: LostReason }> {
+  const found = lostHere()
+  const folder = found?.lost.path ?? ''
+  const reached = await reachWorkspaceRecord(folder)
+  if (reached.kind === 'lost') return reached
+  const reason = problemWith(folder)?.reason ?? whyNotOpen(folder, found?.id)
   return reason ? { kind: 'lost', reason } : { kind: 'ready' }
 }
 
-function isWritable(folder: string) {
+function whyNotOpen(folder: string, id: string | undefined): LostReason | undefined {
+  const wanted = readRegistry(getUserDataDir()).workspaces.find((entry) => entry.id === id)?.workspaceId
+  const isThere = hasWorkspaceIdentity(folder) && (wanted === undefined || readWorkspaceIdentity(folder).id === wanted)
+  if (!isThere) return 'emptied'
   try {
     accessSync(folder, constants.W_OK)
-    return statfsSync(folder).bavail > 0
+    return isFull(folder) ? 'unwritable' : undefined
   } catch {
     // Its disk may only be read.
-    return false
+    return 'unwritable'
   }
-}
-
-/** For the window that says so in the workspace's place; nothing while there is a workspace, or none was lost. */
-export function lostFolderState(): SetupState | undefined {
-  const found = lostHere()
-  if (!found) return undefined
-  const facts = {
-    hasTesselwickAccount: false,
-    hasOwnAI: false,
-    hasUsableAI: false,
-    notificationsAskable: false,
-    hasWorkspace: false,
-    folderSettled: false,
-    hasChats: false,
-    lostFolder: found.lost.path,
-    testedBefore: false,
-  }
-  return { step: null, back: null, isNewStepOnly: false, facts }
 }

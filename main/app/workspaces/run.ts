@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { LostFolder } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -12,11 +13,6 @@ export type OpenedWorkspace = ResolvedWorkspace & {
   /** The chats' work folders. */
   workFoldersDir: string
 }
-
-/** `newer`: a newer build has used it. `damaged`: its `workspace.json`. */
-export type LostReason = 'missing' | 'denied' | 'newer' | 'damaged' | 'unreadable' | 'unwritable'
-/** A workspace's folder that this launch looked for and did not find, or could not use. */
-export type LostFolder = { path: string; reason: LostReason }
 
 /** There is a place for this computer's data, but no workspace yet: on a first launch, or because its folder is lost. */
 export type UnplacedRun = { kind: 'unplaced'; id: string; machineDir: string; lost?: LostFolder }

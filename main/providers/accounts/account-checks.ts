@@ -141,7 +141,7 @@ const CHECKS: Record<PlanAccount, (accountId: string | undefined, signal: AbortS
 }
 
 /** What setup remembers of an account that was just signed in to. */
-export type NoteCheck = (provider: PlanAccount, outcome: ConnectOutcome) => void
+export type NoteCheck = (provider: PlanAccount, outcome: ConnectOutcome, accountId?: string) => void
 let noteCheck: NoteCheck = () => {}
 /** Whoever keeps the answers of setup hears those of sign-ins here. */
 export function onConnectCheck(heard: NoteCheck) {
@@ -169,7 +169,7 @@ export async function connectAccount(
       const modelName = await untilAborted(chooseDefaultModel(provider, accountId), unlimited).catch(() => undefined)
       return { outcome, ...(modelName !== undefined && { modelName }) }
     })
-    noteCheck(provider, result.outcome)
+    noteCheck(provider, result.outcome, accountId)
     return result
   } catch (error) {
     if (given?.aborted) return { outcome: { kind: 'canceled' } }

@@ -16,11 +16,13 @@ export type PlaceAnswer = { refusal?: MoveRefusal; warning?: PlaceWarning }
 export type FolderVerdict =
   | {
       kind: 'refused'
-      reason: MoveRefusal | 'pinned' | 'not-absolute' | 'unwritable' | 'missing' | 'taken' | 'newer' | 'unfinished'
+      reason: MoveRefusal | 'pinned' | 'not-absolute' | 'unwritable' | 'full' | 'missing' | 'taken' | 'newer' | 'unfinished' | 'slow'
       warning?: PlaceWarning
     }
   | { kind: 'workspace'; name: string; warning?: PlaceWarning }
   | { kind: 'movable'; warning?: PlaceWarning }
+
+export type RefusedFolder = Extract<FolderVerdict, { kind: 'refused' }>
 
 /** The workspace to move; on a first launch it has no folder yet. */
 export type MovedWorkspace = { id: string; path?: string; pinned?: boolean }

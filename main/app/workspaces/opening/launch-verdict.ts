@@ -1,12 +1,13 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry } from '../registry/registry.ts'
-import type { LostFolder, LostReason, PlacedRun, UnplacedRun } from '../run.ts'
+import type { PlacedRun, UnplacedRun } from '../run.ts'
 import { isFolder, resolveWorkspace } from './choice.ts'
 import { makePendingMove } from './move.ts'
 import { settleFolders } from './settle-folders.ts'
@@ -97,7 +98,8 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
 }
 
 /** What a file system's error code means for a folder that was looked for. */
-function lostFor(code: string | undefined): LostReason {
+export function lostFor(code: string | undefined): LostReason {
   if (code === 'ENOENT' || code === 'ENOTDIR') return 'missing'
+  if (code === 'ETIMEDOUT') return 'slow'
   return code === 'EACCES' || code === 'EPERM' ? 'denied' : 'unreadable'
 }

@@ -1,9 +1,13 @@
-import { cpSync, lstatSync, renameSync, rmSync } from 'node:fs'
+import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { arrivingAt, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
+import { asideIn } from '../../../upgrades/move-the-rest.ts'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { hasRoomToMove } from '../folder-checks/free-space.ts'
 import { checkMoveTarget } from '../folder-checks/move-checks.ts'
 import { withMoveLock } from '../folder-checks/move-lock.ts'
-import { isSamePlace } from '../folder-checks/path-key.ts'
+import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../identity.ts'
 import { workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
@@ -13,7 +17,7 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 
 /** Asks the next launch to move a workspace, before anything in it is open. */
 export function requestMove({ id, to, userDataDir }: { id: string; to: string; userDataDir: string }): void {
-  changeEntry(userDataDir, id, (entry) => ({ ...entry, pendingMove: { from: entry.path, to: path.resolve(to) } }))
+  changeEntry(userDataDir, id, (entry) => ({ ...entry, pendingMove: { from: entry.path, to: path.resolve(to), askedAt: Date.now() } }))
 }
 
 export function hasPendingMove(id: string, userDataDir: string): boolean {
@@ -25,7 +29,8 @@ type Move = { userDataDir: string; workspace: ResolvedWorkspace; upgrades: Parti
 /**
  * Makes the move that was asked for, or carries on with one that was cut short, and answers the
  * workspace where it now is. The data folder goes first and whole; from then on the registry names the
- * new folder, and what is left of the old one follows.
+ * new folder, and what is left of the old one follows. What went to another disk went as a copy: its
+ * source is put aside, until the workspace has opened in its new place.
  */
 export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move): ResolvedWorkspace {
   const { id, pinned } = workspace
@@ -45,9 +50,10 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
       log('The workspace is open in another process, so its move waits')
       return workspace
     }
-    const { from } = entry.pendingMove
+    const { askedAt, from } = entry.pendingMove
+    const aside = asideIn(from, typeof askedAt === 'number' ? askedAt : 0)
     if (!isSamePlace(entry.path, to)) {
-      const problem = bringDataFolder({ entry, to, userDataDir })
+      const problem = bringDataFolder({ aside, entry, to, userDataDir })
       if (problem) {
         log(`The workspace stays where it is: ${problem}`)
         changeEntry(userDataDir, id, withoutMove)
@@ -55,50 +61,51 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
       }
       changeEntry(userDataDir, id, (current) => ({ ...current, path: to }))
     }
+    const moved = { ...workspace, path: to }
     const done: string[] = []
-    moveTheRest({ done, from, to })
-    done.push(...rewriteStoredPaths({ machineDir, moves: [{ from, to }], rootDir: to }))
-    changeEntry(userDataDir, id, withoutMove)
+    try {
+      moveTheRest({ aside, done, from, to })
+    } catch (error) {
+      // Everything is in one place or the other. The next launch brings what is missing.
+      log(`Some files are still in ${from}: ${String(error)}`)
+      return moved
+    }
+    done.push(...rewriteStoredPaths({ machineDir, moves: [{ from, to, isWhole: true }], rootDir: to }))
+    const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
+    changeEntry(userDataDir, id, (current) => ({ ...withoutMove(current), ...(isCopy && { copiedFrom: aside }) }))
+    if (!isCopy) removeOldFolder(from, userDataDir)
     for (const line of done) log(line)
     log('The workspace was moved to the folder that was picked for it')
-    return { ...workspace, path: to }
+    return moved
   })
 }
 
+type Bringing = { aside: string; entry: RegistryEntry; to: string; userDataDir: string }
+
 /** Moves the data folder, unless an earlier launch did and ended before it could note it. Answers why it stays. */
-function bringDataFolder({ entry, to, userDataDir }: { entry: RegistryEntry; to: string; userDataDir: string }): string | undefined {
+function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | undefined {
   const { id, workspaceId, path: from } = entry
   const [source, target] = [workspaceLayout(from).dataDir, workspaceLayout(to).dataDir]
+  const asideData = path.join(aside, PRIVATE_FOLDER_NAME)
   try {
     if (workspaceId === undefined || readWorkspaceIdentity(to).id !== workspaceId) {
       const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
       if (verdict.kind === 'workspace') return 'its new folder holds another workspace'
       if (verdict.kind === 'refused') return `its new folder is refused (${verdict.reason})`
-      moveFolder(source, target)
-    }
-    // What went to another disk went as a copy. The source is kept, under a name that makes it no workspace.
-    if (lstatSync(source, { throwIfNoEntry: false })) renameSync(source, path.join(from, `${PRIVATE_FOLDER_NAME}.moved-${Date.now()}`))
+      if (!hasRoomToMove(from, to)) return 'the disk of its new folder has no room for it'
+      moveEntrySync(source, target, asideData)
+    } else if (lstatSync(source, { throwIfNoEntry: false })) setAside(source, asideData)
     return undefined
   } catch (error) {
+    // A half copy would keep its room on the disk for ever.
+    rmSync(arrivingAt(target), { recursive: true, force: true })
     return String(error)
   }
 }
 
-function moveFolder(source: string, target: string) {
-  try {
-    return renameSync(source, target)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-  }
-  const arriving = path.join(path.dirname(target), `.~${PRIVATE_FOLDER_NAME}.moving`)
-  rmSync(arriving, { recursive: true, force: true })
-  try {
-    cpSync(source, arriving, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-    renameSync(arriving, target)
-  } catch (error) {
-    rmSync(arriving, { recursive: true, force: true })
-    throw error
-  }
+/** The person's own folders stay, also when nothing is left in them. */
+export function removeOldFolder(folder: string, userDataDir: string): void {
+  if (path.basename(folder) === APP_NAME || isWithin(folder, userDataDir)) removeEmptyFolder(folder)
 }
 
 const entryOf = (userDataDir: string, id: string) => readRegistry(userDataDir).workspaces.find((entry) => entry.id === id)

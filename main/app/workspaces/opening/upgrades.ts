@@ -12,8 +12,8 @@ export type WorkspaceUpgrades = {
   migrateWorkspaceSettings(given: { packaged: boolean; userDataDir: string; workspace: ResolvedWorkspace }): string[]
   /** Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. */
   settleMachineFolders(given: { log: Logger; userDataDir: string; workspace: ResolvedWorkspace; home?: string }): OpenedWorkspace
-  /** Takes what lies beside the data folder along to the workspace's new folder. */
-  moveTheRest(given: { done: string[]; from: string; to: string }): void
+  /** Takes what lies beside the data folder along to the workspace's new folder. Copied things go into `aside` then. */
+  moveTheRest(given: { done: string[]; from: string; to: string; aside?: string }): void
   /** Rewrites the paths that the app stored into folders that moved. */
-  rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string }[]; rootDir: string }): string[]
+  rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string; isWhole?: boolean }[]; rootDir: string }): string[]
 }

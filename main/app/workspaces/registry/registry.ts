@@ -19,6 +19,8 @@ const EntrySchema = z.looseObject({
   workspaceId: z.string().optional(),
   lastOpenedAt: z.number().optional(),
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
+  /** What a move to another disk copied. It goes to the Trash once the copy has opened. */
+  copiedFrom: z.string().min(1).optional(),
 })
 const StoredSchema = z.looseObject({ active: z.string().optional(), workspaces: z.array(z.unknown()).default([]) })
 
@@ -127,6 +129,7 @@ function mapPaths(registry: Registry, map: (spelled: string) => string): Registr
     ...entry,
     path: map(entry.path),
     ...(entry.pendingMove && { pendingMove: { ...entry.pendingMove, from: map(entry.pendingMove.from) } }),
+    ...(entry.copiedFrom !== undefined && { copiedFrom: map(entry.copiedFrom) }),
   }))
   return { ...registry, workspaces }
 }

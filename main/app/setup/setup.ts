@@ -1,0 +1,57 @@
+import {
+  currentSetupStep,
+  stepBefore,
+  type SetupFacts,
+  type SetupRecord,
+  type SetupState,
+  type SetupStep,
+} from '@tesselwick/shared/setup.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceState } from '../workspaces/state.ts'
+import { readSetupFacts } from './setup-facts.ts'
+import { answered, answeredByPlacing, finished } from './setup-record.ts'
+
+/** `SKIP_ONBOARDING` is for runs that nobody watches. They have a workspace named for them. */
+const isSkipped = () => process.env.SKIP_ONBOARDING === 'true'
+
+/** Read on the first ask: whether setup is up is asked at every key press. */
+let facts: SetupFacts | undefined
+let backTo: SetupStep | undefined
+
+const factsNow = () => (facts ??= readSetupFacts({ isBrief: isSkipped() }))
+const recordNow = (): SetupRecord => ({ ...getWorkspaceState().get('setup'), ...(backTo && { backTo }) })
+
+export function setupStateFrom({ facts: known, record, skip }: { facts: SetupFacts; record: SetupRecord; skip: boolean }): SetupState {
+  const step = skip ? null : currentSetupStep(known, record)
+  return {
+    step,
+    back: step && stepBefore(known, record, step),
+    isNewStepOnly: step !== null && record.finishedAt !== undefined,
+    facts: known,
+  }
+}
+
+export const setupState = (): SetupState => setupStateFrom({ facts: factsNow(), record: recordNow(), skip: isSkipped() })
+export const isSetupUp = (): boolean => setupState().step !== null
+
+/** Reads the facts anew and tells the windows. */
+export function refreshSetupFacts(): void {
+  facts = undefined
+  publisher.publish('setup.updated', null)
+}
+
+function keep({ backTo: back, ...record }: SetupRecord) {
+  backTo = back
+  getWorkspaceState().set('setup', record)
+  publisher.publish('setup.updated', null)
+}
+
+export const answerSetup = (step: SetupStep): void => keep(answered(recordNow(), step))
+export const answerSetupByPlacing = (): void => keep(answeredByPlacing(recordNow()))
+export const finishSetup = (): void => keep(finished(recordNow()))
+
+/** Goes back from a step to the one answered before it. */
+export function backInSetup(step: SetupStep): void {
+  backTo = stepBefore(factsNow(), recordNow(), step) ?? backTo
+  publisher.publish('setup.updated', null)
+}

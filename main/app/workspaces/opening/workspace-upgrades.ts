@@ -1,0 +1,16 @@
+import { logger } from '../../../base/logger.ts'
+import { moveTheRest } from '../../../upgrades/move-the-rest.ts'
+import { rewriteStoredPaths } from '../../../upgrades/stored-paths.ts'
+import { keptFilesIn } from '../../kept-state/kept-state.ts'
+import { rewriteAddressesIn } from '../../kept-state/rewrite-addresses.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
+
+/** What this build brings to the opening of workspaces. A launch loads it when there is something to move. */
+export const workspaceUpgrades = {
+  moveTheRest,
+  rewriteStoredPaths: (given) =>
+    rewriteStoredPaths({
+      ...given,
+      rewriteKeptState: (where) => keptFilesIn(given.machineDir).flatMap((file) => rewriteAddressesIn(file, where, logger)),
+    }),
+} satisfies Partial<WorkspaceUpgrades>

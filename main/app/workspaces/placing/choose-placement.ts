@@ -1,0 +1,46 @@
+import path from 'node:path'
+import { holdsWorkspace, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
+import { readOwner } from '../machine-folder.ts'
+import { registerWorkspaceFolder } from '../opening/register-folder.ts'
+import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
+import { readRegistry, updateRegistry, withEntry } from '../registry/registry.ts'
+import type { UnplacedRun } from '../run.ts'
+
+/** `restart`: the workspace opens in a new process, under that local id. */
+export type Placement = { kind: 'here' } | { kind: 'restart'; id: string }
+
+type Choosing = {
+  folder: string
+  run: UnplacedRun
+  userDataDir: string
+  rewriteStoredPaths?: WorkspaceUpgrades['rewriteStoredPaths']
+}
+
+/**
+ * Whether the workspace without a folder can take this one in this process. A workspace that the computer knows by another local id
+ * has its keys there, so it opens under that id: the registry names it as the active one by the time this answers.
+ */
+export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }: Choosing): Placement {
+  const place = path.resolve(folder)
+  if (!holdsWorkspace(place)) return { kind: 'here' }
+  const { formatVersion, id: workspaceId, settingsVersion } = readWorkspaceIdentity(place)
+  const { workspaces } = readRegistry(userDataDir)
+  const isElsewhere = workspaceId !== undefined && workspaces.some((entry) => entry.id !== run.id && entry.workspaceId === workspaceId)
+  const owner = readOwner(run.machineDir)
+  const isOurs = !isElsewhere && (owner === undefined || owner === workspaceId)
+  const restart = (id: string): Placement => {
+    updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active: id }) })
+    return { kind: 'restart', id }
+  }
+  if (isOurs) {
+    if (formatVersion >= 1 && settingsVersion >= SETTINGS_VERSION) return { kind: 'here' }
+    // An older format is brought up to date by a launch, with nothing of the workspace open.
+    updateRegistry({
+      userDataDir,
+      change: (registry) => withEntry(registry, { ...registry.workspaces.find(({ id }) => id === run.id), id: run.id, path: place }),
+    })
+    return restart(run.id)
+  }
+  const id = registerWorkspaceFolder({ dir: place, userDataDir, ...(rewriteStoredPaths && { rewriteStoredPaths }) })
+  return id === undefined ? { kind: 'here' } : restart(id)
+}

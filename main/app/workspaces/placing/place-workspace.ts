@@ -1,0 +1,65 @@
+import { rmdirSync } from 'node:fs'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { holdsWorkspace, populateWorkspace } from '../identity.ts'
+import { readOwner, writeOwner } from '../machine-folder.ts'
+import { settleFolders } from '../opening/settle-folders.ts'
+import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
+import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry } from '../registry/registry.ts'
+import type { OpenedWorkspace, UnplacedRun } from '../run.ts'
+
+type Placing = {
+  folder: string
+  run: UnplacedRun
+  userDataDir: string
+  log: Pick<Logger, 'info'>
+  packaged: boolean
+  upgrades?: Partial<WorkspaceUpgrades>
+  home?: string
+  now?: number
+}
+
+/**
+ * Makes a workspace in a folder, or takes the one that is there, for the process that had none. It keeps the machine folder in use,
+ * and so the windows' state and the sign-ins. Throws before anything is noted when the folder can't be written.
+ */
+export function placeWorkspace(given: Placing): OpenedWorkspace {
+  const { home, log, now = Date.now(), packaged, run, upgrades = {}, userDataDir } = given
+  const { id, machineDir } = run
+  const folder = path.resolve(given.folder)
+  const isNew = !holdsWorkspace(folder)
+  if (isNew) {
+    const workspaceId = nextUlid()
+    beginIn(folder, workspaceId)
+    // The one that was lost keeps its own id, wherever it may turn up again.
+    if (readOwner(machineDir) !== undefined) writeOwner(machineDir, workspaceId)
+  }
+  updateRegistry({
+    userDataDir,
+    change(registry) {
+      const { pendingMove: _, workspaceId: before, ...known } = registry.workspaces.find((entry) => entry.id === id) ?? {}
+      const entry = { ...known, ...(!isNew && before && { workspaceId: before }), id, path: folder, lastOpenedAt: now }
+      return { ...withEntry(registry, entry), active: id }
+    },
+  })
+  log.info(`Workspace ${id}: ${isNew ? 'made' : 'opened'} at ${folder}`)
+  const workspace = { id, isDefault: id === DEFAULT_WORKSPACE_ID, path: folder, pinned: false }
+  for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
+    log.info(`Settings migration: ${line}`)
+  return settleFolders({ userDataDir, workspace, ...(home !== undefined && { home }) })
+}
+
+function beginIn(folder: string, id: string) {
+  try {
+    populateWorkspace({ color: 'gray', dir: folder, id, name: path.basename(folder) })
+  } catch (error) {
+    try {
+      rmdirSync(workspaceLayout(folder).dataDir)
+    } catch {
+      // It was not made, or something is in it.
+    }
+    throw error
+  }
+}

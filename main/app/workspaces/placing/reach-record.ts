@@ -1,0 +1,59 @@
+import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { LostReason } from '@tesselwick/shared/setup.ts'
+import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { lostFor } from '../opening/launch-verdict.ts'
+
+/** A disk that sleeps takes some seconds to turn. */
+export const REACH_TIMEOUT_MS = 10_000
+
+export type Reached = { kind: 'ready' } | { kind: 'lost'; reason: LostReason }
+type Reading = { answer: Promise<Reached>; isOnlineOnly: boolean }
+
+const readings = new Map<string, Reading>()
+
+/**
+ * Whether a folder answers, and with it the record of the workspace in it, if any. The main thread waits for neither: a cloud
+ * service may have to fetch the record first, and a drive that went away holds whoever asks it. After this, a look at once is safe.
+ */
+export async function reachWorkspaceRecord(folder: string, waitMs: number = REACH_TIMEOUT_MS): Promise<Reached> {
+  const file = path.join(workspaceLayout(folder).dataDir, 'workspace.json')
+  let reading = readings.get(file)
+  if (!reading) {
+    const begun: Reading = { answer: Promise.resolve({ kind: 'ready' }), isOnlineOnly: false }
+    begun.answer = readOnce(folder, file, begun).finally(() => readings.delete(file))
+    readings.set(file, begun)
+    reading = begun
+  }
+  const { answer } = reading
+  const waited = Promise.withResolvers<Reached>()
+  const timer = setTimeout(() => {
+    waited.resolve({ kind: 'lost', reason: readings.get(file)?.isOnlineOnly ? 'cloud' : lostFor('ETIMEDOUT') })
+  }, waitMs)
+  try {
+    return await Promise.race([answer, waited.promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function readOnce(folder: string, file: string, reading: Reading): Promise<Reached> {
+  const lost = (error: unknown): Reached => ({
+    kind: 'lost',
+    reason: reading.isOnlineOnly ? 'cloud' : lostFor((error as NodeJS.ErrnoException).code),
+  })
+  try {
+    if (!(await stat(folder)).isDirectory()) return { kind: 'lost', reason: lostFor('ENOTDIR') }
+  } catch (error) {
+    return lost(error)
+  }
+  try {
+    reading.isOnlineOnly = keptByNameOnly(await stat(file))
+    await readFile(file)
+    return { kind: 'ready' }
+  } catch (error) {
+    // Nothing is there that could be written over.
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { kind: 'ready' } : lost(error)
+  }
+}

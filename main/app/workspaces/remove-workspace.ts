@@ -1,0 +1,44 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { logger } from '../../base/logger.ts'
+import { platformOrigin } from '../../platform/from-above.ts'
+import { readBearerTokensIn } from '../../platform/session/session-store.ts'
+import { revokeSession } from '../../platform/sign-in/revoke-session.ts'
+import { removeEmptyFolder } from '../../upgrades/move-entries.ts'
+import { getDesktop } from '../desktop.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { readOwner, workspaceMachineDirOf } from './machine-folder.ts'
+import { unregisterWorkspace, type WorkspaceListing } from './registry/listing.ts'
+import { readRegistry } from './registry/registry.ts'
+
+/** Takes a workspace to the Trash, with what this computer keeps for it. Whether it may go is for the caller to ask. */
+export async function removeWorkspace({ id, identity, isReachable, isRegistered, path: folder }: WorkspaceListing): Promise<void> {
+  const userDataDir = getUserDataDir()
+  const machineDir = workspaceMachineDirOf(userDataDir, id)
+  const owner = readOwner(machineDir)
+  const isOwn = isRegistered && owner !== undefined && (identity.id === undefined || owner === identity.id)
+  if (isOwn) await endOwnSessions(id, userDataDir)
+
+  const { system } = getDesktop().capabilities
+  if (!system) throw new Error('Nothing on this computer takes folders to the Trash')
+  const { dataDir } = workspaceLayout(folder)
+  const going = [...(isReachable ? [dataDir] : []), ...(isOwn ? [machineDir] : [])]
+  for (const each of going) if (lstatSync(each, { throwIfNoEntry: false })) unwrap(await system.trash([each]))
+  if (isReachable) removeEmptyFolder(folder)
+  unregisterWorkspace({ dir: folder, userDataDir })
+}
+
+/** A session that another workspace goes on with is left to it. */
+async function endOwnSessions(id: string, userDataDir: string) {
+  const tokensOf = (each: string) => readBearerTokensIn(path.join(workspaceMachineDirOf(userDataDir, each), WORKSPACE_MACHINE_ENTRIES.keys))
+  const others = readRegistry(userDataDir).workspaces.flatMap((entry) => (entry.id === id ? [] : [tokensOf(entry.id)]))
+  const own = Object.entries(tokensOf(id)).filter(([origin, token]) => !others.some((tokens) => tokens[origin] === token))
+  await Promise.all(
+    own.map(async ([origin, token]) => {
+      const { ok } = await (origin === platformOrigin() ? revokeSession(token) : revokeSession(token, origin))
+      if (!ok) logger.warn("Could not end the deleted workspace's session")
+    }),
+  )
+}

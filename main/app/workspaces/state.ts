@@ -1,0 +1,19 @@
+import { z } from 'zod'
+import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+import { SetupRecordSchema } from '../setup/setup-record.ts'
+import { workspaceMachineDir } from './run.ts'
+
+/** What this computer remembers of a workspace, beside the person's choices. */
+const WorkspaceStateSchema = z.object({ setup: SetupRecordSchema.default({ answered: {} }) })
+export type WorkspaceState = SettingsStore<z.infer<typeof WorkspaceStateSchema>>
+
+let opened: { folder: string; state: WorkspaceState } | undefined
+
+/** The store of the machine folder in use, also while the workspace has no folder yet. */
+export function getWorkspaceState(): WorkspaceState {
+  const folder = workspaceMachineDir()
+  if (opened?.folder !== folder) {
+    opened = { folder, state: createSettingsStore({ folder, name: 'state', schema: WorkspaceStateSchema, title: 'workspace state' }) }
+  }
+  return opened.state
+}

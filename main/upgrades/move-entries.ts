@@ -1,0 +1,89 @@
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
+import path from 'node:path'
+import { copyChecked } from './copy-checked.ts'
+
+// How upgrades move files and folders as a workspace opens: at once, and never over something that is there.
+
+const RENAME_ATTEMPTS = 20
+const RENAME_PAUSE_MS = 100
+/** What other programs' short looks at a file answer on Windows. */
+const HELD_FOR_A_MOMENT: ReadonlySet<string | undefined> = new Set(['EACCES', 'EBUSY', 'EPERM'])
+
+/** Renames, and on Windows tries again while another program, such as a virus scanner, holds the file. */
+export function renameRetrying(source: string, target: string, platform: NodeJS.Platform = process.platform): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(source, target)
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (platform !== 'win32' || attempt === RENAME_ATTEMPTS || !HELD_FOR_A_MOMENT.has(code)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS)
+    }
+  }
+}
+
+/** Under which name a copy comes: half of it never lies under its own. A move that was cut short goes on there. */
+export const arrivingAt = (target: string): string => path.join(path.dirname(target), `.~${path.basename(target)}.moving`)
+
+/**
+ * Moves a file or folder whole to a place that nothing holds. To another disk it goes as a checked copy, and the source is put
+ * aside below `aside`: whoever knows that the copy is in use takes that away.
+ */
+export function moveEntrySync(source: string, target: string, aside: string): void {
+  mkdirSync(path.dirname(target), { recursive: true })
+  try {
+    return renameRetrying(source, target)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+  }
+  const arriving = arrivingAt(target)
+  copyChecked(source, arriving)
+  renameRetrying(arriving, target)
+  setAside(source, aside)
+}
+
+/** Puts what was copied out of the way, on its own disk. Where that may only be read, it stays as it is. */
+export function setAside(source: string, aside: string): void {
+  try {
+    mkdirSync(path.dirname(aside), { recursive: true })
+    renameRetrying(source, aside)
+  } catch (error) {
+    if (!['EROFS', 'EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  }
+}
+
+type Merging = {
+  source: string
+  target: string
+  aside: string
+  /** Hears of each entry that stays, since its place is taken. */
+  onTaken: (left: string, taken: string) => void
+}
+
+/** Moves an entry into a place, and what is in a folder into the folder that is there already. Answers whether anything moved. */
+export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boolean {
+  const there = lstatSync(target, { throwIfNoEntry: false })
+  if (!there) {
+    moveEntrySync(source, target, aside)
+    return true
+  }
+  if (!there.isDirectory() || !lstatSync(source).isDirectory()) {
+    onTaken(source, target)
+    return false
+  }
+  let hasMoved = false
+  for (const name of readdirSync(source)) {
+    const [from, to, gone] = [source, target, aside].map((folder) => path.join(folder, name))
+    if (mergeEntrySync({ aside: gone, onTaken, source: from, target: to })) hasMoved = true
+  }
+  removeEmptyFolder(source)
+  return hasMoved
+}
+
+export function removeEmptyFolder(folder: string): void {
+  try {
+    rmdirSync(folder)
+  } catch {
+    // Something stayed in it.
+  }
+}

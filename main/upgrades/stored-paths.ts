@@ -1,0 +1,142 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { permissionsFileIn } from '../permissions/settings.ts'
+import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
+import { draftFilesIn } from '../projects/draft-files/draft-folders.ts'
+
+/** One file or folder that went from one place to another, as absolute paths. */
+export type Move = {
+  from: string
+  to: string
+  /** The old place holds nothing of it any more, even where a folder still stands there. */
+  isWhole?: boolean
+}
+/** Answers where an absolute path is now. */
+export type Where = (place: string) => string
+
+type Rewriting = {
+  machineDir: string
+  /** In the order in which they were made. */
+  moves: readonly Move[]
+  rootDir: string
+  /** Rewrites what windows keep of the workspace, and answers lines for the log. */
+  rewriteKeptState: (where: Where) => string[]
+}
+
+/**
+ * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, and in what
+ * windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
+ */
+export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDir }: Rewriting): string[] {
+  const where: Where = (place) => follow(place, moves, moves.length).place
+  const lines: string[] = []
+  rewritePermissions(lines, machineDir, where)
+  for (const { file } of draftFilesIn(rootDir)) {
+    const draft = readDraftFile(file)
+    if (draft) rewriteDraftContext(lines, { draft, file }, where)
+  }
+  return [...lines, ...rewriteKeptState(where)]
+}
+
+/** Where a path is now, and whether something is there. What still lies at its old place is left there, whatever the moves say. */
+export function follow(place: string, moves: readonly Move[], budget: number): { place: string; isFound: boolean } {
+  if (isThere(place) && !moves.some(({ from, isWhole }) => isWhole && from === place)) return { place, isFound: true }
+  if (budget === 0) return { place, isFound: false }
+  const ends = movesHolding(place, moves).map(
+    ({ below, to }) =>
+      () =>
+        follow(path.join(to, below), moves, budget - 1),
+  )
+  let first: { place: string; isFound: boolean } | undefined
+  for (const next of ends) {
+    const end = next()
+    if (end.isFound) return end
+    first ??= end
+  }
+  return first ?? { place, isFound: false }
+}
+
+const movesHolding = (place: string, moves: readonly Move[]) =>
+  moves.flatMap(({ from, to }) => {
+    const below = path.relative(from, place)
+    return below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below) ? [] : [{ below, to }]
+  })
+
+function isThere(place: string) {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    // Not to be looked at: as far as anybody can tell, it is where it was.
+    return true
+  }
+}
+
+type Fields = Record<string, unknown>
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The folders that the person opened to the agent, or closed to it. A file that can't be read stays as it is. */
+export function rewritePermissions(lines: string[], machineDir: string, where: Where): void {
+  const file = permissionsFileIn(machineDir)
+  if (readJsonRecordSync(file).kind !== 'read') return
+  let count = 0
+  const moved = (entry: unknown, field: 'path' | 'target') => {
+    const stored = isFields(entry) ? entry[field] : undefined
+    if (!isFields(entry) || typeof stored !== 'string') return entry
+    const place = where(stored)
+    if (place === stored) return entry
+    count++
+    return { ...entry, [field]: place }
+  }
+  const each = (list: unknown, change: (entry: unknown) => unknown) => (Array.isArray(list) ? list.map(change) : list)
+  const eachOf = (fields: unknown, change: (entry: Fields) => Fields) =>
+    isFields(fields)
+      ? Object.fromEntries(Object.entries(fields).map(([name, entry]) => [name, isFields(entry) ? change(entry) : entry]))
+      : fields
+  const ofPath = (entry: unknown) => moved(entry, 'path')
+  const ofChat = (chat: Fields): Fields => ({
+    ...chat,
+    ...('grants' in chat && { grants: each(chat.grants, ofPath) }),
+    ...('denials' in chat && {
+      denials: each(chat.denials, (denial) => (isFields(denial) && denial.kind === 'folder' ? moved(denial, 'target') : denial)),
+    }),
+  })
+  const ofProject = (project: Fields): Fields => ('folders' in project ? { ...project, folders: each(project.folders, ofPath) } : project)
+  try {
+    updateJsonRecordSync(file, ({ chats, folders, projects, topics }) => {
+      count = 0
+      const changed = {
+        folders: each(folders, ofPath),
+        chats: eachOf(chats, ofChat),
+        projects: eachOf(projects, ofProject),
+        // Earlier builds called projects that.
+        topics: eachOf(topics, ofProject),
+      }
+      return count ? changed : undefined
+    })
+    if (count) lines.push(`wrote ${count} path(s) where they went in ${file}`)
+  } catch (error) {
+    lines.push(`left ${file} as it is (${String(error)})`)
+  }
+}
+
+/** The files and folders that a draft carries. It keeps its place in its chat's list. */
+export function rewriteDraftContext(lines: string[], { draft, file }: { draft: DraftFile; file: string }, where: Where): void {
+  if (!draft.context) return
+  let count = 0
+  const context = draft.context.map((line) => {
+    const bare = line.replace(/[/\\]+$/, '')
+    if (!bare || !path.isAbsolute(bare)) return line
+    const place = where(bare)
+    if (place === bare) return line
+    count++
+    return place + line.slice(bare.length)
+  })
+  if (!count) return
+  try {
+    writeDraftFile(file, { ...draft, context })
+    lines.push(`wrote ${count} path(s) where they went in ${file}`)
+  } catch (error) {
+    lines.push(`left ${file} as it is (${String(error)})`)
+  }
+}

@@ -1,12 +1,16 @@
+import { installSetupSources, setupSources } from '../agent/request/setup-sources.ts'
 import type { Room } from '../room.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
+import { imageOptions } from './images/image-options.ts'
 import { TOOLS } from './model-tools/tool-set.ts'
 import { asks, feedbackOffers, permissions } from './procedures.ts'
+import { X_CAPABILITIES } from './x-search/x-search.ts'
 
 /** `chats` is what the agent's chat commands do to the workspace's chats. */
 export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { permissions, workspace: { asks, feedbackOffers } },
-    capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats)],
+    capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
+    starts: () => installSetupSources({ ...setupSources(), imageOptions }),
   }) satisfies Room

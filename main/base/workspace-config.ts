@@ -75,6 +75,8 @@ export type WorkspaceServices = {
   hostedLimiter: HostedLimiter
   /** Searches the web on the person's account with our platform. */
   webSearch: PlatformSearch
+  /** Whether chats on other models search with the platform first, too. */
+  isPlatformSearchForEveryModel: () => boolean
   /** What this computer keeps of the workspace's apps. */
   apps: AppsConfig
   modelCache: ModelCache

@@ -1,6 +1,7 @@
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { Capability } from '../capabilities/capability.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
+import { canSearchX } from '../x-search/x-search.ts'
 import { generatedCommand } from './generated-command.ts'
 import { capabilitiesOf } from './subcommand.ts'
 import type { ProgramCommand } from './tesselwick-command.ts'
@@ -80,6 +81,21 @@ export const createTaskCommand: Create = (scope, registry) =>
     registry,
   )
 
+export const createXCommand: Create = (scope, registry) =>
+  generatedCommand(
+    {
+      name: 'tesselwick x',
+      scope,
+      usage: (subcommands) =>
+        [
+          ...usageOf('x <subcommand> ...', 'It reads X through the Grok account that the user signed in.', `These ${FLAGS}`),
+          subcommands,
+        ].join('\n'),
+      word: 'x',
+    },
+    registry,
+  )
+
 /** The commands of `tesselwick` for one call of the shell. Each room that has one adds it here; help lists those that do something. */
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
@@ -88,11 +104,12 @@ export function programCommands(scope: CallScope, registry: readonly Capability[
     { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },
     { word: 'memory', summary: 'Keeps what is worth knowing about the user in every chat.', create: createMemoryCommand },
     { word: 'activity', summary: 'Shows what the user did in the app lately.', create: createActivityCommand },
+    { word: 'x', summary: 'Finds posts on X, and reads threads.', create: createXCommand, isOffered: canSearchX },
   ]
-  return commands.map(({ create, summary, word }) => ({
+  return commands.map(({ create, isOffered = () => true, summary, word }) => ({
     word,
     summary,
     command: create(scope, registry),
-    listed: capabilitiesOf(word, registry).length > 0,
+    listed: capabilitiesOf(word, registry).length > 0 && isOffered(),
   }))
 }

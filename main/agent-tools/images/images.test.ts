@@ -3,8 +3,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { isCompleteImage, measureImage } from './measure-image.ts'
+import { isCompleteImage, isScreenJpeg, measureImage } from './measure-image.ts'
 import { renderImage } from './render-image.ts'
+import { prepareSourceImage } from './source-images.ts'
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'images-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -104,4 +105,24 @@ test('a playlist that is called a picture reads no other file', async () => {
   writeFileSync(path.join(folder, 'picture.png'), playlist)
   const answer = await renderImage({ bytes: Buffer.from(playlist), maxBytes: 1_000_000, target: { width: 32, height: 32 } })
   expect(answer).toEqual({ state: 'failed' })
+})
+
+test('a picture to work from goes out byte for byte where models take it, else in a form that they take', async () => {
+  const prepare = async (bytes: Buffer) => {
+    const prepared = await prepareSourceImage({ bytes, path: './a' })
+    return prepared.ok ? prepared.value : prepared.error.message
+  }
+  const [jpeg, bmp] = [picture('s.jpeg', '120x80'), picture('s.bmp', '120x80')]
+  expect(await prepare(jpeg)).toBe(jpeg)
+  expect(measureImage((await prepare(bmp)) as Uint8Array)).toMatchObject({ format: 'png', width: 120, height: 80 })
+  expect(await prepare(Buffer.from('words'))).toMatch(/^Source image \.\/a is not readable as an image\./)
+  const vast = Buffer.from(picture('t.png', '12x8'))
+  vast.writeUInt32BE(60_000, 16)
+  vast.writeUInt32BE(60_000, 20)
+  expect(await prepare(vast)).toBe('Source image ./a is 60000x60000, too large to decode. Downscale it and pass the smaller copy.')
+
+  // Four colours are for printing.
+  const printed = Buffer.from(jpeg)
+  printed[printed.indexOf(Buffer.from([0xff, 0xc0])) + 9] = 4
+  expect([jpeg, printed, bmp, jpeg.subarray(0, 3)].map(isScreenJpeg)).toEqual([true, false, true, true])
 })

@@ -58,6 +58,18 @@ function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: numbe
 /** Frame headers; the three markers left out in their row are tables. */
 const isFrameHeader = (marker: number): boolean => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
+/** Grey or in three colours; those made for printing have four. */
+const SCREEN_JPEG_COMPONENTS: readonly number[] = [1, 3]
+
+/** Whether a JPEG is an ordinary picture for a screen. Whatever is no JPEG counts as one. */
+export function isScreenJpeg(bytes: Uint8Array): boolean {
+  if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return true
+  for (const { at, marker } of jpegSegments(bytes)) {
+    if (isFrameHeader(marker)) return SCREEN_JPEG_COMPONENTS.includes(bytes[at + 9] ?? 0)
+  }
+  return true
+}
+
 function readJpeg(bytes: Buffer): Header | undefined {
   let isOnItsSide = false
   for (const { at, length, marker } of jpegSegments(bytes)) {

@@ -4,6 +4,8 @@ import { AskPermission } from './ask-permission.ts'
 import { Choose } from './choose.ts'
 import { ConnectApp } from './connect-app.ts'
 import { EditFile } from './edit-file/edit-file.ts'
+import { GenerateImage } from '../images/generate-image.ts'
+import { WebSearch } from '../web-search/web-search.ts'
 import { WebFetch } from '../web/web-fetch.ts'
 import type { ModelTool } from './model-tool.ts'
 import { OfferFeedback } from './offer-feedback.ts'
@@ -18,10 +20,12 @@ export const TOOLS = {
   Choose,
   ConnectApp,
   EditFile,
+  GenerateImage,
   OfferFeedback,
   ReadFile,
   Unavailable,
   WebFetch,
+  WebSearch,
   WriteFile,
 } satisfies Record<string, ModelTool>
 

@@ -1,0 +1,289 @@
+import { closeSync, constants, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import {
+  GenerateImageInputSchema,
+  GenerateImageOutputSchema,
+  NO_IMAGE_MODEL,
+} from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { z } from 'zod'
+import { captureFor } from '../../base/capture-exception.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { MAX_IMAGE_BYTES } from '../../providers/services/fetch-pictures.ts'
+import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
+import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
+import { pathRefusal } from '../../shell/paths/refusals.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { bashServices } from '../bash-call/bash-services.ts'
+import { CapabilityFailure, defineCapability } from '../capabilities/capability.ts'
+import { inFileTurn, modifiedAt } from '../model-tools/file-tool.ts'
+import { modelTool } from '../model-tools/model-tool.ts'
+import { generateImageStream, type ImageChunk, type ImageError } from './generate-image-stream.ts'
+import { mayMakeImages } from './image-options.ts'
+import { measureImage } from './measure-image.ts'
+import { prepareSourceImage } from './source-images.ts'
+
+const DESCRIPTION = `Makes an image from a description, or changes images that you have.
+
+- Describe what is to be seen: subject, setting, style, light, and any words that it shows, in quotes.
+- The image is saved at the filePath, with the extension of its format. The user sees it in the conversation as well.
+- To change an image, or to take up its look, name it in sourceImages and say what is to be different.
+- Draw diagrams, charts and exact text with code instead.`
+
+const TIMEOUT_MS = 10 * 60_000
+
+type Input = z.output<typeof GenerateImageInputSchema>
+type Output = z.output<typeof GenerateImageOutputSchema>
+type Success = Extract<Output, { state: 'success' }>
+type Failure = Extract<Output, { state: 'failure' }>
+/** What a script gets. */
+type Saved = { images: { path: string; size_bytes: number; width?: number; height?: number }[]; model: string }
+
+export const GenerateImage = modelTool(
+  defineCapability<typeof GenerateImageInputSchema, Output | Saved>({
+    name: 'images.generate',
+    summary: 'Makes an image from a description, or changes images.',
+    input: GenerateImageInputSchema,
+    where: { available: mayMakeImages },
+    async run(input, { asker: { partId }, callingModel, chatId, sessionId, signal = NEVER }) {
+      let last: Result<Output> | undefined
+      // No part of a reply is the call's own.
+      const ids = { messageId: StoreId.newMessageId(), partId: partId ?? StoreId.newPartId() }
+      const call = { ...ids, chatId, input, model: await callingModel(), sessionId, signal }
+      for await (const result of makeImage(call)) last = result
+      if (!last || signal.aborted) throw new CapabilityFailure('The image was cancelled.')
+      if (!last.ok) throw last.error
+      if (last.value.state === 'failure') throw new CapabilityFailure(failureForModel(last.value))
+      const { images, modelId } = last.value
+      return {
+        images: images.map(({ filePath, height, sizeBytes, width }) => ({
+          path: filePath,
+          size_bytes: sizeBytes,
+          ...(width !== undefined && height !== undefined && { height, width }),
+        })),
+        model: modelId,
+      }
+    },
+    surfaces: {
+      script: { positional: ['prompt', 'filePath'] },
+      tool: {
+        name: TOOL_NAMES.generateImage,
+        description: DESCRIPTION,
+        readOnly: false,
+        output: GenerateImageOutputSchema,
+        timeoutMs: () => TIMEOUT_MS,
+        execute: makeImage,
+        toModelOutput: ({ input, output }: { input: Input; output: Output; toolCallId: string }) => describe(input, output),
+      },
+    },
+  }),
+)
+const NEVER = new AbortController().signal
+
+type Call = {
+  chatId: ChatId
+  input: Input
+  messageId: MessageId
+  model: AIGatewayModel | undefined
+  partId: PartId
+  sessionId: SessionId
+  signal: AbortSignal
+}
+
+const captureException = captureFor('images')
+
+async function* makeImage(call: Call): AsyncGenerator<Result<Output>, void> {
+  const { chatId, input, model, sessionId, signal } = call
+  // Nobody is to pay for a picture that can't be saved, or that comes from another one than was meant.
+  const ready = await prepare(call)
+  if (!ready.ok) {
+    yield ready
+    return
+  }
+  const previews = createPreviews(call)
+  const { sources, target } = ready.value
+  const sourceImages = sources.map(({ filePath, modifiedAt: at }) => ({ filePath, modifiedAt: at }))
+  try {
+    const making = generateImageStream({
+      callingModel: model,
+      captureException,
+      chatId,
+      configs: getWorkspaceConfig().getAIProviderConfigs?.() ?? [],
+      count: 1,
+      parameters: input.parameters,
+      prompt: input.prompt,
+      sessionId,
+      signal,
+      sourceImages: sources.map(({ bytes }) => bytes),
+      workspaceServerURL: getWorkspaceServerURL(),
+    })
+    for await (const made of making) {
+      if (signal.aborted) return
+      if (!made.ok) {
+        yield ok(failureOf(made.error))
+        return
+      }
+      const about = { ...aboutOf(made.value), sourceImages }
+      if (made.value.kind === 'partial') {
+        const image = previews.show(made.value)
+        if (image) yield ok({ ...about, images: [image] })
+        continue
+      }
+      const images = await save(call, target, made.value)
+      yield images.ok ? ok({ ...about, images: images.value }) : images
+      return
+    }
+  } finally {
+    await previews.end()
+  }
+}
+
+const failureOf = ({ message, responseBody, type }: ImageError): Failure => ({
+  state: 'failure',
+  errorMessage: message,
+  errorType: type,
+  ...(responseBody !== undefined && { responseBody }),
+})
+
+const aboutOf = ({
+  appliedParameters,
+  config,
+  modelId,
+  modelIdServed,
+  quality,
+  usage,
+}: ImageChunk): Omit<Success, 'images' | 'sourceImages'> => ({
+  state: 'success',
+  appliedParameters,
+  modelId,
+  ...(modelIdServed !== undefined && { modelIdServed }),
+  provider: { displayName: connectionName(config), id: config.id, type: config.type },
+  ...(quality !== undefined && { quality }),
+  ...(usage && { usage }),
+})
+
+type Source = { bytes: Uint8Array; filePath: string; modifiedAt: number }
+
+const openDisk = async (call: Call) => {
+  const { chatId, partId, sessionId } = call
+  const layout = await sessionLayout({ chatId, partId, sessionId })
+  const keep = bashServices().keepOriginal?.(call)
+  return { disk: await toolFs(layout, keep && { keep }), layout }
+}
+
+/** Where the picture goes, without its extension, and the pictures that it comes from. */
+async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: string }>> {
+  const { disk, layout } = await openDisk(call)
+  const target = disk.resolve(call.input.filePath.trim().replace(IMAGE_EXTENSION, ''))
+  if (!target.ok) return target
+  const refusal = pathRefusal(layout, `${target.value}.png`, 'write')
+  if (refusal) return fail(new Error(refusal))
+  const sources: Source[] = []
+  for (const given of call.input.sourceImages ?? []) {
+    const source = await readSource(disk, given, call.signal)
+    if (!source.ok) return source
+    sources.push(source.value)
+  }
+  return ok({ sources, target: target.value })
+}
+const IMAGE_EXTENSION = /\.(?:png|jpe?g|webp|gif)$/i
+
+async function readSource(disk: ToolFs, given: string, signal: AbortSignal): Promise<Result<Source>> {
+  const resolved = disk.resolve(given)
+  if (!resolved.ok) return resolved
+  const found = await disk.existing(resolved.value)
+  const filePath = disk.shown(found)
+  try {
+    const read = await disk.fs.readFileBuffer(found)
+    const bytes = await prepareSourceImage({ bytes: read, path: filePath, signal })
+    return bytes.ok ? ok({ bytes: bytes.value, filePath, modifiedAt: await modifiedAt(disk, found) }) : bytes
+  } catch (error) {
+    return disk.failure(error, found)
+  }
+}
+
+/** Shows a picture while it takes form: each frame is a file of its own, since a window may still be reading the one before. */
+function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>) {
+  const folder = workDir(chatId)
+  const written: string[] = []
+  return {
+    show({ images: [frame] }: ImageChunk): Success['images'][number] | undefined {
+      const bytes = frame && Buffer.from(frame.base64, 'base64')
+      const measured = bytes && measureImage(bytes)
+      if (!measured) return undefined
+      const filePath = `${CHAT_FOLDER_NAMES.toolOutput}/image-${partId}-${written.length + 1}.${measured.format}`
+      const file = path.join(folder, filePath)
+      try {
+        const descriptor = openOwnFile({ file, flags: constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, folder, make: true })
+        written.push(file)
+        try {
+          writeFileSync(descriptor, bytes)
+        } finally {
+          closeSync(descriptor)
+        }
+        return { filePath, height: measured.height, modifiedAt: Date.now(), sizeBytes: bytes.length, width: measured.width }
+      } catch (error) {
+        // The picture itself is still to come.
+        captureException(error, { chatId })
+        return undefined
+      }
+    },
+    // One that stays behind does no harm in the folder of passing outputs.
+    end: () => Promise.allSettled(written.map((file) => rm(file, { force: true }))),
+  }
+}
+
+async function save(call: Call, target: string, { images }: ImageChunk): Promise<Result<Success['images']>> {
+  const { disk } = await openDisk(call)
+  const saved: Success['images'] = []
+  for (const [index, { base64 }] of images.entries()) {
+    const bytes = Buffer.from(base64, 'base64')
+    const measured = bytes.length <= MAX_IMAGE_BYTES ? measureImage(bytes) : undefined
+    if (!measured) return fail(new Error('The provider answered something that is not readable as an image, so nothing was saved.'))
+    const { format, height, width } = measured
+    const file = `${target}${index ? `-${index + 1}` : ''}.${format === 'jpeg' ? 'jpg' : format}`
+    try {
+      const at = await inFileTurn(disk, file, async () => {
+        await disk.fs.mkdir(path.posix.dirname(file), { recursive: true })
+        await disk.fs.writeFile(file, bytes)
+        return modifiedAt(disk, file)
+      })
+      saved.push({ filePath: disk.shown(file), height, modifiedAt: at, sizeBytes: bytes.length, width })
+    } catch (error) {
+      return disk.failure(error, file)
+    }
+  }
+  return ok(saved)
+}
+
+const failureForModel = ({ errorMessage, errorType }: Failure): string =>
+  errorType === NO_IMAGE_MODEL
+    ? 'Nothing connected here makes images. The person sees a note above their message box offering a free Tesselwick account, which makes images in any chat. Say so in one plain sentence and leave the image for now: when they sign in, you are woken to make it.'
+    : errorMessage
+
+function describe({ parameters = {} }: Input, output: Output): ToolModelOutput {
+  if (output.state === 'failure') return { type: 'error-text', value: failureForModel(output) }
+  const { appliedParameters, images } = output
+  const lines = images.map(({ filePath, height, sizeBytes, width }) =>
+    [filePath, formatBytes(sizeBytes), ...(width && height ? [`${width}x${height}`] : [])].join(' '),
+  )
+  if (!lines.length) return { type: 'error-text', value: 'No images were generated' }
+  const made =
+    lines.length === 1
+      ? `Successfully generated image and saved to ${lines[0]}`
+      : [`Successfully generated ${lines.length} images:`, ...lines].join('\n')
+  const dropped = Object.keys(parameters).filter((name) => !Object.hasOwn(appliedParameters, name))
+  const note = `Note: these requested parameters were not applied by the selected model (unsupported or invalid value) and had no effect: ${dropped.join(', ')}. Describe those aspects in the prompt if they matter.`
+  return { type: 'text', value: dropped.length ? `${made}\n\n${note}` : made }
+}

@@ -1,0 +1,104 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { selectProviderConfigs } from './select-provider-configs.ts'
+
+/** `standard`: the model library's own parameter. `providerOption`: goes with the provider's options, under its own name. */
+type ParameterSpec = { values: readonly string[]; via: 'providerOption' | 'standard' }
+export type ImageCapabilities = {
+  params: Readonly<Record<string, ParameterSpec>>
+  /** How the model is told the picture's shape where no parameter does. */
+  shapeGuidance?: string
+  supportsStreaming: boolean
+}
+
+const ratios = (...values: string[]): ParameterSpec => ({ values, via: 'standard' })
+const option = (...values: string[]): ParameterSpec => ({ values, via: 'providerOption' })
+const SHAPES = ['1:1', '3:2', '2:3', '4:3', '3:4', '16:9', '9:16']
+const LOOKS = { background: option('auto', 'opaque', 'transparent'), quality: option('auto', 'low', 'medium', 'high') }
+const SHAPE_IN_WORDS = 'Say in the prompt whether the image is wide, tall or square.'
+
+/** What the image model of a kind of connection takes, of the kinds that make images. */
+export const IMAGE_CAPABILITIES: Partial<Record<AIProviderType, ImageCapabilities>> = {
+  [OUR_MODELS.providerType]: { params: { aspect_ratio: option(...SHAPES), ...LOOKS }, supportsStreaming: true },
+  openai: { params: LOOKS, shapeGuidance: SHAPE_IN_WORDS, supportsStreaming: false },
+  google: { params: { aspectRatio: ratios(...SHAPES, '4:5', '5:4', '21:9') }, supportsStreaming: false },
+  openrouter: { params: { aspectRatio: ratios(...SHAPES), ...LOOKS }, supportsStreaming: true },
+  vercel: { params: LOOKS, shapeGuidance: SHAPE_IN_WORDS, supportsStreaming: false },
+  'x-ai': { params: { aspectRatio: ratios(...SHAPES), resolution: option('1k', '2k') }, supportsStreaming: false },
+  'grok-account': { params: { aspectRatio: ratios(...SHAPES), resolution: option('1k', '2k') }, supportsStreaming: false },
+  fireworks: { params: { aspectRatio: ratios(...SHAPES, '4:5', '5:4', '21:9', '9:21') }, supportsStreaming: false },
+  together: { params: {}, shapeGuidance: 'Its images are square.', supportsStreaming: false },
+  deepinfra: { params: {}, shapeGuidance: 'Its images are square.', supportsStreaming: false },
+}
+/** The kinds in the order in which they are asked for an image. */
+const IMAGE_PRIORITY = Object.keys(IMAGE_CAPABILITIES) as AIProviderType[]
+
+const WITHOUT_PARAMETERS: ImageCapabilities = { params: {}, supportsStreaming: false }
+export const imageCapabilitiesForProvider = (type: AIProviderType): ImageCapabilities => IMAGE_CAPABILITIES[type] ?? WITHOUT_PARAMETERS
+export const imageModelSupportsStreaming = (type: AIProviderType): boolean => imageCapabilitiesForProvider(type).supportsStreaming
+
+/** The name under which a kind's adapter looks for its own options. */
+const PROVIDER_IMAGE_OPTION_NAMESPACE: Partial<Record<AIProviderType, string>> = {
+  [OUR_MODELS.providerType]: 'openrouter',
+  'grok-account': 'xai',
+  vercel: 'openai',
+  'x-ai': 'xai',
+}
+
+type Calling = { callingModel: Pick<AIGatewayModel, 'params'> | undefined; configs: readonly AIProviderConfig[] }
+
+/** The connections that `generate_image` tries for a chat, best first. */
+export function selectImageProviderConfigs({ callingModel, configs }: Calling): AIProviderConfig[] {
+  const preferredProviderConfig = configs.find(({ id }) => id === callingModel?.params.providerConfigId)
+  return selectProviderConfigs({ configs, preferredProviderConfig, providerTypePriority: IMAGE_PRIORITY })
+}
+
+/** What the model reads of the parameters that its images take. */
+export function imageParametersDescription({ callingModel, configs }: Calling): string {
+  const first = callingModel && selectImageProviderConfigs({ callingModel, configs }).at(0)
+  return describeImageParameters(first ? imageCapabilitiesForProvider(first.type) : WITHOUT_PARAMETERS)
+}
+
+export function describeImageParameters({ params, shapeGuidance }: Pick<ImageCapabilities, 'params' | 'shapeGuidance'>): string {
+  const lines = Object.entries(params).map(([name, { values }]) => `- ${name}: one of ${values.join(', ')}`)
+  const told = lines.length
+    ? [
+        'Optional image parameters supported by the selected model, passed as a `parameters` object:',
+        ...lines,
+        'Unsupported parameter names or values are ignored.',
+      ]
+    : ['The selected image model accepts no additional parameters.']
+  return [...told, ...(shapeGuidance ? [shapeGuidance] : [])].join('\n')
+}
+
+export type ImageParameters = Readonly<Record<string, boolean | number | string>>
+export type ResolvedImageParameters = { aspectRatio?: `${number}:${number}`; namespace: string; providerParams: ImageParameters }
+
+/** The parameters that the model wrote, as far as the kind takes them. */
+export function resolveImageParameters({
+  parameters = {},
+  providerType,
+}: {
+  parameters?: ImageParameters | undefined
+  providerType: AIProviderType
+}): ResolvedImageParameters {
+  const { params } = imageCapabilitiesForProvider(providerType)
+  const taken = Object.entries(params).flatMap(([name, { values, via }]) => {
+    const value = Object.hasOwn(parameters, name) ? parameters[name] : undefined
+    return value !== undefined && values.includes(String(value)) ? [{ name, value, via }] : []
+  })
+  const ratio = taken.find(({ name, via }) => name === 'aspectRatio' && via === 'standard')?.value
+  return {
+    ...(typeof ratio === 'string' && { aspectRatio: ratio as `${number}:${number}` }),
+    namespace: PROVIDER_IMAGE_OPTION_NAMESPACE[providerType] ?? providerType,
+    providerParams: Object.fromEntries(taken.filter(({ via }) => via === 'providerOption').map(({ name, value }) => [name, value])),
+  }
+}
+
+/** What a request really carried. */
+export const appliedParametersFrom = ({ aspectRatio, providerParams }: ResolvedImageParameters): ImageParameters => ({
+  ...(aspectRatio !== undefined && { aspectRatio }),
+  ...providerParams,
+})

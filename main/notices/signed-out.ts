@@ -20,3 +20,7 @@ export function onSignedOut(heard: Listener) {
   listener = heard
   for (const [type, accounts] of latest) heard(type, accounts)
 }
+
+/** What was told last, of all kinds. */
+export const signedOutAccounts = () =>
+  Array.from(latest).flatMap(([type, accounts]) => accounts.map(({ providerConfigId }) => ({ id: providerConfigId, type })))

@@ -7,5 +7,10 @@ import { publisher } from '../base/publisher.ts'
 export const getDefaultModelURI = (): AIGatewayModelURI | undefined => workspacePreferences().get('defaultModelURI')
 export const setDefaultModelURI = (modelURI: AIGatewayModelURI) => workspacePreferences().set('defaultModelURI', modelURI)
 
+/** None is told as null: a window tells it from not knowing yet. */
 export const liveDefaultModelURI = (signal?: AbortSignal) =>
-  liveRead({ changes: [(onChange) => publisher.subscribe('preferences.updated', onChange)], read: getDefaultModelURI, signal })
+  liveRead({
+    changes: [(onChange) => publisher.subscribe('preferences.updated', onChange)],
+    read: () => getDefaultModelURI() ?? null,
+    signal,
+  })

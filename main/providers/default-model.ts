@@ -1,6 +1,6 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { newestOfTiers } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import { captureFor } from '../base/capture-exception.ts'
@@ -40,7 +40,7 @@ export function pickDefaultModel(
   const defaults = catalog.filter(({ tags }) => tags.includes('default'))
   if (replacingOurs) return defaults.find(({ author }) => author !== OUR_MODELS.author)
   return (
-    defaults.find(({ providerId }) => providerId === OUR_MODELS.text.id) ??
+    defaults.find(isAuto) ??
     defaults.find(({ author }) => author === OUR_MODELS.author) ??
     defaults.find(({ params }) => params.provider === OUR_MODELS.providerType) ??
     defaults.at(0) ??

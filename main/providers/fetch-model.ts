@@ -94,12 +94,17 @@ export async function fetchModelResultsForProviders(
   const waiting = configs.entries()
   const readNext = async () => {
     for (const [index, config] of waiting) {
-      const listed = await fetchModelsForProvider(config, context)
-      results[index] = listed.ok ? listed : fail(failedList(config, listed.error))
+      results[index] = await fetchModelResult(config, context)
     }
   }
   await Promise.all(Array.from({ length: LISTS_AT_ONCE }, readNext))
   return results
+}
+
+/** A connection's list, with a failure as windows show it. */
+export async function fetchModelResult(config: AIProviderConfig, context: ListContext): Promise<Result<AIGatewayModel[], FailedModelList>> {
+  const listed = await fetchModelsForProvider(config, context)
+  return listed.ok ? listed : fail(failedList(config, listed.error))
 }
 
 function failedList(config: AIProviderConfig, error: TypedError): FailedModelList {

@@ -11,10 +11,10 @@ import { captureFor } from '../base/capture-exception.ts'
 import { liveRead } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
-import { liveCatalog, onProviderConfigUpdate, readCatalog } from './catalog.ts'
+import { liveCatalog, onProviderConfigUpdate } from './catalog.ts'
 import { addProviderConfig, refusalOfCheck, type AddRefusal } from './configurations/add-provider-config.ts'
 import { changeProviderConfig } from './configurations/change-provider-config.ts'
-import { getAllAIProviderConfigs } from './configurations/configurations.ts'
+import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations/configurations.ts'
 import {
   connectionsReadable,
   disabledConnections,
@@ -26,6 +26,8 @@ import {
 } from './configurations/provider-configs-store.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
 import { settleDefaultModel } from './default-model.ts'
+import { fetchModelResultsForProviders } from './fetch-model.ts'
+import { diskModelCache } from './model-lists/model-cache.ts'
 import { forgetFailures } from './proxy/fetch-json.ts'
 import { fetchCredits } from './services/credits.ts'
 
@@ -133,7 +135,10 @@ export const gateway = {
     /** Settles once every connection was asked again. */
     readAgain: procedure.handler(async () => {
       readCatalogAgain()
-      await readCatalog()
+      await fetchModelResultsForProviders(getAIProviderConfigs(), {
+        captureException: captureFor('ai-gateway'),
+        modelCache: diskModelCache,
+      })
     }),
   },
 }

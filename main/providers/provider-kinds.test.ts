@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { setTimeout as wait } from 'node:timers/promises'
 import { call } from '@orpc/server'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
@@ -12,6 +13,7 @@ import { startProvider, type Provider, type RawAnswer } from '../../tests/provid
 import { addLogTransport } from '../base/logger.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import type { Catalog } from './catalog.ts'
 import { registerAccountConfigurations, type AccountKind } from './configurations/account-configurations.ts'
 import { getAIProviderConfigs } from './configurations/configurations.ts'
 import { createMemoryProtector, openKeysForTest } from './configurations/key-protector.fixture.ts'
@@ -328,23 +330,27 @@ test('a window sees the models at once, and anew whenever a connection comes or 
   const openAI = KINDS[1]
   await connect(openAI, 'sk-secret-a')
   const catalogs = await call(gateway.models.live.list, undefined, { context, signal: leaving.signal })
-  const next = async () => {
-    const { value } = await catalogs.next()
-    return value && [value.models.map(({ providerName }) => providerName), value.errors]
+  /** The first catalog from now on that tells of these. */
+  const until = async (names: string[], errors: unknown[]) => {
+    const isMeant = ({ errors: failed, models }: Catalog) =>
+      isDeepStrictEqual([models.map(({ providerName }) => providerName), failed.length], [names, errors.length])
+    let { value } = await catalogs.next()
+    while (value && !isMeant(value)) value = (await catalogs.next()).value
+    expect(value?.errors).toEqual(errors)
   }
-  expect(await next()).toEqual([['OpenAI'], []])
-  provider.answerWhen(({ path: at }) => at.includes('nas'), { status: 500 })
-  const config = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://nas/v1', displayName: 'NAS' } as const
+  await until(['OpenAI'], [])
+  provider.answerWhen(({ path: at }) => at.includes('shelf'), { status: 500 })
+  const config = { type: 'openai-compatible', apiKey: 'sk-secret-b', baseURL: 'http://shelf/v1', displayName: 'NAS' } as const
   await call(providerConfig.add, { config, skipValidation: true }, { context })
   const failed = {
     config: { displayName: 'NAS', id: expect.any(String), type: config.type },
     message: 'Failed to fetch models for NAS',
     why: expect.stringContaining('has a problem'),
   }
-  expect(await next()).toEqual([['OpenAI'], [failed]])
+  await until(['OpenAI'], [failed])
   const [{ id }] = await call(providerConfig.list, undefined, { context })
   await call(providerConfig.setEnabled, { id, enabled: false }, { context })
-  expect(await next()).toEqual([[], [failed]])
+  await until([], [failed])
   leaving.abort()
-  expect(await next()).toBeUndefined()
+  expect(await catalogs.next()).toMatchObject({ done: true })
 })

@@ -9,6 +9,9 @@ export const OUR_MODELS = {
   image: { id: 'tesselwick/image' },
 } as const
 
+/** Whether a model is the platform's automatic one. */
+export const isAuto = ({ providerId }: { providerId?: string | undefined }): boolean => providerId === OUR_MODELS.text.id
+
 /** What the platform's connection is made from while a person is signed in; key and address are added then. */
 export const OUR_PROVIDER_CONFIG = {
   id: 'tesselwick' as AIProviderConfig['id'],

@@ -134,8 +134,8 @@ export function PromptInput(props: PromptInputProps) {
   const send = () => {
     const { modelURI, onSubmit } = props
     if (!canSend || props.isLoading) return
-    if (modelURI === undefined) return setRefused((count) => count + 1)
     if (props.validateSubmission?.(box.snapshot()) === false) return
+    if (modelURI === undefined) return setRefused((count) => count + 1)
     box.send((content) => onSubmit(submitOf(content.prompt, content.items, modelURI)))
   }
 

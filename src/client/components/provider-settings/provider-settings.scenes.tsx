@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { getDefaultStore } from 'jotai'
 import { z } from 'zod'
 import { settingsModalAtom } from '../../atoms/settings-modal.ts'
+import { scriptedAccounts } from '../connect-button/scripted-accounts.fixture.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 const REFUSED = 'OpenAI doesn’t accept the key. Copy the whole key again, or make a new one.'
@@ -30,6 +31,7 @@ function changed() {
 const isRefused = (id: string) => id === 'one' && key !== 'sk-good'
 
 serveInPage({
+  ...scriptedAccounts().procedures,
   providerConfig: {
     live: { list: live(() => providers), disabled: live(() => disabled) },
     whyKeysAreNotSaved: os.handler(() => null),
@@ -62,6 +64,10 @@ serveInPage({
     models: {
       live: {
         list: live(() => ({
+          connections: providers.map((config) => ({ ...config, isOff: disabled.includes(config.id) })),
+          routes: {},
+          signedOut: [],
+          waiting: [],
           errors: isRefused('one') ? [{ config: providers[0], message: 'Failed to fetch models for Work', why: REFUSED }] : [],
           models: [],
         })),

@@ -1,5 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../bounded-fuzzy.ts'
 
 // The models of a person's connections, as lists of rows. What draws them decides nothing.
@@ -27,9 +27,6 @@ export type ModelListRow =
   | ModelRow
   | { type: 'show-all' }
   | { type: 'show-fewer' }
-
-/** The platform's automatic model. */
-export const isAuto = ({ providerId }: Pick<AIGatewayModel, 'providerId'>): boolean => providerId === OUR_MODELS.text.id
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 const nameOf = ({ name }: AIGatewayModel) => name.trim()

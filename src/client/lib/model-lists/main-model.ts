@@ -1,9 +1,9 @@
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { boundedFuzzy, fuzzyPlaces } from '../bounded-fuzzy.ts'
-import { isAuto, sortByName } from './connections.ts'
+import { sortByName } from './connections.ts'
 
 // The one model that new chats start on, chosen out of many.
 

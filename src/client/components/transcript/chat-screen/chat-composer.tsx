@@ -35,6 +35,8 @@ export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyD
 }
 
 type ChatComposerProps = {
+  /** Whether the chat's model can answer right now. Where it can't, the note over the box says why. */
+  canAnswer?: () => boolean
   chatId: ChatId
   composer: RefObject<PromptInputHandle | null>
   isUp: boolean
@@ -111,6 +113,7 @@ export function ChatComposer(props: ChatComposerProps) {
       onSubmit={props.onSubmit}
       placeholder="Reply"
       ref={composer}
+      validateSubmission={props.canAnswer}
     />
   )
 }

@@ -11,8 +11,8 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
-import { ModelPicker, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
 import type { SentWords } from '../contexts.ts'
@@ -70,7 +70,8 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const isSettling = useTurnSettleWindow(isAgentAlive)
 
   const picker = useRef<ModelPickerHandle>(null)
-  const { modelURI, setChosenModel } = useConversationModel(chatId, stored)
+  const trouble = useRef<ModelTroubleHandle>(null)
+  const { isKnown, modelURI, setChosenModel } = useConversationModel(chatId, stored)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
   const composer = useRef<PromptInputHandle>(null)
@@ -89,7 +90,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
       slideToSentRef.current()
     },
     letGo,
-    modelURI,
+    modelURI: modelURI ?? undefined,
     onModel: setChosenModel,
     questionOnScreen: questions.onShow,
     replyDraft: reply.draft,
@@ -228,9 +229,12 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               chooseModel={chooseModel}
               composer={composer}
               isUp={isUp}
-              modelNotice={<ModelTrouble chooseModel={chooseModel} modelURI={modelURI} onChoose={setChosenModel} />}
+              modelNotice={
+                <ModelTrouble chooseModel={chooseModel} modelURI={isKnown ? modelURI : undefined} onChoose={setChosenModel} ref={trouble} />
+              }
               modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
-              modelURI={modelURI}
+              canAnswer={() => !trouble.current?.refusesSend()}
+              modelURI={modelURI ?? undefined}
               onReadingKey={(key) => viewport && readByKey(viewport, key)}
               onStop={isAgentRunning || isFollowingSubmit ? stop : undefined}
               onSubmit={sends.onSubmit}

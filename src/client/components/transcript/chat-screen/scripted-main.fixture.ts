@@ -99,7 +99,11 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   }
 
   const router = {
-    gateway: { models: { live: { list: live(createStream([{ models: [], errors: [] }])) } } },
+    gateway: {
+      models: {
+        live: { list: live(createStream([{ connections: [], errors: [], models: [], routes: {}, signedOut: [], waiting: ['one'] }])) },
+      },
+    },
     // Whether a connection is off stays unknown, so that nothing is said of the model.
     providerConfig: { live: { list: live(createStream([[]])), disabled: live(createStream([])) } },
     preferences: {

@@ -3,29 +3,31 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
-import { useDefaultModelURI } from '../../model-picker/model-picker.tsx'
+import { useDefaultModelURI } from '../../main-model/use-default-model-uri.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 /** The model that the person chose in the chat, else the one that answered last, else the one for new chats. */
 export function useConversationModel(chatId: ChatId, messages: readonly TranscriptMessage[]) {
   const client = useQueryClient()
   const options = liveOptions(rpcClient.workspace.chats.live.model)({ input: { id: chatId } })
-  const chosen = useQuery(options).data
-  const usual = useDefaultModelURI()
+  const { data: chosen, isPending } = useQuery(options)
+  const { modelURI: usual } = useDefaultModelURI()
   const last = messages.findLast(({ metadata }) => metadata.aiGatewayModel)?.metadata.aiGatewayModel?.uri
 
   const setChosenModel = (modelURI: AIGatewayModelURI) => {
     // At once: the next message may be on its way before the choice is written.
     client.setQueryData(options.queryKey, modelURI)
-    void keep(modelURI)
+    void keep(modelURI, chosen)
   }
 
-  async function keep(modelURI: AIGatewayModelURI) {
+  async function keep(modelURI: AIGatewayModelURI, before: typeof chosen) {
     try {
       await rpcClient.workspace.chats.setModel.call({ id: chatId, modelURI })
     } catch (cause) {
+      client.setQueryData(options.queryKey, (shown) => (shown === modelURI ? before : shown))
       toast.error('Couldn’t keep your choice of model', { cause })
     }
   }
-  return { modelURI: chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual, setChosenModel }
+  const modelURI = chosen ?? AIGatewayModelURI.Schema.safeParse(last).data ?? usual
+  return { isKnown: !isPending, modelURI, setChosenModel }
 }

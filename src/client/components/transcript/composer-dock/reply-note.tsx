@@ -3,6 +3,7 @@ import { cn } from '../../../lib/cn.ts'
 
 type ReplyNoteProps = {
   children: ReactNode
+  className?: string | undefined
   /** `warn` where the message cannot go before something is done. */
   tone?: 'neutral' | 'warn'
   /** The buttons at its end. */
@@ -13,12 +14,13 @@ type ReplyNoteProps = {
 }
 
 /** A line over the reply box about what is written there. */
-export const ReplyNote = ({ action, children, nudge = 0, tone = 'neutral', ...marks }: ReplyNoteProps) => (
+export const ReplyNote = ({ action, children, className, nudge = 0, tone = 'neutral', ...marks }: ReplyNoteProps) => (
   <div
     className={cn(
       'mb-2 flex min-w-0 items-center gap-2 rounded-md px-3 text-xs text-muted-foreground transition-colors duration-1000',
       tone === 'warn' && 'py-1 text-warning-ink',
       nudge > 0 && 'starting:bg-warning-soft',
+      className,
     )}
     key={nudge}
     role={tone === 'warn' ? 'alert' : undefined}

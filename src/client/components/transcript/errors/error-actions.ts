@@ -1,4 +1,4 @@
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { MessageError, RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { RunAgainOptions } from '../contexts.ts'
 
@@ -8,7 +8,7 @@ export type ErrorActionOptions = Pick<MessageError, 'classification' | 'kind'> &
   /** The provider type that was asked. */
   provider?: string
   /** A model that the row offers in place of the one that failed. */
-  switchTo?: Pick<RecordedModel, 'canonicalId' | 'name' | 'uri'>
+  switchTo?: Pick<RecordedModel, 'name' | 'providerId' | 'uri'>
   chooseModel?: () => void
   logIn?: () => void
   onModelChange?: (modelURI: string) => void
@@ -24,7 +24,7 @@ const SIGN_IN_ACCOUNTS: ReadonlySet<string> = new Set(['chatgpt-account', 'claud
 export function errorActions(options: ErrorActionOptions): ErrorAction[] {
   const { chooseModel, classification, kind, logIn, onModelChange, onRunAgain, openProviderSettings, provider, signIn, switchTo } = options
   if (switchTo && onModelChange) {
-    const name = switchTo.canonicalId === OUR_MODELS.text.id ? 'Auto' : (switchTo.name?.trim() ?? switchTo.uri)
+    const name = isAuto(switchTo) ? 'Auto' : (switchTo.name?.trim() ?? switchTo.uri)
     return [{ label: `Switch to ${name}`, run: () => onModelChange(switchTo.uri) }]
   }
   const offer = (label: string, run: (() => void) | undefined) => (run ? [{ label, run }] : [])

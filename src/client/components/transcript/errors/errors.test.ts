@@ -12,7 +12,7 @@ const all: Omit<ErrorActionOptions, 'kind'> = {
   openProviderSettings() {},
   signIn: { label: 'Sign in to Claude', run() {} },
 }
-const auto = { uri: 'tesselwick:auto', canonicalId: 'tesselwick/auto', name: 'Tesselwick Auto' }
+const auto = { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Tesselwick Auto' }
 
 test.each<[string, Partial<ErrorActionOptions>, string[]]>([
   ['a refused key', { kind: 'api-key', provider: 'openai' }, ['Open provider settings', 'Try again', 'Change model']],

@@ -8,7 +8,7 @@ const repliesOf = (...replies: Partial<MessageMetadata>[]) => {
   const session = createSession()
   return replies.map((metadata) => session.agent([], metadata))
 }
-const auto = { uri: 'tesselwick:auto', canonicalId: 'tesselwick/auto', name: 'Tesselwick Auto' }
+const auto = { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Tesselwick Auto' }
 
 test('the first and the last model of a run are summed over all their replies', () => {
   const replies = repliesOf(

@@ -1,5 +1,5 @@
 import { generateModelName, namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
-import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 
@@ -16,7 +16,6 @@ type Reply = Pick<TranscriptMessage, 'metadata'>
 
 const askedModelOf = ({ metadata }: Reply) => metadata.aiGatewayModel?.uri ?? metadata.modelId
 const asksAModel = ({ metadata }: Reply) => metadata.modelId !== undefined && !metadata.synthetic
-const isRouter = (model: RecordedModel) => (model.canonicalId ?? model.providerId) === OUR_MODELS.text.id
 
 /** The models that some replies asked for, each with those that answered in its place. */
 export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {
@@ -36,7 +35,7 @@ export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {
     if (modelIdServed === undefined || namesSameModel(modelId, modelIdServed)) continue
     if (!usage.served.some(({ providerId }) => providerId === modelIdServed))
       usage.served.push({ model: aiGatewayModelServed, providerId: modelIdServed })
-    if (usage.requested) usage.kind = isRouter(usage.requested) ? 'routed' : 'substituted'
+    if (usage.requested) usage.kind = isAuto(usage.requested) ? 'routed' : 'substituted'
   }
   return [...usages].toSorted(([a], [b]) => a.localeCompare(b)).map(([, usage]) => usage)
 }
@@ -52,6 +51,6 @@ export function runUsage(replies: readonly Reply[], which: 'first' | 'last'): Mo
 export function usageName({ kind, modelId, requested, served }: ModelUsage): string {
   const [substitute] = kind === 'substituted' ? served : []
   if (substitute) return substitute.model?.name?.trim() || generateModelName(substitute.providerId)
-  if (requested && isRouter(requested)) return 'Auto'
+  if (requested && isAuto(requested)) return 'Auto'
   return requested?.name?.trim() || generateModelName(modelId)
 }

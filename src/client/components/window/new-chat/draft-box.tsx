@@ -6,8 +6,9 @@ import { draftsAtom } from '../../../atoms/drafts.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { itemOf, useFolderItems } from '../../composer/use-folder-items.ts'
 import { late } from '../../late.tsx'
-import { ModelTrouble } from '../../model-picker/notice/model-notice-row.tsx'
-import { keepDefaultModel, ModelPicker, useDefaultModelURI, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import { keepDefaultModel, useDefaultModelURI } from '../../main-model/use-default-model-uri.ts'
+import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
+import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { ChatScreenServicesContext } from '../../transcript/chat-screen/index.ts'
 import { MarkedPills } from '../asks/marked-asks.tsx'
 import { useComposerAsks } from '../asks/staged-asks.ts'
@@ -55,15 +56,10 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
     [box, store, tabId],
   )
 
-  const usual = useDefaultModelURI()
-  const [chosen, setChosen] = useState<AIGatewayModelURI>()
-  const modelURI = chosen ?? usual
-  const choose = (uri: AIGatewayModelURI) => {
-    setChosen(uri)
-    void keepDefaultModel(uri)
-  }
   const { isStarting, start } = useStartChat(place)
   const { draftId: boundTo } = useAtomValue(newChatBoxesAtom)[tabId] ?? {}
+  const { choose, modelURI } = useDraftModel(boundTo ?? undefined)
+  const trouble = useRef<ModelTroubleHandle>(null)
   const draft = drafts.find(({ id }) => id === boundTo)
   const newDraft = draft && isForNewChat(draft) ? draft : undefined
   const hasAsks = useComposerAsks({ kind: 'draft', draftId: boundTo ?? '' }).length > 0
@@ -79,7 +75,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
             {newDraft && (
               <BesideDraft draft={newDraft} onAttach={(paths) => composer.current?.mergeItems({ added: paths.map(itemOf), gone: [] })} />
             )}
-            <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} />
+            <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} ref={trouble} />
           </>
         }
         autoFocus={isUp}
@@ -90,24 +86,37 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
         isLoading={isStarting}
         label="New chat"
         modelPicker={<ModelPicker modelURI={modelURI} onChoose={choose} ref={picker} />}
-        modelURI={modelURI}
+        modelURI={modelURI ?? undefined}
         onChange={box.keep}
         onLooseFile={box.keepFile}
-        onSubmit={(sending) =>
+        onSubmit={(sending) => {
+          if (modelURI) void keepDefaultModel(modelURI)
           void start({
             draftToSend: box.draftToSend(composer.current?.snapshot() ?? { prompt: sending.prompt, items: [] }),
             focusBox: () => requestAnimationFrame(() => composer.current?.focus()),
             known: boundTo,
             sending,
           })
-        }
+        }}
         placeholder="What do you need?"
         ref={composer}
         size="new"
+        validateSubmission={() => !trouble.current?.refusesSend()}
       />
       <DraftProject draft={newDraft} tabId={tabId} />
     </div>
   )
+}
+
+/** A choice of model belongs to the draft. New chats start on it once the draft was sent. */
+function useDraftModel(draftId: string | undefined) {
+  const { modelURI: usual } = useDefaultModelURI()
+  const [chosen, setChosen] = useState<{ draftId: string | undefined; modelURI: AIGatewayModelURI }>()
+  if (chosen && chosen.draftId !== draftId) {
+    // With its first words an empty box becomes a draft.
+    setChosen(chosen.draftId === undefined ? { ...chosen, draftId } : undefined)
+  }
+  return { choose: (modelURI: AIGatewayModelURI) => setChosen({ draftId, modelURI }), modelURI: chosen?.modelURI ?? usual }
 }
 
 /** What a draft's tabs stand on, as one text: they may come after the draft that tells of them. */

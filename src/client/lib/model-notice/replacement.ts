@@ -6,8 +6,6 @@ import { findReplacement } from '@tesselwick/ai-gateway/lib/route-model.ts'
 /** Where a model that is gone came from. */
 export type ModelSource = { canonicalId: string; providerConfigId: AIProviderConfigId }
 
-export const isAuto = ({ providerId }: Pick<AIGatewayModel, 'providerId'>): boolean => providerId === OUR_MODELS.text.id
-
 const oursFirst = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => Number(isOurs(other)) - Number(isOurs(one)))
 const isOurs = ({ params }: AIGatewayModel) => params.provider === OUR_MODELS.providerType
 
@@ -19,11 +17,12 @@ export function replacementFor(
 ): AIGatewayModel | undefined {
   if (!source) return auto
   const { canonicalId, providerConfigId } = source
-  const everywhere = oursFirst(models)
+  // One that cannot be chosen is no way out.
+  const everywhere = oursFirst(models.filter(({ restricted }) => !restricted))
   return (
     findReplacement(
       canonicalId,
-      models.filter(({ params }) => params.providerConfigId === providerConfigId),
+      everywhere.filter(({ params }) => params.providerConfigId === providerConfigId),
     ) ??
     everywhere.find((model) => model.canonicalId === canonicalId) ??
     findReplacement(canonicalId, everywhere) ??

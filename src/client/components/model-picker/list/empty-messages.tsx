@@ -1,0 +1,104 @@
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { Plus } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import type { FailedModelList } from '../../../../../main/providers/fetch-model.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
+import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
+import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+
+// What stands where models would: why there are none, and the way to them.
+
+export const EmptyMessage = ({ children, detail, text }: { children?: ReactNode; detail?: string; text: string }) => (
+  <div className="grid justify-items-center gap-2 px-4 py-3 text-center">
+    <p className="text-sm text-pretty text-muted-foreground">{text}</p>
+    {detail && <p className="line-clamp-3 max-w-64 text-xs wrap-anywhere text-soft-foreground select-text">{detail}</p>}
+    {children && <div className="mt-1 flex flex-wrap justify-center gap-2">{children}</div>}
+  </div>
+)
+
+/** A connection that is gone, or turned off, with the chat's model. */
+export const MissingConnection = ({
+  notice: { action, text },
+  onAction,
+}: {
+  notice: Pick<ModelNotice, 'action' | 'text'>
+  onAction: (action: ModelNoticeAction) => void
+}) => (
+  <EmptyMessage text={text}>
+    {action && (
+      <Button onClick={() => onAction(action)} size="sm" type="button" variant="brand">
+        {action.label}
+      </Button>
+    )}
+  </EmptyMessage>
+)
+
+type FailedConnectionProps = {
+  error: FailedModelList
+  /** It is the app's own platform. */
+  isOurs: boolean
+  onRetry: () => Promise<unknown>
+}
+
+/** A connection whose models could not be read. */
+export const FailedConnection = ({ error: { config, message, why }, isOurs, onRetry }: FailedConnectionProps) => (
+  <EmptyMessage detail={why ?? message} text={`Couldn’t load models from ${config.displayName?.trim() || 'this provider'}`}>
+    <RetryButton onRetry={onRetry} />
+    <Button
+      onClick={() =>
+        openSettings(isOurs ? { kind: 'page', tab: 'General' } : { kind: 'row', mark: `provider:${config.id}`, tab: 'Providers' })
+      }
+      size="sm"
+      type="button"
+      variant="outline"
+    >
+      {isOurs ? 'Check account' : 'Edit providers'}
+    </Button>
+  </EmptyMessage>
+)
+
+/** Turns until the lists were asked for again. What came of it shows around it. */
+export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
+  const [isAsking, setAsking] = useState(false)
+  const retry = () => {
+    setAsking(true)
+    const done = () => setAsking(false)
+    onRetry().then(done, done)
+  }
+  return (
+    <Button disabled={isAsking} onClick={retry} size="sm" type="button" variant="outline">
+      {isAsking && <Spinner className="size-3.5" delay={0} />}
+      Retry
+    </Button>
+  )
+}
+
+const OFFERED = [OUR_MODELS.providerType, 'chatgpt-account', 'claude-account']
+
+/** Nothing is connected at all. */
+export const NoModelsYet = ({ onAddProvider }: { onAddProvider: () => void }) => (
+  <div className="grid justify-items-center gap-1 p-6 text-center">
+    <span aria-hidden className="mb-2 flex gap-3">
+      {OFFERED.map((type) => (
+        <AIProviderIcon className="size-6" colored key={type} type={type} />
+      ))}
+    </span>
+    <p className="text-base font-medium">No models yet</p>
+    <p className="max-w-60 text-sm text-pretty text-muted-foreground">
+      Log in to Tesselwick, or use the ChatGPT, Claude or Grok plan you already pay for.
+    </p>
+    <Button autoFocus className="mt-3" onClick={onAddProvider} size="sm" type="button" variant="brand">
+      <Plus size={16} strokeWidth={2} />
+      Add a provider
+    </Button>
+  </div>
+)
+
+export const AddProviderButton = ({ onClick }: { onClick: () => void }) => (
+  <Button onClick={onClick} size="sm" type="button" variant="outline">
+    <Plus size={16} />
+    Add a provider
+  </Button>
+)

@@ -1,0 +1,41 @@
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { openLogin } from '../../../atoms/login-modal.ts'
+import { useSignInAgain } from '../../../hooks/use-sign-in-again.ts'
+import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+import { useCatalog } from '../use-catalog.ts'
+
+type Given = { chooseModel?: (() => void) | undefined; onChoose: (modelURI: AIGatewayModelURI) => void }
+
+/** Does what the buttons of a notice about the chat's model say. */
+export function useNoticeActions({ chooseModel, onChoose }: Given) {
+  const { retry } = useCatalog()
+  const { cancel, signIn, waiting } = useSignInAgain()
+
+  function act(action: ModelNoticeAction): void {
+    const tell = (cause: unknown) => toast.error(`Couldn’t do that: ${action.label}`, { cause })
+    switch (action.kind) {
+      case 'switch':
+        return onChoose(action.model.uri)
+      case 'choose':
+        return chooseModel?.()
+      case 'add-provider':
+        return openLogin()
+      case 'log-in':
+        return openLogin({ tesselwickOnly: true })
+      case 'enable':
+        return void rpcClient.providerConfig.setEnabled.call({ id: action.id, enabled: true }).catch(tell)
+      case 'retry':
+        return void retry().catch(tell)
+      case 'sign-in':
+        return void (waiting(action.account) ? cancel(action.account) : signIn(action.account, action.accountId)).catch(tell)
+    }
+  }
+  /** While a sign-in waits on the browser, its button ends it, and says so. */
+  const asItStands = <Notice extends Pick<ModelNotice, 'action'>>(notice: Notice): Notice => {
+    const { action } = notice
+    return action?.kind === 'sign-in' && waiting(action.account) ? { ...notice, action: { ...action, label: 'Cancel sign-in' } } : notice
+  }
+  return { act, asItStands }
+}

@@ -1,0 +1,70 @@
+import { AIGatewayModelURI, readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { Catalog } from '../../../../main/providers/catalog.ts'
+import { isSignInAccountType } from '../provider-connect/connect-providers.ts'
+import { modelDisplayName } from './model-display-name.ts'
+import type { GoneModel, ModelStatus } from './model-notice.ts'
+import { replacementFor } from './replacement.ts'
+import { routedModel } from './routed-model.ts'
+
+export type ModelStatusInput = {
+  /** Absent until the first answer. */
+  catalog?: Catalog | undefined
+  /** The catalog's stream ended before it answered anything. */
+  hasFailed?: boolean
+  /** The chat's model: null where none is chosen, absent until that is known. */
+  modelURI: AIGatewayModelURI | null | undefined
+}
+
+/** How the model that a chat is on stands with the connections that there are. */
+export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelStatusInput): ModelStatus {
+  if (!catalog) return { kind: hasFailed ? 'list-failed' : 'loading' }
+  if (modelURI === undefined) return { kind: 'loading' }
+  const { connections, errors, models, waiting } = catalog
+  const asked = modelURI === null ? undefined : readModelURI(modelURI)
+  if (!modelURI || !asked) {
+    return { kind: models.length ? 'none-chosen' : waiting.length ? 'loading' : errors.length ? 'list-failed' : 'no-models' }
+  }
+
+  const { connectionId: reachedBy, entry } = routedModel(catalog, modelURI)
+  if (entry) {
+    const newer = models.find(
+      ({ canonicalId, params }) => canonicalId === entry.replacedBy && params.providerConfigId === entry.params.providerConfigId,
+    )
+    return newer ? { kind: 'newer', newer } : { kind: 'ready' }
+  }
+
+  // Without a way to it, any connection of its kind may turn out to serve it.
+  const mayServe = ({ id, type }: { id: string; type?: string }) =>
+    reachedBy === undefined ? id === asked.providerConfigId || type === asked.provider : id === reachedBy
+  if (waiting.some((id) => mayServe(connections.find((connection) => connection.id === id) ?? { id }))) return { kind: 'loading' }
+
+  const source = { canonicalId: asked.canonicalId, providerConfigId: asked.providerConfigId }
+  const fix = replacementFor(source, models, models.find(isAuto))
+  const move = { ...(fix && { fix, fixIsSameModel: fix.canonicalId === asked.canonicalId }), nothingListed: !models.length }
+  const failed = errors.find(({ config }) => mayServe(config))
+  if (failed) return { kind: 'provider-failed', provider: failed.config.displayName, message: failed.why ?? failed.message, ...move }
+  return { ...move, ...whyGone(catalog, asked, reachedBy), kind: 'gone', name: modelDisplayName(asked.canonicalId), source }
+}
+
+type Asked = NonNullable<ReturnType<typeof readModelURI>>
+
+function whyGone(
+  { connections, signedOut }: Catalog,
+  asked: Asked,
+  reachedBy: string | undefined,
+): Omit<GoneModel, 'kind' | 'name' | 'nothingListed'> {
+  const own = connections.find(({ id }) => id === (reachedBy ?? asked.providerConfigId))
+  if (own?.isOff) return { reason: 'off', disabledId: own.id, provider: own.displayName }
+  if (own) return { reason: 'dropped', provider: own.displayName }
+
+  const ended = signedOut.filter(({ type }) => type === asked.provider)
+  const lost = ended.find(({ id }) => id === asked.providerConfigId) ?? ended.at(0)
+  return {
+    reason: lost ? 'signed-out' : 'disconnected',
+    provider: connectionName({ type: asked.provider }),
+    isOurs: asked.provider === OUR_MODELS.providerType,
+    ...(isSignInAccountType(asked.provider) && { account: asked.provider, ...(lost?.id && { accountId: lost.id }) }),
+  }
+}

@@ -14,6 +14,7 @@ import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
 import { startAskDriver } from './asks/ask-driver.ts'
 import { noActor, recordedWakes } from './asks/asks.fixture.ts'
 import { chatAsks } from './asks/chat-asks.ts'
+import { reachOf } from '../permissions/rules/reach.ts'
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { asks, permissions } from './procedures.ts'
 
@@ -64,4 +65,47 @@ test('Settings follows the permissions that it changes, and shows no folder twic
   await expect(call(permissions.setFolderLevel, { path: 'Reports', level: 'allow' }, { context })).rejects.toMatchObject({
     code: 'BAD_REQUEST',
   })
+})
+
+test('a permission that is changed, removed or reset is seen by every window, and holds for the agent’s next call', async () => {
+  const disk = createChatDisk()
+  const closing = new AbortController()
+  onTestFinished(() => closing.abort())
+  const windows = await Promise.all([1, 2].map(() => call(permissions.live.get, undefined, { context, signal: closing.signal })))
+  const shown = () => Promise.all(windows.map(async (view) => (await view.next()).value))
+  const reports = disk.at('Reports')
+  const reach = async () => {
+    const { rules } = await disk.layout()
+    return (['read', 'write'] as const).map((operation) => reachOf(rules, path.join(reports, 'a.txt'), operation).level)
+  }
+  const [before] = await shown()
+  for (const [level, held] of [
+    ['allow', ['allow', 'allow']],
+    ['never', ['never', 'never']],
+    ['readOnly', ['allow', 'never']],
+  ] as const) {
+    await call(permissions.setFolderLevel, { level, path: reports }, { context })
+    expect(await reach()).toEqual(held)
+    expect((await shown()).map((view) => view?.folders)).toEqual(Array(2).fill([expect.objectContaining({ level, path: reports })]))
+  }
+  await call(permissions.removeFolder, { path: reports }, { context })
+  expect(await reach()).toEqual(['allow', 'ask'])
+  expect(await shown()).toEqual([before, before])
+
+  await call(permissions.setPlaceLevel, { level: 'never', place: 'documents' }, { context })
+  await shown()
+  await call(permissions.reset, undefined, { context })
+  expect(await shown()).toEqual([before, before])
+})
+
+test('Settings says that the permissions can’t be read, and brings them back by a reset', async () => {
+  const disk = createChatDisk()
+  disk.write(permissionsFileIn(disk.machineDir), '{"folders": [')
+  const closing = new AbortController()
+  onTestFinished(() => closing.abort())
+  const view = await call(permissions.live.get, undefined, { context, signal: closing.signal })
+  expect((await view.next()).value).toBeNull()
+  await expect(call(permissions.setFolderLevel, { level: 'allow', path: disk.at('Reports') }, { context })).rejects.toThrow('read')
+  await call(permissions.reset, undefined, { context })
+  expect((await view.next()).value).toMatchObject({ folders: [], untouched: true })
 })

@@ -17,9 +17,15 @@ import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
 import { openAsksUntil, until } from './asks/open-asks.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
+import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
 import { view } from '../permissions/settings-view.ts'
-import { readPermissionSettings, resetPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
+import {
+  readPermissionSettings,
+  resetPermissionSettings,
+  UnreadablePermissionsError,
+  updatePermissionSettings,
+} from '../permissions/settings.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
 const ofAsk = ofChat.extend({ askId: z.string() })
@@ -89,15 +95,31 @@ const change = async (how: (settings: PermissionSettings) => PermissionSettings)
   publisher.publish('preferences.updated', null)
 }
 
+/** What Settings shows; null while the settings can't be read, which closes everything until they are reset. */
+function shownPermissions() {
+  try {
+    return view(readPermissionSettings(), nativeSandboxOff())
+  } catch (error) {
+    if (error instanceof UnreadablePermissionsError) return null
+    throw error
+  }
+}
+
 /** What the agent may use on this computer, as Settings shows and changes it. */
 export const permissions = {
+  /** The folders open to the agent that macOS keeps the app out of. */
+  blockedByMacos: procedure.handler(() => {
+    const shown = shownPermissions()
+    const open = [...(shown?.folders ?? []).map(({ level, path: at }) => ({ level, paths: [at] })), ...(shown?.places ?? [])]
+    return foldersBlockedByMacos(open.flatMap(({ level, paths }) => (level === 'allow' ? paths : [])))
+  }),
   live: {
     get: procedure.handler(async function* ({ signal }) {
       const changes: Subscribe[] = [
         (onChange) => publisher.subscribe('preferences.updated', onChange),
         (onChange) => publisher.subscribe('record.changed', ({ kind }) => kind === 'settings' && onChange()),
       ]
-      yield* distinct(liveRead({ changes, read: () => view(readPermissionSettings(), nativeSandboxOff()), signal }))
+      yield* distinct(liveRead({ changes, read: shownPermissions, signal }))
     }),
   },
   setFolderLevel: procedure

@@ -1,5 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
@@ -11,7 +12,8 @@ import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
-import { forgetMemories, listMemories, memoryFolder, memoryNamed, putMemory } from './memories/memories.ts'
+import { forgetMemories, listMemories, memoryFolder, putBackMemory } from './memories/memories.ts'
+import type { Memory } from './memories/memory.ts'
 import { listMemorySources } from './memories/memory-sources.ts'
 import { createProjectNow, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
 import type { Project } from './projects/project.ts'
@@ -138,24 +140,26 @@ const onMemoryFiles: Subscribe = (told) => {
   return watchOne(memoryFolder(), { persistent: false }, told, () => {})
 }
 
-const MemorySchema = z.object({ name: text, text, at: z.number(), chat: ChatIdSchema.optional() })
+const ForgottenSchema = z.object({ name: text, written: text, at: z.number(), chat: ChatIdSchema.optional() })
+
+/** As much of a memory as Settings shows. What the person wrote themselves can be longer. */
+const SHOWN_LENGTH = 4000
+const shownMemory = (memory: Memory): Memory => ({ ...memory, text: startOfText(memory.text, SHOWN_LENGTH) })
 
 /** What the agent remembers of the person, as the settings show it. */
 export const memories = {
   live: {
     list: procedure.handler(({ signal }) => {
       const changes: Subscribe[] = [(told) => publisher.subscribe('memory.changed', told), onMemoryFiles]
-      const read = async () => ({ dir: memoryFolder(), memories: await listMemories(memoryFolder()) })
+      const read = async () => ({ dir: memoryFolder(), memories: (await listMemories(memoryFolder())).map(shownMemory) })
       return distinct(liveRead({ changes, read, signal }))
     }),
   },
   /** Answers what they held, so that they can be put back. */
   forget: procedure.input(z.object({ names: z.array(text) })).handler(({ input: { names } }) => forgetMemories(memoryFolder(), names)),
   /** A name that was taken since stays with what is there now. */
-  putBack: procedure.input(z.object({ memories: z.array(MemorySchema) })).handler(async ({ input }) => {
-    for (const { at, chat, name, text: words } of input.memories) {
-      if (!(await memoryNamed(memoryFolder(), name))) putMemory(memoryFolder(), { at, chat, name, text: words })
-    }
-  }),
+  putBack: procedure
+    .input(z.object({ memories: z.array(ForgottenSchema) }))
+    .handler(({ input }) => input.memories.forEach((memory) => putBackMemory(memoryFolder(), memory))),
   sources: procedure.handler(() => listMemorySources()),
 }

@@ -87,6 +87,38 @@ test('forgetting never leaves the folder, and is told once', async () => {
   expect(readdirSync(dir)).toEqual(['c.md'])
 })
 
+test('a forgotten memory comes back as it was, whatever its file is called, and never over another', async () => {
+  const files = {
+    'Trailing .md': 'one',
+    'What? \u202e*.md': '---\ntags: [a, b]\n---\n\nTwo\n\nlines\n',
+    [`${'long'.repeat(40)}.md`]: 'three',
+  }
+  Object.entries(files).forEach(([name, text]) => put(name, text))
+  const context = {} as ProcedureContext
+  const names = (await listMemories(dir)).map(({ name }) => name)
+  const forgotten = await call(memories.forget, { names }, { context })
+  expect(readdirSync(dir)).toEqual([])
+  put('Trailing.md', 'mine')
+  await call(memories.putBack, { memories: forgotten }, { context })
+  expect(Object.fromEntries(readdirSync(dir).map((name) => [name, read(name)]))).toEqual({ ...files, 'Trailing.md': 'mine' })
+  put('Trailing .md', 'newer')
+  await call(memories.putBack, { memories: forgotten }, { context })
+  expect(read('Trailing .md')).toBe('newer')
+  for (const name of ['../AGENTS', '.hidden', 'a/b']) {
+    await expect(call(memories.putBack, { memories: [{ at: 0, name, written: 'x' }] }, { context })).rejects.toThrow('No memory can have the name')
+  }
+  expect(readdirSync(root)).not.toContain('AGENTS.md')
+})
+
+test('a large file in the folder is nobody’s memory, and is never written over', async () => {
+  put('export.md', 'x'.repeat(1024 ** 2 + 1))
+  put('diary.md', 'x'.repeat(100_000))
+  expect((await listMemories(dir)).map(({ name }) => name)).toEqual(['diary'])
+  expect(() => saveMemory(dir, { name: 'export', text: 'Likes tea' })).toThrow('Choose another name')
+  expect(await forgetMemories(dir, ['export'])).toEqual([])
+  expect(read('export.md')).toHaveLength(1024 ** 2 + 1)
+})
+
 test('what a turn did to memories goes back, however long the person’s text was, unless it changed since', async () => {
   const long = 'x'.repeat(MEMORY_TEXT_MAX * 2)
   putMemory(dir, { name: 'long', text: 'short' })

@@ -1,10 +1,11 @@
-import { statSync } from 'node:fs'
+import { statSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { MEMORY_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -15,6 +16,8 @@ import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } fro
 import { readNow } from '../read-now.ts'
 
 const ENDING = '.md'
+/** What is larger was put there for something else. Every message reads all memories, so it is left alone. */
+const FILE_MAX_BYTES = 1024 ** 2
 /** What older builds kept in the file. It lies in the memory's record now. */
 export const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
 
@@ -33,8 +36,8 @@ export async function listMemories(dir: string): Promise<Memory[]> {
 export async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<string, MemoryRecord>): Promise<Memory | undefined> {
   const at = path.join(dir, file)
   try {
-    const [written, { mtimeMs }] = await Promise.all([readFile(at, 'utf8'), stat(at)])
-    return memoryOf(dir, file, { mtimeMs, records, written })
+    const { mtimeMs, size } = await stat(at)
+    return size > FILE_MAX_BYTES ? undefined : memoryOf(dir, file, { mtimeMs, records, written: await readFile(at, 'utf8') })
   } catch {
     // Gone meanwhile, or not to be read: for the reader it is not there.
     return undefined
@@ -96,11 +99,11 @@ export function putMemory(
   const moment = new Date(Math.floor(at / 1000) * 1000)
   const file = `${name}${ENDING}`
   const place = path.join(dir, file)
+  const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
+  if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
   const held = readNow(place)
   makeFolderInDataSync(dir)
-  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), {
-    mode: statSync(place, { throwIfNoEntry: false })?.mode,
-  })
+  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), { mode })
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
   return { memory: { name, path: place, text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
@@ -116,10 +119,15 @@ export async function memoryNamed(dir: string, name: string): Promise<Memory | u
   return found && readMemoryFile(dir, found.name, readMemoryRecords(dir))
 }
 
+/** A memory with its file's whole text, which can hold more than the memory. */
+export type ForgottenMemory = Memory & { written: string }
+
 /** Deletes the memories of these names that are there, and answers what they held. */
-export async function forgetMemories(dir: string, names: readonly string[]): Promise<Memory[]> {
+export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {
   const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
-  const memories = found.filter((memory) => memory !== undefined)
+  const memories = await Promise.all(
+    found.filter((memory) => memory !== undefined).map(async (memory) => ({ ...memory, written: await readFile(memory.path, 'utf8') })),
+  )
   if (!memories.length) return []
   await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))
   writeMemoryRecords(
@@ -128,4 +136,19 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
   )
   publisher.publish('memory.changed', null)
   return memories
+}
+
+/** Puts a forgotten memory back as it was, also under a name that the app would not give. What has the name by now stays. */
+export function putBackMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
+  const file = `${name}${ENDING}`
+  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+  makeFolderInDataSync(dir)
+  try {
+    writeFileSync(path.join(dir, file), written, { flag: 'wx' })
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return
+    throw error
+  }
+  writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(new Date(at)) } }])
+  publisher.publish('memory.changed', null)
 }

@@ -36,5 +36,10 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'account', tab: 'Account', title: 'Account' },
   { id: 'memory-import', tab: 'Memory', title: 'Import memories' },
   { id: 'memory-folder', tab: 'Memory', title: 'Memory folder' },
+  { id: 'place:desktop', tab: 'Permissions', title: 'Access to Desktop' },
+  { id: 'place:documents', tab: 'Permissions', title: 'Access to Documents' },
+  { id: 'place:downloads', tab: 'Permissions', title: 'Access to Downloads' },
+  { id: 'place:passwords', tab: 'Permissions', title: 'Access to passwords and keys' },
+  { id: 'every-folder', tab: 'Permissions', title: 'Use folders without asking' },
   { id: 'new-skill', tab: 'Skills', title: 'New skill' },
 ]

@@ -12,8 +12,9 @@ export function settingsTargetOf(name: string, index: readonly SettingsEntry[] =
   if (tab) return { kind: 'page', tab }
   const entry = index.find(({ id }) => id === name)
   if (entry) return { kind: 'row', mark: entry.mark ?? entry.id, tab: entry.tab }
-  // Rows that their pages draw from data: a configured provider, a feature flag.
+  // Rows that their pages draw from data: a configured provider, a feature flag, a memory.
   if (name.startsWith('provider:')) return { kind: 'row', mark: name, tab: 'Providers' }
+  if (name.startsWith('memory:')) return { kind: 'row', mark: name, tab: 'Memory' }
   if (name.startsWith('feature:')) return { kind: 'row', mark: name, tab: 'Developer' }
   return { kind: 'search', search: name.replace(/[-_:]+/g, ' ').trim() }
 }

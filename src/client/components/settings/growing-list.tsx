@@ -11,9 +11,6 @@ const PART = 40
 export function useGrowingList(length: number, atLeast = 0): { shown: number; end: ReactNode } {
   const [count, setCount] = useState(PART)
   const shown = Math.min(Math.max(count, atLeast), length)
-  const ref = useCallback(
-    (element: Element | null) => (element ? onceNear(element, () => setCount(shown + PART)) : undefined),
-    [shown],
-  )
+  const ref = useCallback((element: Element | null) => (element ? onceNear(element, () => setCount(shown + PART)) : undefined), [shown])
   return { shown, end: shown < length && <div aria-hidden className="h-px" key={shown} ref={ref} /> }
 }

@@ -12,4 +12,6 @@ export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsP
   General: late(async () => (await import('./general/general-section.tsx')).GeneralSection),
   Account: late(async () => (await import('./account/account-section.tsx')).AccountSection),
   Providers: late(async () => (await import('../provider-settings/providers-section.tsx')).ProvidersSection),
+  Memory: late(async () => (await import('./memory/memory-section.tsx')).MemorySection),
+  Permissions: late(async () => (await import('./permissions/permissions-section.tsx')).PermissionsSection),
 }

@@ -95,7 +95,9 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
                 home={home}
                 isBlocked={isBlocked(paths)}
                 key={id}
-                onSelect={(level) => void changingAccess(PLACE_WORDS[id].name, rpcClient.permissions.setPlaceLevel.call({ level, place: id }))}
+                onSelect={(level) =>
+                  void changingAccess(PLACE_WORDS[id].name, rpcClient.permissions.setPlaceLevel.call({ level, place: id }))
+                }
                 place={row.place}
               />
             )
@@ -200,7 +202,9 @@ function UnreadablePermissions() {
     <div className="grid justify-items-start gap-3" role="alert">
       <div>
         <p className="font-medium">Couldn’t read your permissions</p>
-        <p className="text-muted-foreground">Their file on this computer is damaged, so no folder is open to agents until you reset them.</p>
+        <p className="text-muted-foreground">
+          Their file on this computer is damaged, so no folder is open to agents until you reset them.
+        </p>
       </div>
       <Button onClick={() => setAsking(true)} size="sm" type="button">
         Reset permissions…

@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SkillListContext } from '../../../hooks/use-skills-by-name.ts'
 import { taskHref } from '../../../../shared/screen-routes.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { late } from '../../late.tsx'
 import { SentSkill } from '../../message-part/screen-link.tsx'
@@ -31,6 +32,8 @@ type StopProcess = Parameters<typeof stop.call>[0]
 
 type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry?: ConversationSends['onRetry'] }
 
+const openPermissions = () => openSettings({ kind: 'page', tab: 'Permissions' })
+
 /** What rows and cards can do in a chat that is there: read their steps whole, and stop what still runs. */
 export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProps) {
   const given = useTranscriptServices()
@@ -58,6 +61,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
     () => ({
       ...given,
       StepRead: LiveStepRead,
+      openPermissions,
       onRetry,
       runningProcesses: commands.flatMap(({ command, id, ranMs, sessionId, startedAt }) =>
         ranMs === undefined ? { command, id, sessionId: sessionId as SessionId, startedAt } : [],

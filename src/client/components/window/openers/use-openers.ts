@@ -28,8 +28,8 @@ const openNamed: OpenersServices['openNamed'] = (kind, name) => {
     void showProject(name, () => rpcClient.workspace.projects.list.call())
     return true
   }
-  if (kind !== 'setting') return false
-  openSettings(settingsTargetOf(name))
+  if (kind !== 'setting' && kind !== 'memory') return false
+  openSettings(settingsTargetOf(kind === 'memory' ? `memory:${name}` : name))
   return true
 }
 

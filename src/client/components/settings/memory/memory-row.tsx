@@ -1,0 +1,76 @@
+import { Ellipsis } from 'lucide-react'
+import { useContext, useState } from 'react'
+import { useSetAtom } from 'jotai'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { Memory } from '../../../../../main/projects/memories/memory.ts'
+import { settingsModalAtom } from '../../../atoms/settings-modal.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { WindowContext } from '../../window/context.ts'
+import { settingAnchor } from '../setting-anchor.ts'
+
+/** What is longer can be unfolded. */
+const SHORT_LENGTH = 280
+
+/** One thing that is remembered, whole, with the way to change it and to have it forgotten. */
+export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: string; memory: Memory }) {
+  const [isWhole, setWhole] = useState(false)
+  const window = useContext(WindowContext)
+  const setSettings = useSetAtom(settingsModalAtom)
+  const isLong = text.length > SHORT_LENGTH
+  const edit = () => {
+    setSettings(null)
+    window?.openPath(path)
+  }
+  return (
+    <div className="flex items-start gap-3 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl" {...settingAnchor(anchor)}>
+      <div className="min-w-0 flex-1 wrap-anywhere">
+        <div className="font-medium" dir="auto">
+          {name}
+        </div>
+        <p className="whitespace-pre-line text-soft-foreground select-text" dir="auto">
+          {isLong && !isWhole ? `${startOfText(text, SHORT_LENGTH)}…` : text}
+        </p>
+        {isLong && (
+          <button
+            aria-expanded={isWhole}
+            className="text-xs font-medium text-muted-foreground hover:text-foreground"
+            onClick={() => setWhole(!isWhole)}
+            type="button"
+          >
+            {isWhole ? 'Show less' : 'Show all'}
+          </button>
+        )}
+      </div>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
+            <Ellipsis size={16} />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          {window && <DropdownMenuItem onSelect={edit}>Edit</DropdownMenuItem>}
+          {window && <DropdownMenuSeparator />}
+          <DropdownMenuItem onSelect={() => void forget(name)} variant="destructive">
+            Forget
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}
+
+async function forget(name: string): Promise<void> {
+  const { forget: forgetNamed, putBack } = rpcClient.workspace.memories
+  try {
+    const memories = await forgetNamed.call({ names: [name] })
+    // Somebody else had it forgotten first.
+    if (!memories.length) return
+    const undo = () => void putBack.call({ memories }).catch((cause: unknown) => toast.error(`Couldn’t bring back “${name}”`, { cause }))
+    toast(`Forgot “${name}”`, { action: { label: 'Undo', onClick: undo } })
+  } catch (cause) {
+    toast.error(`Couldn’t forget “${name}”`, { cause })
+  }
+}

@@ -1,0 +1,22 @@
+import { useSetAtom } from 'jotai'
+import { settingsModalAtom } from '../../atoms/settings-modal.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { showInFolderLabel, useOpenInFiles } from '../folder-trail/show-in-folder.ts'
+import { toast } from '../ui/toast/index.ts'
+
+/** Shows a folder where this window shows folders, and the words for that. In Files it takes the place of Settings. */
+export function useShowFolder(): { label: string; show: (folder: string) => void } {
+  const openInFiles = useOpenInFiles()
+  const setSettings = useSetAtom(settingsModalAtom)
+  const show = (folder: string) => {
+    if (openInFiles) {
+      setSettings(null)
+      openInFiles(folder)
+      return
+    }
+    rpcClient.utils.showFileInFolder
+      .call({ filepath: folder })
+      .catch((cause: unknown) => toast.error('Couldn’t show the folder', { cause, description: 'It may have been moved or deleted.' }))
+  }
+  return { label: showInFolderLabel('folder', openInFiles !== undefined), show }
+}

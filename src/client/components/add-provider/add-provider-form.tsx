@@ -23,6 +23,8 @@ type AddProviderFormProps = {
   /** The connections that exist already. */
   providers: readonly { type: AIProviderType }[]
   showTitle?: boolean
+  /** The kind that is chosen as the form opens. */
+  startType?: AIProviderType
   submitLabel?: string
 }
 
@@ -30,8 +32,18 @@ type AddProviderFormProps = {
  * Connects a model provider by its key, or a server on the person's computer. The key stays in its field and in this form's state
  * until the main process has it: no query cache and no attribute of the page ever holds it.
  */
-export function AddProviderForm({ back, onSuccess, providers, showTitle = true, submitLabel = 'Add provider' }: AddProviderFormProps) {
-  const { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state } = useConnectionForm(EMPTY_FORM, false)
+export function AddProviderForm({
+  back,
+  onSuccess,
+  providers,
+  showTitle = true,
+  startType,
+  submitLabel = 'Add provider',
+}: AddProviderFormProps) {
+  const { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state } = useConnectionForm(
+    startType ? { ...EMPTY_FORM, selectedProviderType: startType, ...startOf(startType, providers) } : EMPTY_FORM,
+    startType !== undefined && !getProviderMetadata(startType).requiresAPIKey,
+  )
   const keyring = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
 
   const { selectedProviderType: type } = state

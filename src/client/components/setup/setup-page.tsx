@@ -1,32 +1,51 @@
-import type { ReactNode } from 'react'
-import { BarRow } from '../window/bar-row.tsx'
+import { useId, type ReactNode } from 'react'
+import { cn } from '../../lib/cn.ts'
 
 export type SetupPageProps = {
+  /** A picture or a mark above the title. */
   hero?: ReactNode
   title: string
   /** One or two sentences under the title. */
-  line: ReactNode
+  subtitle?: ReactNode
   children?: ReactNode
-  /** The foot: the way back at its start, the way on at its end. */
-  back?: ReactNode
-  onward?: ReactNode
+  /** Along the page's foot. */
+  footer?: ReactNode
+  /** Otherwise it stands from the top, so that it may grow without moving. */
+  align?: 'center'
+  className?: string
 }
 
-/** One page over the whole window, before there is a workspace to show: a column in the middle, with its foot below. */
-export const SetupPage = ({ back, children, hero, line, onward, title }: SetupPageProps) => (
-  <div className="flex h-full flex-col">
-    <BarRow />
-    <main className="flex min-h-0 w-full flex-1 flex-col items-center overflow-auto px-6 [container-type:size]">
-      <div className="my-auto flex w-full max-w-[35rem] flex-col py-6">
-        {hero && <div className="mb-5 self-center [@container(max-height:28rem)]:hidden">{hero}</div>}
-        <h1 className="text-center text-xl font-semibold">{title}</h1>
-        <p className="mx-auto mt-1.5 max-w-[29rem] text-center text-base text-balance text-soft-foreground">{line}</p>
-        {children}
-      </div>
-    </main>
-    <footer className="mx-auto flex w-full max-w-[38rem] flex-none items-center justify-between gap-4 px-6 pt-3 pb-6">
-      <div>{back}</div>
-      <div>{onward}</div>
-    </footer>
-  </div>
-)
+/** One page of setup: a column with its foot below, which stays while the column scrolls. */
+export function SetupPage({ align, children, className, footer, hero, subtitle, title }: SetupPageProps) {
+  const heading = useId()
+  return (
+    <>
+      <main
+        aria-labelledby={heading}
+        className="flex min-h-0 w-full flex-1 flex-col items-center overflow-x-clip overflow-y-auto px-6 [container-type:size]"
+      >
+        <div
+          className={cn(
+            'flex w-full max-w-[35rem] flex-col py-4',
+            align === 'center' ? 'my-auto' : 'mt-[min(6rem,12cqh)] mb-auto',
+            className,
+          )}
+        >
+          {hero && <div className="mb-7 self-center [@container(max-height:24rem)]:hidden">{hero}</div>}
+          <div className="flex flex-col" data-setup-words>
+            <h1 className="text-center text-xl font-semibold text-balance" id={heading}>
+              {title}
+            </h1>
+            {subtitle && <p className="mx-auto mt-1.5 max-w-[29rem] text-center text-base text-balance text-soft-foreground">{subtitle}</p>}
+            {children && <div className="mt-7 flex flex-col">{children}</div>}
+          </div>
+        </div>
+      </main>
+      {footer && (
+        <footer className="w-full flex-none" data-setup-footer>
+          {footer}
+        </footer>
+      )}
+    </>
+  )
+}

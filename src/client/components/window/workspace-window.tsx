@@ -1,9 +1,13 @@
 import { RouterContextProvider } from '@tanstack/react-router'
+import { useAtomValue } from 'jotai'
 import { LucideProvider } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { setupUpAtom } from '../../atoms/setup-up.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { captureComponentError } from '../../lib/exception-capture/capture.ts'
 import { ErrorBoundary } from '../error-boundary.tsx'
 import { AppErrorFallback } from '../error-cards/app-error.tsx'
+import { SetupHost } from '../setup/frame/setup-host.tsx'
 import { WindowZoomRoot } from './window-zoom-root.tsx'
 import { useTabUp } from './shell/tab-up.ts'
 import { WindowShell } from './shell/window-shell.tsx'
@@ -18,7 +22,10 @@ export const WorkspaceWindow = () => (
       <LucideProvider {...ICON_CONTEXT_VALUE}>
         <WindowZoomRoot>
           <WindowServices>
-            <WindowContent />
+            <BehindSetup>
+              <WindowContent />
+            </BehindSetup>
+            <SetupHost />
           </WindowServices>
         </WindowZoomRoot>
       </LucideProvider>
@@ -26,6 +33,16 @@ export const WorkspaceWindow = () => (
     <WindowBorder />
   </WindowProviders>
 )
+
+/** While setup lies over it, the window is loaded and out of reach. */
+function BehindSetup({ children }: { children: ReactNode }) {
+  const isSetupUp = useAtomValue(setupUpAtom)
+  return (
+    <div className="contents" inert={isSetupUp}>
+      {children}
+    </div>
+  )
+}
 
 function WindowContent() {
   const up = useTabUp()

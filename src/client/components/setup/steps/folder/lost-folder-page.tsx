@@ -1,75 +1,76 @@
 import { useQuery } from '@tanstack/react-query'
+import type { LostFolder } from '@tesselwick/shared/setup.ts'
 import { ChevronRight, Folder, FolderOpen, FolderX, Plus } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
-import type { LostWorkspace } from '../../../../main/app/workspaces/lost-folder.ts'
-import { displayHostPath, nameOf } from '../../../shared/host-path.ts'
-import { api } from '../../lib/bridge-api.ts'
-import { rpcClient } from '../../rpc/client.ts'
-import { reasonOf } from '../../rpc/reason-of.ts'
-import { Button } from '../ui/button.tsx'
-import { Spinner } from '../ui/spinner.tsx'
+import { displayHostPath } from '../../../../../shared/host-path.ts'
+import { api } from '../../../../lib/bridge-api.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Spinner } from '../../../ui/spinner.tsx'
+import { toast } from '../../../ui/toast/index.ts'
+import { SetupPage } from '../../setup-page.tsx'
 import { LOST_WORDS } from './lost-words.ts'
-import { SetupPage } from './setup-page.tsx'
 
-/** In the place of a workspace that did not open: what is wrong, and every way on from there. */
-export function LostFolderPage() {
-  const { data: lost } = useQuery(rpcClient.workspaces.lost.queryOptions())
-  return lost ? <LostFolder lost={lost} /> : null
+type LostFolderPageProps = {
+  lost: LostFolder
+  /** Looks for the workspace in another place. */
+  onChoose: () => void
+  /** The folder answers again. */
+  onOpen: () => Promise<unknown>
+  onStartOver: () => void
 }
 
 /** What came of the last try, or that one is under way. */
 type Progress = { kind: 'idle' | 'busy' } | { kind: 'told'; words: string }
 
-function LostFolder({ lost }: { lost: LostWorkspace }) {
+/** In the place of a workspace that did not open: what is wrong, and every way on from there. */
+export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFolderPageProps) {
+  const others = useQuery(rpcClient.workspaces.lost.queryOptions()).data?.others ?? []
   const [reason, setReason] = useState(lost.reason)
   const [progress, setProgress] = useState<Progress>({ kind: 'idle' })
   const isBusy = progress.kind === 'busy'
   const { line, title } = LOST_WORDS[reason]
 
-  /** Runs one way on. It answers why the person is still here, or nothing once the app starts anew. */
+  /** Runs one way on. It answers why the person is still here, or nothing once the page has done its part. */
   async function go(way: () => Promise<string | undefined>) {
     // The buttons stay as they are meanwhile: one that is switched off loses the keyboard.
     if (isBusy) return
     setProgress({ kind: 'busy' })
-    const words = await way().catch((error: unknown) => reasonOf(error) || 'That didn’t work. Try again, or take another way.')
-    if (words !== undefined) setProgress(words ? { kind: 'told', words } : { kind: 'idle' })
+    const words = await way().catch((cause: unknown) => {
+      toast.error('Tesselwick couldn’t open your folder', { cause })
+      return ''
+    })
+    setProgress(words ? { kind: 'told', words } : { kind: 'idle' })
   }
   async function tryAgain() {
     const found = await rpcClient.workspaces.reachLost.call()
-    if (found.kind === 'ready') return open(lost.id)
+    if (found.kind === 'ready') {
+      await onOpen()
+      return undefined
+    }
     setReason(found.reason)
     return LOST_WORDS[found.reason].still
-  }
-  async function chooseFolder() {
-    const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Open', message: 'Choose the folder of a workspace' })
-    if (!chosen) return ''
-    const answer = await rpcClient.workspaces.open.call({ path: chosen.path })
-    if (answer.outcome === 'not-a-workspace') return `There’s no workspace in “${nameOf(chosen.path)}”. Choose the folder that holds it.`
-    return answer.outcome === 'refused' ? `Tesselwick can’t keep a workspace in “${nameOf(chosen.path)}”.` : afterwards(answer.outcome)
-  }
-  async function startNew() {
-    const made = await rpcClient.workspaces.create.call({ color: 'gray', name: 'Workspace' })
-    return open(made.id)
   }
 
   return (
     <SetupPage
-      back={
-        <Button className="-ml-3.5" onClick={() => void rpcClient.appCommands.quit.call()} type="button" variant="ghost">
-          Quit
-        </Button>
+      align="center"
+      footer={
+        <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6">
+          <Button className="-ml-3.5" onClick={() => void rpcClient.appCommands.quit.call()} type="button" variant="ghost">
+            Quit
+          </Button>
+          <Button data-way-on onClick={() => void go(tryAgain)} type="button" variant="brand">
+            Try again
+          </Button>
+        </div>
       }
       hero={
         <span className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground inset-ring inset-ring-border shadow-md-soft">
           <FolderX size={20} />
         </span>
       }
-      line={line}
-      onward={
-        <Button autoFocus onClick={() => void go(tryAgain)} type="button" variant="brand">
-          Try again
-        </Button>
-      }
+      subtitle={line}
       title={title}
     >
       <Place path={lost.path} />
@@ -79,11 +80,11 @@ function LostFolder({ lost }: { lost: LostWorkspace }) {
       </p>
       <h2 className="mt-4 mb-1.5 px-4 text-xs font-medium text-muted-foreground">Or go on with</h2>
       <div className="overflow-hidden rounded-2xl bg-card p-1.5 shadow-sm">
-        {lost.others.map(({ id, name, path }) => (
+        {others.map(({ id, name, path }) => (
           <Way icon={<Folder />} key={id} line={shown(path)} name={name} onPick={() => void go(() => open(id))} />
         ))}
-        <Way icon={<FolderOpen />} name="A workspace in another folder…" onPick={() => void go(chooseFolder)} />
-        <Way icon={<Plus />} name="A new workspace" onPick={() => void go(startNew)} />
+        <Way icon={<FolderOpen />} name="A workspace in another folder…" onPick={onChoose} />
+        <Way icon={<Plus />} name="A new workspace" onPick={onStartOver} />
       </div>
     </SetupPage>
   )
@@ -97,7 +98,7 @@ const afterwards = (outcome: 'relaunching' | 'canceled' | 'unsupported') =>
   ({ relaunching: undefined, canceled: '', unsupported: 'Quit Tesselwick and start it again to open it.' })[outcome]
 
 const Place = ({ path }: { path: string }) => (
-  <div className="mt-6 flex min-w-0 items-center gap-2 self-center rounded-lg bg-muted px-3 py-1.5 text-sm text-soft-foreground">
+  <div className="flex min-w-0 items-center gap-2 self-center rounded-lg bg-muted px-3 py-1.5 text-sm text-soft-foreground">
     <Folder className="shrink-0" size={16} />
     <span className="min-w-0 break-words select-text">{shown(path)}</span>
   </div>

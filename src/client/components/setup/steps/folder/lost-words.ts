@@ -1,6 +1,4 @@
-import type { LostWorkspace } from '../../../../main/app/workspaces/lost-folder.ts'
-
-type LostReason = LostWorkspace['reason']
+import type { LostReason } from '@tesselwick/shared/setup.ts'
 
 /** What happened to a workspace that did not open, and what to do about it. */
 export const LOST_WORDS: Record<LostReason, { title: string; line: string; still: string }> = {
@@ -8,6 +6,11 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
     title: 'Couldn’t find your workspace',
     line: 'Its folder isn’t where it was. If it’s on a disk or a network drive, connect that and try again.',
     still: 'The folder still isn’t there.',
+  },
+  emptied: {
+    title: 'Couldn’t find your workspace',
+    line: 'Its folder is there, but your workspace isn’t in it. If it’s on a disk or a network drive, connect that and try again.',
+    still: 'Your workspace still isn’t in the folder.',
   },
   denied: {
     title: 'Couldn’t open your workspace',
@@ -33,5 +36,15 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
     title: 'Couldn’t open your workspace',
     line: 'Nothing can be saved in its folder. The disk may be full or write-protected. Make room or unlock it, then try again.',
     still: 'Nothing can be saved there yet.',
+  },
+  cloud: {
+    title: 'Couldn’t open your workspace',
+    line: 'Its files are only online. Have your cloud service keep the folder on this computer, then try again.',
+    still: 'The files still aren’t on this computer.',
+  },
+  slow: {
+    title: 'Couldn’t open your workspace',
+    line: 'Its folder doesn’t answer. If it’s on a network drive or a disk that sleeps, give it a moment and try again.',
+    still: 'The folder still doesn’t answer.',
   },
 }

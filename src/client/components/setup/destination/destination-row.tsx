@@ -1,0 +1,69 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { FolderTrail } from '../../folder-trail/folder-trail.tsx'
+import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
+import type { Destination } from '../folder-flow.ts'
+import { contentsLine, WARNINGS } from './destination-words.ts'
+
+type DestinationLineProps = {
+  destination: Destination
+  /** Off where the words around it say already what the folder holds. */
+  withContents?: boolean
+  className?: string
+}
+
+/** What is in a place already, and what to know of it. */
+export function DestinationLine({ className, destination, withContents = true }: DestinationLineProps) {
+  const { path, verdict } = destination
+  const asks = withContents && verdict.kind === 'workspace'
+  const { data } = useQuery(rpcClient.workspaces.summary.queryOptions({ input: { path }, enabled: asks }))
+  const contents = withContents ? contentsLine(destination, data?.chats) : undefined
+  const warning = verdict.warning && WARNINGS[verdict.warning]
+  if (!contents && !warning) return null
+  return (
+    <span className={cn('block text-xs', className)}>
+      {contents && <span className="block text-muted-foreground">{contents}</span>}
+      {warning && <span className="block text-warning-ink">{warning}</span>}
+    </span>
+  )
+}
+
+type DestinationRowProps = {
+  path: string
+  /** Missing while nobody has looked at the place. */
+  destination?: Destination
+  appearance?: 'setup'
+  /** A folder that the app can't open. */
+  dim?: boolean
+  withContents?: boolean
+  end?: ReactNode
+  className?: string
+}
+
+/** One place for the Tesselwick folder. */
+export const DestinationRow = ({
+  appearance,
+  className,
+  destination,
+  dim = false,
+  end,
+  path,
+  withContents = true,
+}: DestinationRowProps) => (
+  <div className={cn('flex min-w-0 items-center gap-3', className)}>
+    <div className={cn('flex min-w-0 flex-1 items-center gap-2.5', dim && 'opacity-45 grayscale')}>
+      {appearance !== 'setup' && <SystemFolderIcon className="size-5 shrink-0" />}
+      <div className="min-w-0 flex-1 text-left">
+        <FolderTrail
+          className={cn(appearance === 'setup' ? 'text-base font-medium' : 'text-sm')}
+          muteParents={appearance === 'setup'}
+          path={path}
+        />
+        {destination && <DestinationLine className="mt-0.5" destination={destination} withContents={withContents} />}
+      </div>
+    </div>
+    {end}
+  </div>
+)

@@ -1,0 +1,60 @@
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import type { Destination, RefusalReason } from '../folder-flow.ts'
+
+/** Why a folder can't be the workspace's. */
+const REFUSALS: Record<RefusalReason, string> = {
+  pinned: 'This Tesselwick was started for one folder alone.',
+  'not-absolute': 'Choose a folder on this computer.',
+  unwritable: 'Nothing can be saved in it.',
+  missing: 'It isn’t there any more.',
+  full: 'Its disk is full. Make room, or choose a folder on another disk.',
+  taken: 'It has a folder “.tesselwick” that isn’t a workspace’s.',
+  newer: 'A newer Tesselwick has used it. Update this one first.',
+  slow: 'It doesn’t answer right now. Choose it again in a moment.',
+  unfinished: 'Tesselwick is still bringing your files up to date. Start it again, then try once more.',
+  current: 'It’s the folder that you use now.',
+  inside: 'It’s inside your Tesselwick folder.',
+  around: 'Your Tesselwick folder is inside it.',
+  home: 'Your home folder holds everything you have. Choose a folder inside it.',
+  'own-data': 'Tesselwick keeps its own data there.',
+  'other-workspace': 'It holds another Tesselwick folder, or is inside one.',
+}
+
+type Warning = NonNullable<Destination['verdict']['warning']>
+/** What to know of a place that may be picked all the same. */
+export const WARNINGS: Record<Warning, string> = {
+  'around-home': 'Your home folder is inside it.',
+  personal: 'Your own files are here too. A folder of its own keeps them apart.',
+  temporary: 'The system clears this place from time to time.',
+  'sign-ins': 'Sign-ins and passwords are kept here.',
+  system: 'This place belongs to the system.',
+  drive: 'This is a whole disk.',
+  'apps-data': 'Other apps keep their data here.',
+}
+
+export type RefusalToast = { title: string; description: string; tone: 'info' | 'error' }
+
+/** `current`: the folder of the workspace that runs. */
+export function refusalToast({ current, path, reason }: { current?: string; path: string; reason: RefusalReason }): RefusalToast {
+  const name = `“${nameOf(path)}”`
+  switch (reason) {
+    case 'current':
+      return {
+        title: 'Your Tesselwick folder is already there',
+        description: current === undefined ? REFUSALS.current : `It’s in “${nameOf(folderOf(current))}”.`,
+        tone: 'info',
+      }
+    case 'inside':
+      return { title: 'Choose a folder outside your Tesselwick folder', description: `${name} is inside it.`, tone: 'error' }
+    case 'around':
+      return { title: 'Tesselwick can’t use that folder', description: `Your Tesselwick folder is inside ${name}.`, tone: 'error' }
+    default:
+      return { title: 'Tesselwick can’t use that folder', description: REFUSALS[reason], tone: 'error' }
+  }
+}
+
+/** What a folder holds already, in a few words; nothing of a new or an empty one. `chats` is counted for a Tesselwick folder. */
+export function contentsLine({ contents, verdict }: Destination, chats = 0): string | undefined {
+  if (verdict.kind === 'workspace') return chats ? `Tesselwick folder with ${chats} ${chats === 1 ? 'chat' : 'chats'}` : 'Tesselwick folder'
+  return contents === 'files' ? 'Already contains some files' : undefined
+}

@@ -1,0 +1,54 @@
+import { ArrowLeft } from 'lucide-react'
+import { Button } from '../../ui/button.tsx'
+
+export type SetupFooterProps = {
+  onBack?: () => void
+  back?: boolean
+  onContinue?: () => void
+  /** What Continue says. */
+  label?: string
+  /** How the way on looks: as one, as a skip, not open yet, or left out. */
+  next?: 'primary' | 'quiet' | 'off' | 'none'
+  pending?: boolean
+  skip?: { label: string; onClick: () => void }
+}
+
+/** The foot of every page: Back at its start, the way on at its end. */
+export const SetupFooter = ({
+  back = true,
+  label = 'Continue',
+  next = 'primary',
+  onBack,
+  onContinue,
+  pending = false,
+  skip,
+}: SetupFooterProps) => (
+  <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6">
+    <div className="min-w-24">
+      {back && onBack && (
+        <Button className="-ml-3 pr-3 pl-2.5" onClick={onBack} type="button" variant="ghost">
+          <ArrowLeft size={16} />
+          Back
+        </Button>
+      )}
+    </div>
+    <div className="flex items-center gap-2">
+      {skip && (
+        <Button data-way-on={next === 'none' ? '' : undefined} onClick={skip.onClick} type="button" variant="ghost">
+          {skip.label}
+        </Button>
+      )}
+      {next !== 'none' && (
+        <Button
+          data-way-on
+          disabled={next === 'off' || pending}
+          onClick={onContinue}
+          type="button"
+          variant={next === 'quiet' ? 'default' : 'brand'}
+        >
+          {label}
+        </Button>
+      )}
+    </div>
+  </div>
+)

@@ -1,0 +1,101 @@
+import type { SetupFacts, SetupState } from '@tesselwick/shared/setup.ts'
+import { useAtom, useSetAtom } from 'jotai'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { setupUpAtom } from '../../../atoms/setup-up.ts'
+import { useHoldWindow } from '../../../hooks/use-hold-window.ts'
+import { cn } from '../../../lib/cn.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { late } from '../../late.tsx'
+import { BarRow } from '../../window/bar-row.tsx'
+import { focusScreenHome } from '../../window/keyboard-home/screen-home.ts'
+import type { SetupScreenProps } from './setup-screen.tsx'
+import { heldSetupStepAtom, sendSetup, useFinishSetup, useSetupState, type HeldStep } from './setup-state.ts'
+
+const SetupScreen = late(async () => (await import('./setup-screen.tsx')).SetupScreen)
+
+/** The layer is gone by then, also where its fade never ran. */
+const FADE_MS = 300
+
+type Shown = Pick<SetupScreenProps, 'backTo' | 'facts' | 'isNewStepOnly' | 'step'>
+
+/** What is on screen: the held step, else the one that setup is at. */
+export function shownStep(state: SetupState | null, held: HeldStep | null): Shown | null {
+  const step = held?.step ?? state?.step
+  if (!state || !step) return null
+  return {
+    step,
+    isNewStepOnly: held?.isNewStepOnly ?? state.isNewStepOnly,
+    backTo: state.step === step ? state.back : null,
+    facts: state.facts,
+  }
+}
+
+/** Draws first-run setup over the whole window, and holds that, for as long as there is a step. */
+export function SetupHost() {
+  const state = useSetupState()
+  const [held, setHeld] = useAtom(heldSetupStepAtom)
+  const finish = useFinishSetup()
+  const shown = shownStep(state, held)
+  const drawn = useFading(shown)
+  const isUp = shown !== null
+  useHoldWindow(isUp)
+  useSetupUp(isUp)
+  if (!drawn) return null
+
+  const letGo = <Input,>(run: (input: Input) => Promise<unknown>) => {
+    return (input: Input) => {
+      setHeld(null)
+      sendSetup(run(input))
+    }
+  }
+  const { isNewStepOnly, step } = drawn
+  return (
+    <div
+      className={cn(
+        'absolute inset-0 z-40 flex flex-col bg-shell text-foreground transition-opacity duration-300 motion-reduce:transition-none',
+        !isUp && 'pointer-events-none opacity-0',
+      )}
+      data-setup
+      inert={!isUp}
+    >
+      <BarRow />
+      <SetupScreen
+        {...drawn}
+        answer={letGo((answered) => rpcClient.setup.answer.call({ step: answered }))}
+        back={letGo((left) => rpcClient.setup.back.call({ step: left }))}
+        finish={finish}
+        hold={() => setHeld({ step, isNewStepOnly })}
+      />
+    </div>
+  )
+}
+
+/** What is shown, and for a moment more what was. */
+function useFading(shown: Shown | null): Shown | null {
+  const [last, setLast] = useState(shown)
+  if (shown && !isSame(shown, last)) setLast(shown)
+  const isOver = shown === null && last !== null
+  useEffect(() => {
+    if (!isOver) return undefined
+    const timer = setTimeout(() => setLast(null), matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : FADE_MS)
+    return () => clearTimeout(timer)
+  }, [isOver])
+  return shown ?? last
+}
+
+const isSame = (one: Shown, other: Shown | null) =>
+  one.step === other?.step &&
+  one.isNewStepOnly === other.isNewStepOnly &&
+  one.backTo === other.backTo &&
+  one.facts === (other.facts as SetupFacts)
+
+/** Tells the rest of the window. The keyboard is the app's again once setup is over. */
+function useSetupUp(isUp: boolean) {
+  const setUp = useSetAtom(setupUpAtom)
+  const wasUp = useRef(false)
+  useLayoutEffect(() => {
+    setUp(isUp)
+    if (wasUp.current && !isUp) focusScreenHome({ leaving: false })
+    wasUp.current = isUp
+  }, [isUp, setUp])
+}

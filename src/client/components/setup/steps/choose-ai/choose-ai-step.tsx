@@ -1,0 +1,14 @@
+import type { SetupStepProps } from '../../frame/setup-screen.tsx'
+import { ChooseAI } from './choose-ai.tsx'
+
+/** Connects what answers the person. */
+export const ChooseAIStep = ({ facts, hold, onBack, onContinue }: SetupStepProps) => (
+  <ChooseAI
+    hasAI={facts.hasUsableAI}
+    hold={hold}
+    offerTesselwick={facts.hasPlatform && !facts.hasTesselwickAccount}
+    onBack={onBack}
+    onContinue={onContinue}
+    start={{ kind: 'choices' }}
+  />
+)

@@ -1,0 +1,174 @@
+import type { ConnectOutcome, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { CreditCard, KeyRound, Server, UserRound } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { useConnectFlows } from '../../../../hooks/provider-connect/use-connect-flows.ts'
+import type { NewConnection } from '../../../../lib/provider-connect/connect-providers.ts'
+import { ExternalLink } from '../../../links/external-link.tsx'
+import { Button } from '../../../ui/button.tsx'
+import { SetupFooter } from '../../frame/setup-footer.tsx'
+import { SetupPageSwitch } from '../../frame/page-switch.tsx'
+import { IconWell, SetupRow, SetupRowButton, SetupRowList } from '../../kit/setup-row.tsx'
+import { SetupPage } from '../../setup-page.tsx'
+import { KeyPage } from './key-page.tsx'
+import { lastConnection } from './last-connection.ts'
+import { OutcomePage } from './outcome-page.tsx'
+import { SubscriptionsPage } from './subscriptions-page.tsx'
+import { PLAN_PROVIDERS } from './subscriptions.ts'
+import { WaitingPage } from './waiting-page.tsx'
+
+export type ChooseAIView =
+  | { kind: 'choices' | 'subscriptions' | 'key' | 'server' }
+  | { kind: 'outcome'; outcome: ConnectOutcome; provider: PlanAccount }
+  | { kind: 'no-credits'; id: AIProviderConfigId }
+
+const DEPTHS: Record<ChooseAIView['kind'], number> = { choices: 0, subscriptions: 1, key: 1, server: 1, outcome: 3, 'no-credits': 2 }
+const WAITING_DEPTH = 2
+
+type ChooseAIProps = {
+  /** Something can answer already: the person came back to this step. */
+  hasAI: boolean
+  hold: () => void
+  offerTesselwick: boolean
+  onBack?: () => void
+  onContinue: () => void
+  start: ChooseAIView
+}
+
+export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, start }: ChooseAIProps) {
+  const [view, setView] = useState(start)
+  /** Whose plans turned out not to be there. */
+  const [without, setWithout] = useState<readonly PlanAccount[]>([])
+  const flows = useConnectFlows()
+  const waiting = PLAN_PROVIDERS.find((provider) => flows[provider].waiting)
+
+  /** What is connected changes the facts that setup goes by, so the step is held first. */
+  const open = (next: ChooseAIView) => {
+    hold()
+    setView(next)
+  }
+  const done = (connection: NewConnection) => {
+    lastConnection.current = connection
+    onContinue()
+  }
+  const connect = async (provider: PlanAccount) => {
+    hold()
+    for (const other of PLAN_PROVIDERS) if (other !== provider) flows[other].cancel()
+    const { outcome } = (await flows[provider].start()) ?? {}
+    if (!outcome || outcome.kind === 'canceled') return
+    if (outcome.kind === 'ready') return done({ kind: 'sign-in', provider })
+    if (outcome.kind === 'no-plan') setWithout((known) => [...known, provider])
+    setView({ kind: 'outcome', outcome, provider })
+  }
+  const toChoices = () => setView({ kind: 'choices' })
+
+  return (
+    <SetupPageSwitch depth={waiting ? WAITING_DEPTH : DEPTHS[view.kind]} page={waiting ? 'waiting' : view.kind}>
+      {waiting ? <WaitingPage flows={flows} onCancel={flows[waiting].cancel} provider={waiting} /> : drawn()}
+    </SetupPageSwitch>
+  )
+
+  function drawn() {
+    switch (view.kind) {
+      case 'choices':
+        return <ChoicesPage hasAI={hasAI} onBack={onBack} onContinue={onContinue} open={open} />
+      case 'subscriptions':
+        return <SubscriptionsPage offerTesselwick={offerTesselwick} onBack={toChoices} onSignIn={(provider) => void connect(provider)} />
+      case 'key':
+      case 'server':
+        return (
+          <KeyPage
+            isServer={view.kind === 'server'}
+            onAdded={(id) => done({ kind: 'key', providerConfigId: id })}
+            onBack={toChoices}
+            onNoCredits={(id) => setView({ kind: 'no-credits', id })}
+          />
+        )
+      case 'outcome':
+        return (
+          <OutcomePage
+            isRetrying={flows[view.provider].waiting}
+            onBack={() => setView({ kind: 'subscriptions' })}
+            onConnect={(provider) => void connect(provider)}
+            onContinue={() => done({ kind: 'sign-in', provider: view.provider })}
+            onKey={() => open({ kind: 'key' })}
+            others={PLAN_PROVIDERS.filter((provider) => provider !== view.provider && !without.includes(provider))}
+            outcome={view.outcome}
+            provider={view.provider}
+          />
+        )
+      case 'no-credits':
+        return <NoCreditsPage onBack={toChoices} onContinue={() => done({ kind: 'key', providerConfigId: view.id })} />
+    }
+  }
+}
+
+type ChoicesPageProps = Pick<ChooseAIProps, 'hasAI' | 'onBack' | 'onContinue'> & { open: (view: ChooseAIView) => void }
+
+const ChoicesPage = ({ hasAI, onBack, onContinue, open }: ChoicesPageProps) => (
+  <SetupPage
+    align="center"
+    footer={
+      hasAI ? (
+        <SetupFooter onBack={onBack} onContinue={onContinue} />
+      ) : (
+        <SetupFooter next="none" onBack={onBack} skip={{ label: 'Not now', onClick: onContinue }} />
+      )
+    }
+    subtitle="Tesselwick works with AI you already have. One is enough to start."
+    title="Connect your AI"
+  >
+    <SetupRowList>
+      <SetupRow
+        end={
+          <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI}>
+            Sign in
+          </SetupRowButton>
+        }
+        icon={<ChoiceWell icon={<UserRound />} />}
+        inList
+        line="With the plan that you pay an AI company for"
+        title="Sign in to an account"
+      />
+      <SetupRow
+        end={<SetupRowButton onClick={() => open({ kind: 'key' })}>Add key</SetupRowButton>}
+        icon={<ChoiceWell icon={<KeyRound />} />}
+        inList
+        line="From an AI company that bills you for what you use"
+        title="Use a key"
+      />
+      <SetupRow
+        end={
+          <SetupRowButton aria-label="Connect a server on this computer" onClick={() => open({ kind: 'server' })}>
+            Connect
+          </SetupRowButton>
+        }
+        icon={<ChoiceWell icon={<Server />} />}
+        inList
+        line="Ollama, LM Studio and others"
+        title="Use a server on this computer"
+      />
+    </SetupRowList>
+    <p className="mt-5 text-center text-xs text-muted-foreground">You can add more, or change this, in Settings.</p>
+  </SetupPage>
+)
+
+const ChoiceWell = ({ icon }: { icon: ReactNode }) => <IconWell className="size-10 rounded-lg">{icon}</IconWell>
+
+const NoCreditsPage = ({ onBack, onContinue }: { onBack: () => void; onContinue: () => void }) => (
+  <SetupPage
+    align="center"
+    footer={<SetupFooter next="quiet" onBack={onBack} onContinue={onContinue} />}
+    hero={
+      <IconWell className="size-11 rounded-xl" muted>
+        <CreditCard />
+      </IconWell>
+    }
+    subtitle="The key works. OpenRouter answers with paid models once there are credits on your account."
+    title="Your OpenRouter account has no credits"
+  >
+    <Button asChild className="self-center" variant="outline">
+      <ExternalLink href="https://openrouter.ai/settings/credits">Add credits</ExternalLink>
+    </Button>
+  </SetupPage>
+)

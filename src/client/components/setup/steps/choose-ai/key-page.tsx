@@ -1,0 +1,56 @@
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { AddProviderForm } from '../../../add-provider/add-provider-form.tsx'
+import { useProviderConfigs } from '../../../add-provider/connections.ts'
+import { SetupFooter } from '../../frame/setup-footer.tsx'
+import { SetupPage } from '../../setup-page.tsx'
+
+type KeyPageProps = {
+  /** For a server on the person's computer rather than a company's key. */
+  isServer?: boolean
+  onAdded: (id?: AIProviderConfigId) => void
+  onBack: () => void
+  onNoCredits: (id: AIProviderConfigId) => void
+}
+
+const NONE: never[] = []
+
+export function KeyPage({ isServer = false, onAdded, onBack, onNoCredits }: KeyPageProps) {
+  const providers = useProviderConfigs() ?? NONE
+  const added = async (id: AIProviderConfigId | undefined) => {
+    if (id && (await hasNoCredits(id))) onNoCredits(id)
+    else onAdded(id)
+  }
+  return (
+    <SetupPage
+      footer={<SetupFooter next="none" onBack={onBack} />}
+      subtitle={
+        isServer
+          ? 'Start it first. What you write then stays on this computer.'
+          : 'Use a key from an AI company you already pay. They bill you directly.'
+      }
+      title={isServer ? 'Use a server on this computer' : 'Add an AI provider'}
+    >
+      <div className="w-full max-w-104 self-center rounded-2xl bg-card p-5 text-sm shadow-sm">
+        <AddProviderForm
+          onSuccess={(id) => void added(id)}
+          providers={providers}
+          showTitle={false}
+          startType={isServer ? 'ollama' : undefined}
+          submitLabel="Continue"
+        />
+      </div>
+    </SetupPage>
+  )
+}
+
+/** Only OpenRouter's accounts are paid ahead. Where nobody can tell, the key is taken as it is. */
+async function hasNoCredits(id: AIProviderConfigId): Promise<boolean> {
+  try {
+    const configs = await rpcClient.providerConfig.list.call({})
+    if (configs.find((config) => config.id === id)?.type !== 'openrouter') return false
+    return (await rpcClient.providerConfig.credits.call({ id })).remaining <= 0
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,49 @@
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Spinner } from '../../../ui/spinner.tsx'
+import { SetupFooter } from '../../frame/setup-footer.tsx'
+import { SetupPage } from '../../setup-page.tsx'
+
+type MovingPageProps = {
+  how: 'move' | 'open'
+  hasChats: boolean
+  /** A workspace runs already, so the app has to start anew. */
+  restarts: boolean
+  /** The app can't do that by itself. */
+  waitsForStart?: boolean
+}
+
+/** While the folder is made, moved or opened. */
+export function MovingPage({ hasChats, how, restarts, waitsForStart = false }: MovingPageProps) {
+  if (waitsForStart) {
+    return (
+      <SetupPage
+        align="center"
+        footer={<SetupFooter next="none" />}
+        subtitle="Quit Tesselwick and open it again to go on."
+        title="Your folder is ready"
+      >
+        <Button
+          className="self-center px-4.5"
+          data-way-on
+          onClick={() => void rpcClient.appCommands.quit.call()}
+          type="button"
+          variant="brand"
+        >
+          Quit Tesselwick
+        </Button>
+      </SetupPage>
+    )
+  }
+  const title = how === 'open' ? 'Opening your folder' : hasChats ? 'Setting up the new Tesselwick' : 'Setting up your folder'
+  const restart = how === 'open' ? 'Tesselwick will restart to open it' : 'Tesselwick will restart to finish'
+  return (
+    <SetupPage
+      align="center"
+      footer={<SetupFooter next="none" />}
+      hero={<Spinner className="size-7 text-muted-foreground" />}
+      subtitle={restarts && restart}
+      title={title}
+    />
+  )
+}

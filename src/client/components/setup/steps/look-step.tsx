@@ -1,0 +1,72 @@
+import { useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
+import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { applyThemeClass, type Theme } from '../../../lib/initial-theme.ts'
+import { useTheme } from '../../theme-provider.tsx'
+import { SetupFooter } from '../frame/setup-footer.tsx'
+import { SetupPageSwitch } from '../frame/page-switch.tsx'
+import type { SetupStepProps } from '../frame/setup-screen.tsx'
+import { SetupPage } from '../setup-page.tsx'
+import { AllSetPage } from './all-set-page.tsx'
+import { ThemeOptionButton } from './theme-option-button.tsx'
+
+const THEMES: readonly { label: string; value: Theme }[] = [
+  { label: 'Light', value: 'light' },
+  { label: 'Dark', value: 'dark' },
+  { label: 'Like the system', value: 'system' },
+]
+const STEPS: Partial<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }
+
+/** The theme, and setup's end. Only finishing answers the step: whoever quits before that comes back here. */
+export function LookStep({ isNewStepOnly, onBack, onContinue, onFinish }: SetupStepProps) {
+  const [isAllSet, setAllSet] = useState(false)
+  return (
+    <SetupPageSwitch depth={isAllSet ? 1 : 0} page={isAllSet ? 'all-set' : 'look'}>
+      {isAllSet ? (
+        <AllSetPage onFinish={onFinish} />
+      ) : (
+        <LookPage onBack={onBack} onContinue={isNewStepOnly ? onContinue : () => setAllSet(true)} />
+      )}
+    </SetupPageSwitch>
+  )
+}
+
+function LookPage({ onBack, onContinue }: Pick<SetupStepProps, 'onBack' | 'onContinue'>) {
+  const { theme, setTheme } = useTheme()
+  const prefersStill = useReducedMotion()
+  const [picked, setPicked] = useState(theme)
+
+  function pick(value: Theme) {
+    const apply = () => {
+      applyThemeClass(value)
+      flushSync(() => setPicked(value))
+    }
+    if (prefersStill || value === picked || !('startViewTransition' in document)) apply()
+    // A pick that comes while another one fades takes its place.
+    else void document.startViewTransition(apply).finished.catch(() => {})
+    setTheme(value)
+  }
+  function walk(event: KeyboardEvent<HTMLDivElement>) {
+    const step = STEPS[event.key]
+    if (!step) return
+    event.preventDefault()
+    const place = THEMES.findIndex(({ value }) => value === picked)
+    const next = (place + step + THEMES.length) % THEMES.length
+    event.currentTarget.querySelectorAll<HTMLElement>('[role=radio]')[next].focus()
+    pick(THEMES[next].value)
+  }
+  return (
+    <SetupPage
+      align="center"
+      footer={<SetupFooter onBack={onBack} onContinue={onContinue} />}
+      subtitle="You can change this any time in Settings"
+      title="Pick a theme"
+    >
+      <div aria-label="Theme" className="flex flex-wrap justify-center gap-5" onKeyDown={walk} role="radiogroup">
+        {THEMES.map(({ label, value }) => (
+          <ThemeOptionButton isSelected={picked === value} key={value} label={label} onSelect={() => pick(value)} value={value} />
+        ))}
+      </div>
+    </SetupPage>
+  )
+}

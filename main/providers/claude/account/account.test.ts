@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport, type LogLine } from '../../../base/logger.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -150,6 +151,14 @@ test('a sign-in that is cancelled, closed with its window or overtaken ends once
   program.change({ isApproved: true })
   expect(await signedOut).toEqual({ kind: 'signed-out' })
   expect(await next).toEqual({ status: { kind: 'signed-out' } })
+
+  // Before there is even a link.
+  program.change({ isApproved: false })
+  const early = signInToClaude()
+  await wait(100)
+  cancelClaudeSignIn()
+  expect(await early).toEqual({ status: { kind: 'signed-out' } })
+  expect(opened).toHaveLength(4)
 })
 
 test('what becomes of a sign-in without the person is told: that it ran out, was lost, or is by key', async () => {
@@ -186,11 +195,14 @@ test('an older copy serves until the release that this build wants is there, unl
 test.each([
   ['code', { code: 'code', state: 'now' }],
   ['code#other#more', { code: 'code', state: 'other' }],
+])('the pasted text %j is read as Claude’s page shows it', (pasted, expected) => {
+  expect(splitPastedCode(pasted, 'now', new Set())).toEqual(expected)
+})
+
+test.each([
   ['code#', 'That code is missing the part after the #.'],
   ['#now', "That doesn't look like a sign-in code."],
   ['code#before', 'That code is from an earlier sign-in link.'],
-])('the pasted text %j is read as Claude’s page shows it', (pasted, expected) => {
-  const split = () => splitPastedCode(pasted, 'now', new Set(['before']))
-  if (typeof expected === 'string') expect(split).toThrow(expected)
-  else expect(split()).toEqual(expected)
+])('the pasted text %j is refused in words', (pasted, words) => {
+  expect(() => splitPastedCode(pasted, 'now', new Set(['before']))).toThrow(words)
 })

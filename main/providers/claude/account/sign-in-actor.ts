@@ -84,6 +84,15 @@ export const signInActor = createActor(machine, {
 signInActor.subscribe(() => publisher.publish('claude-account.updated', null))
 signInActor.start()
 
+let attempts = 0
+
+/** Gives up the sign-in in progress, in whichever of its steps it is. The answer tells whether another one, or a sign-out, came since. */
+export function newAttempt(): () => boolean {
+  const own = ++attempts
+  signInActor.send({ type: 'cancel' })
+  return () => own !== attempts
+}
+
 export function signInProgress(): { signingIn?: true; finishing?: true; signInLink?: string } {
   const { context, value } = signInActor.getSnapshot()
   if (value === 'idle') return {}

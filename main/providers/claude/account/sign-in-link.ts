@@ -16,14 +16,24 @@ export type ClaudeCodeSignIn = {
 const AddressSchema = z.url({ protocol: /^https?$/ })
 const LinksSchema = z.object({ manualUrl: AddressSchema, automaticUrl: AddressSchema })
 
+const LINK_LIMIT_MS = 45_000
+
 /** The states of all links of this run: a code can come from an earlier one. */
 const issuedStates = new Set<string>()
+
+const running = new Set<Promise<void>>()
+
+/** Settles once no sign-in that was given up can still keep anything. */
+export const signInsEnded = () => Promise.all(running)
 
 /** Has Claude Code begin a sign-in to a Claude plan. It receives the browser's answer itself, and keeps what comes of it in `configDir`. */
 export async function startClaudeCodeSignIn(configDir: string, executablePath: string, waitsMs: number): Promise<ClaudeCodeSignIn> {
   // It pulls in what drives the program, which the app starts without.
   const { openShortSession } = await import('./short-session.ts')
   const session = openShortSession('sign-in', { configDir, executablePath }, waitsMs)
+  running.add(session.exited)
+  void session.exited.then(() => running.delete(session.exited))
+  const limit = setTimeout(() => session.close(), LINK_LIMIT_MS).unref()
   try {
     const { automaticUrl, manualUrl } = LinksSchema.parse(await session.control('claudeAuthenticate', true))
     let isComplete = false
@@ -51,6 +61,8 @@ export async function startClaudeCodeSignIn(configDir: string, executablePath: s
   } catch (error) {
     session.close()
     throw error
+  } finally {
+    clearTimeout(limit)
   }
 }
 

@@ -4,7 +4,7 @@ import { waitFor } from 'xstate'
 import { logger } from '../../../base/logger.ts'
 import { openInBrowser } from '../../accounts/kept/browser-way.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
-import { SIGN_IN_TIMEOUT_MS, signInActor } from './sign-in-actor.ts'
+import { newAttempt, SIGN_IN_TIMEOUT_MS, signInActor } from './sign-in-actor.ts'
 import { startClaudeCodeSignIn, UnusableCodeError } from './sign-in-link.ts'
 import { claudeAccountStatus, refreshClaudeAccountStatus, runInstall } from './status.ts'
 
@@ -13,17 +13,20 @@ const REPLACE_WAIT_MS = 20_000
 
 /** Signs in to the Claude account that the person uses in their browser, and answers once that has ended, however it did. */
 export async function signInToClaude(signal?: AbortSignal): Promise<ClaudeSignIn> {
-  const before = await refreshClaudeAccountStatus({ force: true })
-  if (before.kind === 'signed-in') return { status: before }
-  signal?.addEventListener('abort', cancelClaudeSignIn, { once: true })
+  const isOver = newAttempt()
+  const giveUp = () => void (isOver() || newAttempt())
+  signal?.addEventListener('abort', giveUp, { once: true })
+  if (signal?.aborted) giveUp()
   try {
-    const { error } = await openClaudeSignIn(signal)
+    const before = await refreshClaudeAccountStatus({ force: true })
+    if (before.kind === 'signed-in' || isOver()) return { status: before }
+    const { error } = await openClaudeSignIn(isOver)
     const status = claudeAccountStatus()
     if (error) return { error, status }
     if (status.kind === 'not-installed') return { error: installFailure(status.install), status }
-    await waitFor(signInActor, (snapshot) => snapshot.matches('idle'))
+    await waitFor(signInActor, (snapshot) => isOver() || snapshot.matches('idle'))
   } finally {
-    signal?.removeEventListener('abort', cancelClaudeSignIn)
+    signal?.removeEventListener('abort', giveUp)
   }
   return { status: await refreshClaudeAccountStatus({ force: true }) }
 }
@@ -32,22 +35,21 @@ const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install
   install?.state === 'failed' ? `Claude Code didn't install: ${install.failed}` : "Claude Code didn't install."
 
 /** Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, or the program did not install. */
-export async function openClaudeSignIn(signal?: AbortSignal): Promise<{ error?: string }> {
-  let status = await refreshClaudeAccountStatus({ force: true })
+export async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
+  let status = await refreshClaudeAccountStatus()
   if (status.kind === 'not-installed' && status.canInstall) {
     await runInstall()
     status = claudeAccountStatus()
   }
   if (status.kind === 'not-installed') return status.canInstall ? {} : { error: "Claude Code isn't available for this computer." }
-  signInActor.send({ type: 'cancel' })
-  if (signal?.aborted) return {}
+  if (isOver()) return {}
   try {
     const executablePath = await installedCopy()
     if (!executablePath) throw new Error('Claude Code is gone')
     const configDir = accountDir()
     await mkdir(configDir, { recursive: true, mode: 0o700 })
     const signIn = await startClaudeCodeSignIn(configDir, executablePath, SIGN_IN_TIMEOUT_MS)
-    if (signal?.aborted) {
+    if (isOver()) {
       signIn.cancel()
       return {}
     }
@@ -55,14 +57,15 @@ export async function openClaudeSignIn(signal?: AbortSignal): Promise<{ error?: 
     await openInBrowser(signIn.url)
     return {}
   } catch (error) {
-    signInActor.send({ type: 'cancel' })
+    if (isOver()) return {}
+    cancelClaudeSignIn()
     logger.error("Couldn't start Claude sign-in", error)
     return { error: "Claude Code couldn't start its sign-in. Try again, or restart Tesselwick if it keeps happening." }
   }
 }
 
-/** Ends the sign-in that waits. */
-export const cancelClaudeSignIn = () => signInActor.send({ type: 'cancel' })
+/** Ends the sign-in in progress. */
+export const cancelClaudeSignIn = () => void newAttempt()
 
 /** Takes the code that Claude's page shows on another device. It goes to Claude Code and nowhere else: it is neither logged nor kept. */
 export async function submitClaudeSignInCode(pasted: string): Promise<{ error?: string }> {

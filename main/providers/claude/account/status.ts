@@ -16,7 +16,8 @@ import { downloadRelease } from './install.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
 import { readSignIn, statusOutput, type SignInReading } from './read-sign-in.ts'
 import { claudeCodeRelease } from './release.ts'
-import { signInActor, signInProgress } from './sign-in-actor.ts'
+import { newAttempt, signInProgress } from './sign-in-actor.ts'
+import { signInsEnded } from './sign-in-link.ts'
 
 /** A status as old as this is still told as it is. */
 const REFRESH_INTERVAL_MS = 30_000
@@ -34,6 +35,7 @@ let install: ClaudeAccountStatus['install']
 let installing: Promise<void> | undefined
 /** Sign-outs that the person asked for and that still run. */
 let signOuts = 0
+let loggingOut: Promise<void> | undefined
 
 /** As last read, with what is under way. */
 export function claudeAccountStatus(): ClaudeAccountStatus {
@@ -98,14 +100,15 @@ export async function refreshClaudeAccountStatus({ force = false } = {}): Promis
 }
 
 async function readStatus(): Promise<void> {
+  // What is read before a sign-out is done would be told after it.
+  await loggingOut
   const before = reading
   try {
-    const isAsked = signOuts > 0
     const executablePath = await installedCopy()
     const read: Reading = executablePath
       ? await readSignIn(executablePath)
       : { kind: 'not-installed', canInstall: claudeCodeRelease() !== undefined }
-    reading = read.kind === 'not-installed' ? read : await withLossNoted(read, isAsked)
+    reading = read.kind === 'not-installed' ? read : await withLossNoted(read, signOuts > 0)
   } catch (error) {
     logger.warn("Couldn't read Claude Code's status", error)
   }
@@ -163,19 +166,25 @@ function tellInstall(state: typeof install) {
 
 /** Signs out the app's own copy. The person's own Claude Code stays signed in. */
 export async function signOutOfClaude(): Promise<ClaudeAccountStatus> {
-  // Whoever still signs in would bring the account back.
-  signInActor.send({ type: 'cancel' })
   signOuts++
+  loggingOut = logOut()
+  try {
+    await loggingOut
+    return await refreshClaudeAccountStatus({ force: true })
+  } finally {
+    signOuts--
+  }
+}
+
+async function logOut(): Promise<void> {
+  // A sign-in that is still on its way would bring the account back.
+  newAttempt()
+  await signInsEnded()
   try {
     const executablePath = await installedCopy()
     if (executablePath) await statusOutput(executablePath, ['auth', 'logout'], SIGN_OUT_LIMIT_MS)
   } catch (error) {
     logger.warn("Claude Code's sign-out failed", error)
-  }
-  try {
-    return await refreshClaudeAccountStatus({ force: true })
-  } finally {
-    signOuts--
   }
 }
 

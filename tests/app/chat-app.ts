@@ -37,8 +37,9 @@ export async function sizedWindow(app: App): Promise<Page> {
   return window
 }
 
-/** Connects the provider as a person does: by the form that stands in a new chat's place until there is a model. */
+/** Connects the provider as a person does: by a key, out of the ways that stand in a new chat's place until there is a model. */
 export async function connectProvider(window: Page, provider: Provider): Promise<void> {
+  await window.getByRole('button', { name: 'Add key' }).click()
   await window.getByRole('combobox', { name: 'Provider' }).click()
   await window.getByRole('option', { name: 'Ollama' }).click()
   await window.getByLabel('Base URL').fill(`${provider.address}/v1`)

@@ -1,8 +1,17 @@
 import { createContext, useContext } from 'react'
 
-export type LiveUser = { id: string; name: string; image?: string }
+export type LiveUser = { id: string; name: string; email?: string; image?: string }
 
-/** The signed-in person, absent while signed out, and a way to ask again. The window's root provides the live record. */
-export const LiveUserContext = createContext<{ data?: LiveUser; refetch: () => unknown }>({ refetch() {} })
+type LiveUserRead = {
+  /** Absent while signed out. */
+  data?: LiveUser
+  /** The platform can't tell right now. */
+  isError?: boolean
+  /** Asks again. */
+  refetch: () => unknown
+}
+
+/** The signed-in person. The window's root provides the live record. */
+export const LiveUserContext = createContext<LiveUserRead>({ refetch() {} })
 
 export const useLiveUser = () => useContext(LiveUserContext)

@@ -13,8 +13,15 @@ async function choose(page: Page, name: string) {
   await page.getByRole('option', { name, exact: true }).click()
 }
 
+/** In a new chat's place a key is one of several ways. */
+async function openNewChat(scene: string) {
+  const page = await openScene(import.meta.url, scene)
+  await page.getByRole('button', { name: 'Add key' }).press('Enter')
+  return page
+}
+
 test('a new chat without a model offers the form; a wrong key says so, stays, and is nowhere else in the page', async () => {
-  const page = await openScene(import.meta.url, 'NewChat')
+  const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')
   const key = page.getByLabel('API key')
   await expect.poll(() => key.evaluate((field) => field === document.activeElement)).toBe(true)
@@ -33,7 +40,7 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
 })
 
 test('an empty key is asked for, and is not saved anyway', async () => {
-  const page = await openScene(import.meta.url, 'NewChat')
+  const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')
   await page.getByRole('button', { name: 'Add provider' }).click()
   await page.getByRole('alert').filter({ hasText: 'Paste your Anthropic key' }).waitFor()
@@ -43,7 +50,7 @@ test('an empty key is asked for, and is not saved anyway', async () => {
 })
 
 test('without a keyring the form says how to get one before a key is typed, and takes the key once there is one', async () => {
-  const page = await openScene(import.meta.url, 'WithoutKeyring')
+  const page = await openNewChat('WithoutKeyring')
   await choose(page, 'Anthropic')
   const notice = page.getByRole('alert')
   await notice.getByText('sudo apt-get install gnome-keyring').waitFor()

@@ -7,6 +7,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
+import { scriptedAccounts } from '../connect-button/scripted-accounts.fixture.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 
 type Shown = Pick<NewAIProviderConfig, 'displayName' | 'type'> & { id: string }
@@ -57,8 +58,10 @@ function modelsOf({ displayName, id, type }: Shown): AIGatewayModel[] {
   })
 }
 
+const accounts = scriptedAccounts()
 const refusedField = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
 serveInPage({
+  ...accounts.procedures,
   providerConfig: {
     add: os
       .errors({ BAD_REQUEST: { data: refusedField }, UNAUTHORIZED: { data: refusedField } })
@@ -89,7 +92,20 @@ serveInPage({
       return whyLocked
     }),
   },
-  gateway: { models: { live: { list: live(() => ({ errors: [], models: providers.flatMap(modelsOf) })) } } },
+  gateway: {
+    models: {
+      live: {
+        list: live(() => ({
+          connections: providers.map((config) => ({ ...config, displayName: config.displayName ?? config.type, isOff: false })),
+          errors: [],
+          models: providers.flatMap(modelsOf),
+          routes: {},
+          signedOut: [],
+          waiting: [],
+        })),
+      },
+    },
+  },
   preferences: {
     live: { defaultModelURI: live(() => defaultModelURI ?? null) },
     setDefaultModelURI: os.input(z.object({ modelURI: z.string() })).handler(({ input }) => {
@@ -100,7 +116,8 @@ serveInPage({
 })
 const { FirstProvider } = await import('./first-provider.tsx')
 const { AddProviderDialog } = await import('./add-provider-dialog.tsx')
-const { keepDefaultModel, ModelPicker } = await import('../model-picker/model-picker.tsx')
+const { keepDefaultModel, useDefaultModelURI } = await import('../main-model/use-default-model-uri.ts')
+const { ModelPicker } = await import('../model-picker/model-picker.tsx')
 const { PromptInput } = await import('../composer/prompt-input.tsx')
 const { TooltipProvider } = await import('../ui/tooltip.tsx')
 const { Toaster } = await import('../ui/toast/index.ts')
@@ -125,7 +142,7 @@ const keptElsewhere = () =>
     location.href,
     document.documentElement.outerHTML,
   ].join('\n')
-Object.assign(globalThis, { added, answerSlow: slowAnswer.resolve, keptElsewhere })
+Object.assign(globalThis, { accounts, added, answerSlow: slowAnswer.resolve, keptElsewhere })
 
 const Window = ({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) => (
   <QueryClientProvider client={client}>
@@ -145,7 +162,7 @@ const Window = ({ children, zoom = 1 }: { children: ReactNode; zoom?: number }) 
 const Composer = () => (
   <PromptInput
     label="Message"
-    modelPicker={<ModelPicker onChoose={(uri) => void keepDefaultModel(uri)} />}
+    modelPicker={<ModelPicker modelURI={useDefaultModelURI().modelURI} onChoose={(uri) => void keepDefaultModel(uri)} />}
     onSubmit={() => {}}
     placeholder="What do you need?"
     size="new"

@@ -11,7 +11,6 @@ import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../ui/button.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import { settingAnchor } from '../settings/setting-anchor.ts'
-import { toast } from '../ui/toast/index.ts'
 import { ProviderMoreMenu } from './provider-more-menu.tsx'
 
 type Check = { kind: 'asking' } | { kind: 'works' } | { kind: 'failed'; why: string }
@@ -24,7 +23,7 @@ type ProviderRowProps = {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   onRemoved: () => void
-  onSetEnabled: (enabled: boolean) => Promise<unknown>
+  onSetEnabled: (enabled: boolean) => void
   /** Why its models could not be read, where that is so. */
   problem?: string
 }
@@ -51,18 +50,14 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     setCheck({ kind: 'asking' })
     setCheck(await checkOf(config.id))
   }
-  const setEnabled = (enabled: boolean) =>
-    void onSetEnabled(enabled).catch((cause: unknown) =>
-      toast.error(enabled ? `Couldn’t enable ${name}` : `Couldn’t disable ${name}`, { cause }),
-    )
   const close = () => {
     onOpenChange(false)
     edit.current?.focus()
   }
   const { isProblem, line } = stateLine({ config, isOff, ...(!(isOpen && isFormTelling) && { check, problem }) })
   return (
-    <li className="grid gap-4 px-4 py-3" ref={row} {...settingAnchor(`provider:${config.id}`)}>
-      <div className="flex min-h-8 items-center gap-3">
+    <li className="grid gap-4 px-3.5 py-2.5" ref={row} {...settingAnchor(`provider:${config.id}`)}>
+      <div className="flex min-h-9 items-center gap-3">
         <AIProviderIcon className="size-5 shrink-0" type={config.type} />
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium">{name}</p>
@@ -71,7 +66,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
           </p>
         </div>
         {isOff ? (
-          <Button onClick={() => setEnabled(true)} size="sm" type="button" variant="outline">
+          <Button onClick={() => onSetEnabled(true)} size="sm" type="button" variant="outline">
             Enable
           </Button>
         ) : (
@@ -90,11 +85,11 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
             Edit
           </Button>
         )}
-        <ProviderMoreMenu label={name}>
+        <ProviderMoreMenu label={name} size="icon-sm">
           <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
             Test connection
           </DropdownMenuItem>
-          {!isOff && <DropdownMenuItem onClick={() => setEnabled(false)}>Disable</DropdownMenuItem>}
+          {!isOff && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
           <DropdownMenuSeparator />
           <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
             Remove…

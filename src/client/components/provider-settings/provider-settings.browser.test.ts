@@ -43,5 +43,5 @@ test('from an error’s card the provider’s own row is open and says how it is
   await page.getByRole('menuitem', { name: 'Remove…' }).click()
   await page.getByRole('button', { name: 'Remove', exact: true }).click()
   await row.waitFor({ state: 'detached' })
-  expect(await dialog.getByRole('listitem').count()).toBe(1)
+  expect(await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).count()).toBe(1)
 })

@@ -1,12 +1,18 @@
 import { useQuery } from '@tanstack/react-query'
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { toast } from '../ui/toast/index.ts'
+
+export type ProviderSwitch = ReturnType<typeof useProviderSwitch>
 
 /** Which connections are switched off, and the switch. None is off until that is known. */
 export function useProviderSwitch() {
   const disabled = useQuery(liveOptions(rpcClient.providerConfig.live.disabled)()).data
   return {
     isOff: (id: AIProviderConfigId) => disabled?.includes(id) ?? false,
-    setEnabled: (id: AIProviderConfigId, enabled: boolean) => rpcClient.providerConfig.setEnabled.call({ id, enabled }),
+    setEnabled: (id: AIProviderConfigId, enabled: boolean) =>
+      void rpcClient.providerConfig.setEnabled
+        .call({ id, enabled })
+        .catch((cause: unknown) => toast.error(enabled ? 'Couldn’t enable the provider' : 'Couldn’t disable the provider', { cause })),
   }
 }

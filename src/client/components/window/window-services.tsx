@@ -1,20 +1,24 @@
 import { useQuery } from '@tanstack/react-query'
 import { getDefaultStore, useAtomValue } from 'jotai'
-import type { ReactNode } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
+import { useSignInAgain } from '../../hooks/use-sign-in-again.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
 import { createPageTitles } from '../../lib/links/page-titles.ts'
+import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib/provider-connect/connect-providers.ts'
 import { locateTypedPath, missedPathNotice } from '../../lib/typed-path/locate-typed-path.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
+import { openLogin } from '../../atoms/login-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { late } from '../late.tsx'
 import { LinkServicesContext, type LinkServices } from '../links/link-services.ts'
+import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
@@ -22,6 +26,7 @@ import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { shownTabAtom } from './draft-context/left-out.ts'
 import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
+import { SignedInUser } from './signed-in-user.tsx'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
 const hostPaths = createHostPathReads(({ filePaths, id }) =>
@@ -57,9 +62,27 @@ const chatScreenServices: ChatScreenServices = {
 }
 
 const errorServices: ErrorServices = {
+  logIn: () => openLogin({ tesselwickOnly: true }),
   openProviderSettings: (id) =>
     openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
 }
+
+/** What leads out of a failed reply. A sign-in that the browser keeps waiting can be taken back where it was begun. */
+function ErrorWays({ children }: { children: ReactNode }) {
+  const { cancel, signIn, waiting } = useSignInAgain()
+  const services = useMemo((): ErrorServices => {
+    const signInAgain: ErrorServices['signInAgain'] = (type, accountId) => {
+      if (!isSignInAccountType(type)) return undefined
+      return waiting(type)
+        ? { label: 'Cancel sign-in', run: () => void cancel(type) }
+        : { label: `Sign in to ${CONNECT_NAMES[connectProviderOf(type)]} again`, run: () => void signIn(type, accountId) }
+    }
+    return { ...errorServices, signInAgain }
+  }, [cancel, signIn, waiting])
+  return <ErrorServicesContext value={services}>{children}</ErrorServicesContext>
+}
+
+const transcriptServices: TranscriptServices = { openLogin: (onDone) => openLogin(undefined, onDone) }
 
 const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
 
@@ -91,11 +114,15 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
         <FileTitlesContext value={fileTitles}>
           <ComposerServicesContext value={composerServices}>
             <ChatScreenServicesContext value={chatScreenServices}>
-              <ErrorServicesContext value={errorServices}>
-                <CommandMenuServicesContext value={commandMenuServices}>
-                  <LinkServicesContext value={linkServices}>{children}</LinkServicesContext>
-                </CommandMenuServicesContext>
-              </ErrorServicesContext>
+              <ErrorWays>
+                <TranscriptServicesContext value={transcriptServices}>
+                  <CommandMenuServicesContext value={commandMenuServices}>
+                    <LinkServicesContext value={linkServices}>
+                      <SignedInUser>{children}</SignedInUser>
+                    </LinkServicesContext>
+                  </CommandMenuServicesContext>
+                </TranscriptServicesContext>
+              </ErrorWays>
             </ChatScreenServicesContext>
           </ComposerServicesContext>
         </FileTitlesContext>

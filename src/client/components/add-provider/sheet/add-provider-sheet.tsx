@@ -1,5 +1,5 @@
 import type { ConnectOutcome, ConnectProvider, ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { useState } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useConnectFlows } from '../../../hooks/provider-connect/use-connect-flows.ts'
 import type { NewConnection } from '../../../lib/provider-connect/connect-providers.ts'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
@@ -18,6 +18,10 @@ type SheetView =
   | { kind: 'answer'; outcome: ConnectOutcome; provider: ConnectProvider }
 
 type AddProviderSheetProps = {
+  /** Leads the ways in, in place of the sheet's own words. */
+  head?: ReactNode
+  /** Ends once something is connected, without asking for a main model. */
+  isShort?: boolean
   /** The person is through with it, and something is connected. */
   onComplete: () => void
   /** Something is connected from now on, whatever the person does next. */
@@ -26,6 +30,8 @@ type AddProviderSheetProps = {
   onDone?: () => void
   /** They signed in to the app's own account. */
   onTesselwickSignedIn: (result: ConnectResult) => void
+  /** Called as an account's sign-in begins and ends. */
+  onWaitingChange?: (waiting: boolean) => void
 }
 
 const PROVIDERS = ['chatgpt', 'claude', 'grok', 'tesselwick'] as const
@@ -33,15 +39,27 @@ const NONE: never[] = []
 const CHOICES: SheetView = { kind: 'choices' }
 
 /** Every way to models: the person's accounts, the app's own one, and keys. After an account or a key comes the choice of a main model. */
-export function AddProviderSheet({ onComplete, onConnected, onDone, onTesselwickSignedIn }: AddProviderSheetProps) {
+export function AddProviderSheet({
+  head,
+  isShort = false,
+  onComplete,
+  onConnected,
+  onDone,
+  onTesselwickSignedIn,
+  onWaitingChange,
+}: AddProviderSheetProps) {
   const flows = useConnectFlows()
   const [view, setView] = useState(CHOICES)
   const providers = useProviderConfigs() ?? NONE
 
+  const isWaiting = PROVIDERS.some((provider) => flows[provider].waiting)
+  useEffect(() => onWaitingChange?.(isWaiting), [isWaiting, onWaitingChange])
+
   const giveUpOthers = (than?: ConnectProvider) => PROVIDERS.filter((each) => each !== than).forEach((each) => flows[each].cancel())
   const connected = (connection: NewConnection) => {
     onConnected?.()
-    setView({ kind: 'model', connection })
+    if (isShort) onComplete()
+    else setView({ kind: 'model', connection })
   }
   const connect = async (provider: ConnectProvider) => {
     // One browser, one person: whoever begins here has left the other sign-in.
@@ -63,12 +81,12 @@ export function AddProviderSheet({ onComplete, onConnected, onDone, onTesselwick
           footer={
             onDone && (
               <Button onClick={onDone} type="button" variant="outline">
-                Cancel
+                Not now
               </Button>
             )
           }
         >
-          <SheetHead subtitle="Use a plan that you already pay for, or a key." title="Add a provider" />
+          {head ?? <SheetHead subtitle="Use a plan that you already pay for, or a key." title="Add a provider" />}
           <ConnectChoices
             flows={flows}
             onConnect={(provider) => void connect(provider)}

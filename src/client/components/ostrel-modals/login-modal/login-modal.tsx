@@ -33,7 +33,7 @@ export function LoginModal() {
         <DialogContent
           aria-describedby={undefined}
           className="relative flex flex-col gap-0 p-0"
-          maxWidth="28rem"
+          maxWidth={tesselwickOnly ? '28rem' : '32rem'}
           onExitComplete={onExitComplete}
         >
           <DialogTitle className="sr-only">{tesselwickOnly ? 'Log in to Tesselwick' : 'Add a provider'}</DialogTitle>

@@ -12,7 +12,7 @@ export type ErrorServices = {
   /** Logs in to the app's own platform. */
   logIn?: () => void
   /** How the person signs in to their own account with a provider again. */
-  signInAgain?: (provider: string) => ErrorAction | undefined
+  signInAgain?: (provider: string, accountId?: string) => ErrorAction | undefined
   /** A model that would do in place of the one that failed. */
   modelToSwitchTo?: (error: MessageError, message: TranscriptMessage) => RecordedModel | undefined
   /** Opens the report dialog; answers whether the report was sent. */

@@ -82,7 +82,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
         chooseModel: actions?.onChooseModel,
         onModelChange: actions?.onModelChange,
         onRunAgain: actions?.onRunAgain,
-        signIn: provider === undefined ? undefined : signInAgain?.(provider),
+        signIn: provider === undefined ? undefined : signInAgain?.(provider, model?.params?.providerConfigId),
         switchTo: modelToSwitchTo?.(error, message),
       })
     : []

@@ -1,0 +1,165 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatGPTAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { useState, type ReactNode } from 'react'
+import { useChatGPTConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
+import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
+import { CHATGPT_WAITING_LINE } from '../../connect-button/waiting-line.tsx'
+import { Button, type ButtonProps } from '../../ui/button.tsx'
+import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import type { ProviderSwitch } from '../use-provider-switch.ts'
+import { AccountRow } from './account-row.tsx'
+import { SignOutDialog } from './sign-out-dialog.tsx'
+import { SignOutItem } from './sign-out-item.tsx'
+
+const NONE: ChatGPTAccountStatus[] = []
+
+/** The person's ChatGPT accounts, or the way to the first one. */
+export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
+  const accounts = useQuery(liveOptions(rpcClient.chatgptAccount.live.status)()).data?.accounts
+  const flow = useChatGPTConnect()
+  /** The account that the browser is to sign in to; none for one of the person's choice there. */
+  const [wanted, setWanted] = useState<string>()
+  const [leaving, setLeaving] = useState<ChatGPTAccountStatus>()
+  const [isLeaving, setIsLeaving] = useState(false)
+  const connect = async (accountId?: string) => {
+    setWanted(accountId)
+    const result = await flow.start({ accountId })
+    if (result) showConnectToast(result, 'chatgpt', () => void connect(accountId))
+  }
+  const isWaitingFor = (accountId?: string) => flow.waiting && wanted === accountId
+  const another = (
+    <DropdownMenuItem disabled={flow.waiting} onClick={() => void connect()}>
+      Add another account
+    </DropdownMenuItem>
+  )
+  return (
+    <>
+      {(!accounts?.length || isWaitingFor()) && (
+        <AccountRow
+          actions={
+            <BrowserHandoffButton
+              disabled={!accounts}
+              onCancel={flow.cancel}
+              onStart={() => void connect()}
+              size="sm"
+              variant="outline"
+              waiting={isWaitingFor()}
+            >
+              Continue with ChatGPT
+            </BrowserHandoffButton>
+          }
+          anchor={accounts?.length ? undefined : 'chatgpt-account'}
+          line={isWaitingFor() ? waitingLine(flow.phase) : 'Pay for a ChatGPT plan? Use it here.'}
+          name="ChatGPT"
+          type="chatgpt-account"
+        />
+      )}
+      {(accounts ?? NONE).map((account, place) => {
+        const id = AIProviderConfigIdSchema.parse(account.id)
+        const off = isOff(id)
+        return (
+          <AccountRow
+            actions={
+              <ChatGPTAccountActions
+                account={account}
+                off={off}
+                onCancelSignIn={flow.cancel}
+                onSetEnabled={(enabled) => setEnabled(id, enabled)}
+                onSignIn={() => void connect(account.id)}
+                onSignOut={() => {
+                  setLeaving(account)
+                  setIsLeaving(true)
+                }}
+                size="sm"
+                waiting={isWaitingFor(account.id)}
+              >
+                {another}
+              </ChatGPTAccountActions>
+            }
+            // A jump names the kind alone: it lands on the first account.
+            anchor={place === 0 ? 'chatgpt-account' : `provider:${account.id}`}
+            key={account.id}
+            line={isWaitingFor(account.id) ? waitingLine(flow.phase) : lineOf(account, off)}
+            name="ChatGPT"
+            type="chatgpt-account"
+          />
+        )
+      })}
+      <SignOutDialog
+        name="ChatGPT"
+        onOpenChange={setIsLeaving}
+        open={isLeaving}
+        signOut={async () => {
+          if (leaving) return rpcClient.chatgptAccount.signOut.call({ accountId: AIProviderConfigIdSchema.parse(leaving.id) })
+        }}
+      />
+    </>
+  )
+}
+
+const waitingLine = (phase: ReturnType<typeof useChatGPTConnect>['phase']) =>
+  phase === 'checking' ? 'Checking your ChatGPT plan' : CHATGPT_WAITING_LINE
+
+function lineOf({ label, plan, state }: ChatGPTAccountStatus, off: boolean): string {
+  const status = {
+    'signed-out': 'Signed out',
+    'plan-disabled': 'Your plan isn’t allowed here yet',
+    'signed-in': off && 'Disabled, so Tesselwick won’t use it',
+  }[state]
+  return [label, plan, status].filter(Boolean).join(' · ')
+}
+
+type ChatGPTAccountActionsProps = {
+  account: ChatGPTAccountStatus
+  /** Further items of its menu. */
+  children?: ReactNode
+  /** Where the plan's usage is looked after. */
+  manageUsage?: ReactNode
+  off: boolean
+  onCancelSignIn: () => void
+  onSetEnabled: (enabled: boolean) => void
+  onSignIn: () => void
+  onSignOut: () => void
+  size?: Extract<ButtonProps['size'], 'default' | 'sm'>
+  /** The browser has this account's sign-in. */
+  waiting: boolean
+}
+
+export function ChatGPTAccountActions({
+  account: { label, state },
+  children,
+  manageUsage,
+  off,
+  onCancelSignIn,
+  onSetEnabled,
+  onSignIn,
+  onSignOut,
+  size,
+  waiting,
+}: ChatGPTAccountActionsProps) {
+  const isSignedIn = state === 'signed-in'
+  return (
+    <>
+      {!isSignedIn ? (
+        <BrowserHandoffButton onCancel={onCancelSignIn} onStart={onSignIn} size={size} variant="outline" waiting={waiting}>
+          {state === 'plan-disabled' ? 'Allow plan use' : 'Sign in again'}
+        </BrowserHandoffButton>
+      ) : off ? (
+        <Button onClick={() => onSetEnabled(true)} size={size} type="button" variant="outline">
+          Enable
+        </Button>
+      ) : (
+        manageUsage
+      )}
+      <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
+        {isSignedIn && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+        {children}
+        <SignOutItem onSignOut={onSignOut} />
+      </ProviderMoreMenu>
+    </>
+  )
+}

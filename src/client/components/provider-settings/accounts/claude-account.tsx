@@ -1,0 +1,83 @@
+import { useQuery } from '@tanstack/react-query'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { useState } from 'react'
+import { useClaudeConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
+import { claudeCodeLink } from '../../connect-button/connect-button.tsx'
+import { ClaudeSignInCode } from '../../connect-button/claude-sign-in-code.tsx'
+import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import type { ProviderSwitch } from '../use-provider-switch.ts'
+import { AccountRow } from './account-row.tsx'
+import { describe } from './claude-status-line.ts'
+import { SignOutDialog } from './sign-out-dialog.tsx'
+import { SignOutItem } from './sign-out-item.tsx'
+import { UsageWindowRow } from './usage-window-row.tsx'
+
+/** There is one Claude account, and its connection goes by its kind. */
+const CONNECTION = AIProviderConfigIdSchema.parse('claude-account')
+const USAGE_STALE_MS = 60_000
+
+/** The Claude account: signed in to by Claude Code, with how much of its plan is used. */
+export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
+  const flow = useClaudeConnect()
+  const { status } = flow
+  const isSignedIn = status?.kind === 'signed-in'
+  const usage = useQuery(rpcClient.claudeAccount.usage.queryOptions({ enabled: isSignedIn, staleTime: USAGE_STALE_MS })).data
+  const [isLeaving, setIsLeaving] = useState(false)
+  const connect = async () => {
+    const result = await flow.start()
+    if (result) showConnectToast(result, 'claude', () => void connect())
+  }
+  const off = isOff(CONNECTION)
+  const link = claudeCodeLink(flow)
+  const canConnect = status && !isSignedIn && (status.kind !== 'not-installed' || status.canInstall)
+  return (
+    <AccountRow
+      actions={
+        <>
+          {(canConnect || flow.waiting) && (
+            <BrowserHandoffButton onCancel={flow.cancel} onStart={() => void connect()} size="sm" variant="outline" waiting={flow.waiting}>
+              Continue with Claude
+            </BrowserHandoffButton>
+          )}
+          {isSignedIn && !flow.waiting && (
+            <>
+              {off && (
+                <Button onClick={() => setEnabled(CONNECTION, true)} size="sm" type="button" variant="outline">
+                  Enable
+                </Button>
+              )}
+              <ProviderMoreMenu label="Claude" size="icon-sm">
+                {!off && <DropdownMenuItem onClick={() => setEnabled(CONNECTION, false)}>Disable</DropdownMenuItem>}
+                <SignOutItem onSignOut={() => setIsLeaving(true)} />
+              </ProviderMoreMenu>
+            </>
+          )}
+        </>
+      }
+      anchor="claude-account"
+      line={flow.phase === 'checking' ? 'Checking your Claude plan' : status && describe(status)}
+      name="Claude"
+      type="claude-account"
+    >
+      {link && <ClaudeSignInCode link={link} />}
+      {isSignedIn && !off && usage && usage.length > 0 && (
+        <div className="grid gap-2.5 pl-8">
+          {usage.map((window) => (
+            <UsageWindowRow key={window.label} window={window} />
+          ))}
+        </div>
+      )}
+      <SignOutDialog
+        name="Claude"
+        onOpenChange={setIsLeaving}
+        open={isLeaving}
+        signOut={async () => void (await rpcClient.claudeAccount.signOut.call())}
+      />
+    </AccountRow>
+  )
+}

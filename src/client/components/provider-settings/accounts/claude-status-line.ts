@@ -1,0 +1,24 @@
+import type { ClaudeAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { downloadedPercent } from '../../../lib/provider-connect/connect-words.ts'
+import { typographic } from '../../../lib/typographic.ts'
+
+const OFFER = 'Pay for a Claude plan? Use it here.'
+
+/** How the Claude account stands: what is under way first. */
+export function describe(status: ClaudeAccountStatus): string {
+  const { finishing, install, signingIn } = status
+  if (install?.state === 'downloading') return `Getting Claude Code ready, ${downloadedPercent(install)}% done.`
+  if (finishing) return 'Connecting your Claude account.'
+  if (signingIn) return 'Finish signing in to Claude in your browser.'
+  if (install?.state === 'failed') return `Claude Code didn’t install: ${typographic(install.failed)}`
+  switch (status.kind) {
+    case 'signed-in':
+      return [status.email, status.plan && status.plan.charAt(0).toUpperCase() + status.plan.slice(1)].filter(Boolean).join(' · ')
+    case 'signed-out':
+      return status.expired ? 'You’re signed out. Continue with Claude to sign in again.' : OFFER
+    case 'not-a-plan':
+      return 'This sign-in uses an API key rather than a Claude subscription. Continue with Claude to sign in with your Claude account.'
+    case 'not-installed':
+      return status.canInstall ? OFFER : 'Claude Code doesn’t run on this computer, so Tesselwick can’t use a Claude subscription here.'
+  }
+}

@@ -1,0 +1,168 @@
+import { useQuery } from '@tanstack/react-query'
+import type { GrokAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { useState, type ReactNode } from 'react'
+import { useGrokConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { GROK_PLANS } from '../../../lib/provider-connect/connect-words.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
+import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
+import { grokWaitingLine } from '../../connect-button/waiting-line.tsx'
+import { Button, type ButtonProps } from '../../ui/button.tsx'
+import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import type { ProviderSwitch } from '../use-provider-switch.ts'
+import { AccountRow } from './account-row.tsx'
+import { SignOutDialog } from './sign-out-dialog.tsx'
+import { SignOutItem } from './sign-out-item.tsx'
+
+const NONE: GrokAccountStatus[] = []
+
+/** The person's Grok accounts, or the way to the first one. */
+export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
+  const accounts = useQuery(liveOptions(rpcClient.grokAccount.live.status)()).data?.accounts
+  const flow = useGrokConnect()
+  const [checking, setChecking] = useState<string>()
+  const [leaving, setLeaving] = useState<GrokAccountStatus>()
+  const [isLeaving, setIsLeaving] = useState(false)
+  const connect = async () => {
+    const result = await flow.start()
+    if (result) showConnectToast(result, 'grok', () => void connect())
+  }
+  const checkAgain = async (accountId: string) => {
+    setChecking(accountId)
+    await rpcClient.grokAccount.checkSubscriptions
+      .call({ accountId })
+      .catch((cause: unknown) => toast.error('Couldn’t check your Grok plan', { cause }))
+    setChecking(undefined)
+  }
+  return (
+    <>
+      {(!accounts?.length || flow.waiting) && (
+        <AccountRow
+          actions={
+            <BrowserHandoffButton
+              disabled={!accounts}
+              onCancel={flow.cancel}
+              onStart={() => void connect()}
+              size="sm"
+              variant="outline"
+              waiting={flow.waiting}
+            >
+              Continue with Grok
+            </BrowserHandoffButton>
+          }
+          anchor={accounts?.length ? undefined : 'grok-account'}
+          line={
+            !flow.waiting
+              ? 'Pay for a Grok plan? Use it here.'
+              : flow.phase === 'checking'
+                ? 'Checking your Grok plan'
+                : grokWaitingLine(flow.userCode)
+          }
+          name="Grok"
+          type="grok-account"
+        />
+      )}
+      {(accounts ?? NONE).map((account, place) => {
+        const id = AIProviderConfigIdSchema.parse(account.id)
+        const off = isOff(id)
+        return (
+          <AccountRow
+            actions={
+              <AccountActions
+                account={account}
+                checking={checking === account.id}
+                off={off}
+                onCheckAgain={() => void checkAgain(account.id)}
+                onSetEnabled={(enabled) => setEnabled(id, enabled)}
+                onSignIn={() => void connect()}
+                onSignOut={() => {
+                  setLeaving(account)
+                  setIsLeaving(true)
+                }}
+                size="sm"
+              >
+                <DropdownMenuItem disabled={flow.waiting} onClick={() => void connect()}>
+                  Add another account
+                </DropdownMenuItem>
+              </AccountActions>
+            }
+            // A jump names the kind alone: it lands on the first account.
+            anchor={place === 0 ? 'grok-account' : `provider:${account.id}`}
+            key={account.id}
+            line={<AccountLine account={account} off={off} />}
+            name="Grok"
+            type="grok-account"
+          />
+        )
+      })}
+      <SignOutDialog
+        name="Grok"
+        onOpenChange={setIsLeaving}
+        open={isLeaving}
+        signOut={async () => {
+          // xAI has nothing to end its session with: there is nobody to be told.
+          if (leaving) await rpcClient.grokAccount.signOut.call({ accountId: AIProviderConfigIdSchema.parse(leaving.id) })
+        }}
+      />
+    </>
+  )
+}
+
+export function AccountLine({ account: { label, plan, state }, off }: { account: GrokAccountStatus; off: boolean }) {
+  const status = state === 'signed-out' ? 'Signed out' : off && 'Disabled, so Tesselwick won’t use it'
+  return (
+    <>
+      <p className="truncate">{[label, plan, status].filter(Boolean).join(' · ')}</p>
+      {state === 'no-subscription' && <p>This account doesn’t have a paid Grok plan. {GROK_PLANS}</p>}
+    </>
+  )
+}
+
+type AccountActionsProps = {
+  account: GrokAccountStatus
+  /** Its subscription is being looked up. */
+  checking: boolean
+  /** Further items of its menu. */
+  children?: ReactNode
+  off: boolean
+  onCheckAgain: () => void
+  onSetEnabled: (enabled: boolean) => void
+  onSignIn: () => void
+  onSignOut: () => void
+  size?: Extract<ButtonProps['size'], 'default' | 'sm'>
+}
+
+export function AccountActions({
+  account: { label, state },
+  checking,
+  children,
+  off,
+  onCheckAgain,
+  onSetEnabled,
+  onSignIn,
+  onSignOut,
+  size,
+}: AccountActionsProps) {
+  const button = (words: string, onClick: () => void, disabled = false) => (
+    <Button disabled={disabled} onClick={onClick} size={size} type="button" variant="outline">
+      {words}
+    </Button>
+  )
+  return (
+    <>
+      {state === 'signed-out'
+        ? button('Sign in again', onSignIn)
+        : state === 'no-subscription'
+          ? button('Check again', onCheckAgain, checking)
+          : off && button('Enable', () => onSetEnabled(true))}
+      <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
+        {state === 'signed-in' && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+        {children}
+        <SignOutItem onSignOut={onSignOut} />
+      </ProviderMoreMenu>
+    </>
+  )
+}

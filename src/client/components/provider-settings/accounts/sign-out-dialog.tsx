@@ -1,0 +1,52 @@
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../../ui/alert-dialog.tsx'
+import { toast } from '../../ui/toast/index.ts'
+
+type SignOutDialogProps = {
+  /** Of the provider, as in "Sign out of Claude?". */
+  name: string
+  onOpenChange: (open: boolean) => void
+  open: boolean
+  /** Answers whether the provider has ended the session too, where it can. */
+  signOut: () => Promise<{ revoked?: boolean } | void>
+}
+
+/** Asks before an account is signed out: chats may be on its models. */
+export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDialogProps) {
+  const act = async () => {
+    try {
+      const ended = await signOut()
+      if (ended?.revoked === false) {
+        toast(`Signed out of ${name} on this computer`, {
+          description: `${name} couldn’t be told. To end the session there too, remove Tesselwick in its settings.`,
+        })
+      }
+    } catch (cause) {
+      toast.error(`Couldn’t sign out of ${name}`, { cause })
+    }
+  }
+  return (
+    <AlertDialog onOpenChange={onOpenChange} open={open}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Sign out of {name}?</AlertDialogTitle>
+          <AlertDialogDescription>Chats that use its models need another one to go on.</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>Cancel</AlertDialogCancel>
+          <AlertDialogAction onClick={() => void act()} variant="destructive">
+            Sign out
+          </AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}

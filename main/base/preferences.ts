@@ -38,7 +38,7 @@ const wordsIn = (words: Readonly<Record<string, string>>) => (value: string) => 
 const ThemeSchema = z.enum(['system', 'light', 'dark'])
 const paths = z.array(z.string())
 /** Which server of the app's platform this computer talks to; none means the build's own. */
-const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
+export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
 export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
 
 /** What the person chose for a workspace on this computer. */

@@ -1,9 +1,17 @@
 import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
-import { MACHINE_PREFERENCES, WORKSPACE_PREFERENCES, type Choice, type Preferences } from '../../base/preferences.ts'
+import {
+  MACHINE_PREFERENCES,
+  PlatformApiServerSchema,
+  WORKSPACE_PREFERENCES,
+  type Choice,
+  type Preferences,
+} from '../../base/preferences.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { liveDefaultModelURI } from '../../providers/default-model-preference.ts'
+import { platformApiBaseUrl } from '../launch/platform-api.ts'
+import { relaunchWith } from '../workspaces/placing/relaunch-with.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 
 /** What windows read: all but what the app keeps for itself. */
@@ -55,6 +63,14 @@ export const preferences = {
       }),
     ),
   },
+  platformApiServer: procedure.handler(() => ({
+    baseUrl: platformApiBaseUrl(),
+    server: getMachinePreferences().get('platformApiServer'),
+  })),
+  /** Chooses the platform's server, none for the build's own, and restarts: a run keeps the one that it began with. */
+  setPlatformApiServer: procedure.input(z.object({ server: PlatformApiServerSchema.optional() })).handler(async ({ input }) => ({
+    outcome: await relaunchWith(() => getMachinePreferences().change({ platformApiServer: input.server })),
+  })),
   /** Puts a folder among the places at the side of Files. */
   pinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))

@@ -41,5 +41,8 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'place:downloads', tab: 'Permissions', title: 'Access to Downloads' },
   { id: 'place:passwords', tab: 'Permissions', title: 'Access to passwords and keys' },
   { id: 'every-folder', tab: 'Permissions', title: 'Use folders without asking' },
+  { id: 'tesselwick-folder', tab: 'Storage', title: 'Tesselwick folder' },
   { id: 'new-skill', tab: 'Skills', title: 'New skill' },
+  { id: 'platform-server', tab: 'Developer', title: 'Platform server', developerOnly: true },
+  { id: 'release-channel', tab: 'Developer', title: 'Release channel', developerOnly: true },
 ]

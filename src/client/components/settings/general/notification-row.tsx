@@ -6,7 +6,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { SettingRow } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 
-const MODES = { unfocused: 'In the background', always: 'Always', never: 'Never' }
+const MODES = { unfocused: 'When I’m elsewhere', always: 'Always', never: 'Never' }
 
 /** When the person hears that a chat is done, and a way to try whether they do. */
 export function NotificationRow() {
@@ -35,7 +35,7 @@ export function NotificationRow() {
         Test
       </Button>
       <Select onValueChange={(value) => set({ mode: value })} value={mode}>
-        <SelectTrigger aria-label="Notify when tasks finish" className="w-40">
+        <SelectTrigger aria-label="Notify when tasks finish" className="w-44">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

@@ -1,0 +1,59 @@
+import { useQuery } from '@tanstack/react-query'
+import { isLinux } from '../../../../shared/os-conventions.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
+import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
+import { useChoice, useLivePreferences } from '../use-choice.ts'
+import { PlatformApiServerSetting } from './platform-api-server-setting.tsx'
+
+/** What only those who build and test the app set. */
+export const DeveloperSection = () => (
+  <>
+    <SettingsSection developerOnly title="Services">
+      <SettingsRows>
+        <PlatformApiServerSetting />
+        <ReleaseChannel />
+      </SettingsRows>
+    </SettingsSection>
+    <DebugSection />
+  </>
+)
+
+const CHANNELS = { default: 'Default', stable: 'Stable', beta: 'Beta', nightly: 'Nightly' }
+
+function ReleaseChannel() {
+  const channel = useLivePreferences()?.releaseChannel ?? 'default'
+  const { set } = useChoice(rpcClient.preferences.setReleaseChannel)
+  return (
+    <SettingRow anchor="release-channel" help="Which releases this computer is told of." title="Release channel">
+      <Select onValueChange={(value) => set({ channel: value === 'default' ? undefined : value })} value={channel}>
+        <SelectTrigger aria-label="Release channel" className="w-44">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          {Object.entries(CHANNELS).map(([value, words]) => (
+            <SelectItem key={value} value={value}>
+              {words}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+    </SettingRow>
+  )
+}
+
+/** On Linux no one keyring is everywhere: whether keys can be kept depends on what runs. */
+const DebugSection = () =>
+  isLinux() && (
+    <SettingsSection developerOnly title="Secure storage">
+      <SettingsRows>
+        <SafeStorage />
+      </SettingsRows>
+    </SettingsSection>
+  )
+
+function SafeStorage() {
+  const { data: why } = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
+  const state = why === undefined ? 'Asking the keyring…' : (why ?? 'Keys and sign-ins are sealed with this computer’s keyring.')
+  return <SettingRow help={state} title={why ? 'No keyring' : 'Keyring'} />
+}

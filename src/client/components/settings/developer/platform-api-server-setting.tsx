@@ -1,0 +1,68 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { useState } from 'react'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Button } from '../../ui/button.tsx'
+import { Input } from '../../ui/input.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { SettingRow } from '../settings-section.tsx'
+import { optionOf, pickServer, SERVER_OPTIONS, serverOf, type Pick } from './server-choice.ts'
+
+/** Which server of the app's platform this computer talks to. It holds from the next start on. */
+export function PlatformApiServerSetting() {
+  const { data: chosen } = useQuery(rpcClient.preferences.platformApiServer.queryOptions())
+  const [pick, setPick] = useState<Pick>({ address: '' })
+  const current = { option: optionOf(chosen?.server), baseUrl: chosen?.baseUrl ?? '' }
+  const applying = useMutation(
+    rpcClient.preferences.setPlatformApiServer.mutationOptions({
+      onError: (cause) => toast.error('Couldn’t change the server', { cause }),
+      onSuccess: ({ outcome }) => outcome === 'unsupported' && toast.info('Quit Tesselwick and open it again to use the server'),
+    }),
+  )
+  const { address, pending } = pick
+  const stored = pending && serverOf(pending, address)
+  return (
+    <>
+      <SettingRow anchor="platform-server" help={current.baseUrl || 'This build talks to no server.'} title="Platform server">
+        <Select onValueChange={(value) => setPick((before) => pickServer(value, current, before))} value={pending ?? current.option}>
+          <SelectTrigger aria-label="Platform server" className="w-44">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {SERVER_OPTIONS.map(({ label, value }) => (
+              <SelectItem key={value} value={value}>
+                {label}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </SettingRow>
+      {pending && (
+        <form
+          className="flex items-center justify-end gap-2 px-3.5 py-2.5"
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (stored) applying.mutate(stored)
+          }}
+        >
+          {pending === 'custom' && (
+            <Input
+              aria-label="Address"
+              autoFocus
+              className="h-8"
+              onChange={({ target }) => setPick({ address: target.value, pending })}
+              placeholder="https://"
+              value={address}
+            />
+          )}
+          <Button onClick={() => setPick({ address })} size="sm" type="button" variant="outline">
+            Cancel
+          </Button>
+          <Button disabled={!stored || applying.isPending} size="sm" type="submit">
+            Restart and use it
+          </Button>
+        </form>
+      )}
+    </>
+  )
+}

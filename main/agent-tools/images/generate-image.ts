@@ -111,8 +111,8 @@ async function* makeImage(call: Call): AsyncGenerator<Result<Output>, void> {
     yield ready
     return
   }
-  const previews = createPreviews(call)
   const { sources, target } = ready.value
+  const previews = createPreviews(call, path.posix.basename(target))
   const sourceImages = sources.map(({ filePath, modifiedAt: at }) => ({ filePath, modifiedAt: at }))
   try {
     const making = generateImageStream({
@@ -214,19 +214,20 @@ async function readSource(disk: ToolFs, given: string, signal: AbortSignal): Pro
 }
 
 /** Shows a picture while it takes form: each frame is a file of its own, since a window may still be reading the one before. */
-function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>) {
+function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>, name: string) {
   const folder = workDir(chatId)
-  const written: string[] = []
+  const frames: string[] = []
   return {
     show({ images: [frame] }: ImageChunk): Success['images'][number] | undefined {
       const bytes = frame && Buffer.from(frame.base64, 'base64')
       const measured = bytes && measureImage(bytes)
       if (!measured) return undefined
-      const filePath = `${CHAT_FOLDER_NAMES.toolOutput}/image-${partId}-${written.length + 1}.${measured.format}`
-      const file = path.join(folder, filePath)
+      const frameFolder = `${CHAT_FOLDER_NAMES.toolOutput}/image-${partId}-${frames.length + 1}`
+      const filePath = `${frameFolder}/${name}.${measured.format}`
+      frames.push(path.join(folder, frameFolder))
       try {
-        const descriptor = openOwnFile({ file, flags: constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, folder, make: true })
-        written.push(file)
+        const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL
+        const descriptor = openOwnFile({ file: path.join(folder, filePath), flags, folder, make: true })
         try {
           writeFileSync(descriptor, bytes)
         } finally {
@@ -240,7 +241,7 @@ function createPreviews({ chatId, partId }: Pick<Call, 'chatId' | 'partId'>) {
       }
     },
     // One that stays behind does no harm in the folder of passing outputs.
-    end: () => Promise.allSettled(written.map((file) => rm(file, { force: true }))),
+    end: () => Promise.allSettled(frames.map((each) => rm(each, { force: true, recursive: true }))),
   }
 }
 

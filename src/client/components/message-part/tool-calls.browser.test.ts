@@ -164,7 +164,8 @@ test('all working marks show one moment, and stand still for who asks for less m
 test('a picture comes where it was waited for, and says so when it is gone', async () => {
   const page = await openScene(import.meta.url, 'Images', { expectedErrors })
   const frames = page.locator('[data-slot=image-frame]')
-  await frames.first().getByText('Generating').first().waitFor()
+  for (const index of [0, 1]) await frames.nth(index).getByText('Generating').first().waitFor()
+  expect(await frames.count()).toBe(3)
   // The picture is served nowhere.
   await frames.last().getByText('Image not available').waitFor()
   expect(await frames.last().getByRole('button').count()).toBe(0)

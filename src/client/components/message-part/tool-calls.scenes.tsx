@@ -340,7 +340,7 @@ export function Marks() {
   )
 }
 
-/** A picture that is being made, and one that is there. */
+/** A picture that is waited for, one that takes form, and one that is there. */
 export function Images() {
   useState(() => provideAppFilesBase('https://files.test'))
   const input = {
@@ -362,6 +362,7 @@ export function Images() {
     <Window>
       <HostPathsContext value={async () => ({ 'poster.png': '/home/maren/poster.png' })}>
         <ToolCallBody chatId="chat" part={callIn('running', 'generate_image', { input, output }).part} />
+        <ToolCallBody chatId="chat" part={{ ...callIn('done', 'generate_image', { input, output }).part, preliminary: true }} />
         <ToolCallBody chatId="chat" part={callIn('done', 'generate_image', { input, output }).part} />
       </HostPathsContext>
     </Window>

@@ -1,6 +1,5 @@
 import { Sparkle } from 'lucide-react'
 import { isUnderWay } from '@tesselwick/workspace/lib/transcript/step-part.ts'
-import { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { inputOf, outputOf } from '../cards/call-fields.ts'
 import { ToolCapabilityFailure } from '../cards/capability-failure.tsx'
@@ -13,24 +12,29 @@ import { extractParameterTags } from './parameter-tags.ts'
 export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
   const { parameters, prompt } = inputOf('generate_image', part)
   const answer = outputOf('generate_image', part)
-  const made = answer?.state === 'success' ? answer : undefined
-  const tags = extractParameterTags(made?.appliedParameters ?? parameters)
+  const told = answer?.state === 'success' ? answer : undefined
+  // What a running call tells of is still taking form.
+  const isMaking = isUnderWay(part)
+  const tags = extractParameterTags(told?.appliedParameters ?? parameters)
   return (
     <ToolCard>
-      {isUnderWay(part) && <StreamingImagePreview id={chatId} image={previewOf(part)} />}
-      {made?.images.map((image) => (
-        <div className="border-b border-border" key={image.filePath}>
-          <GeneratedImage {...image} id={chatId} />
-          <ImageActions {...image} id={chatId} />
-        </div>
-      ))}
+      {isMaking ? (
+        <StreamingImagePreview id={chatId} image={told?.images.at(-1)} />
+      ) : (
+        told?.images.map((image) => (
+          <div className="border-b border-border" key={image.filePath}>
+            <GeneratedImage {...image} id={chatId} />
+            <ImageActions {...image} id={chatId} />
+          </div>
+        ))
+      )}
       {prompt && (
         <ToolCardSection borderBottom={answer?.state === 'failure'} collapsedHeight={256} copyText={prompt}>
           <div className="flex flex-col gap-2.5 px-3.5 py-2.5">
             <PromptText prompt={prompt} />
-            {made !== undefined && made.sourceImages.length > 0 && (
+            {told !== undefined && told.sourceImages.length > 0 && (
               <div className="flex flex-wrap gap-2">
-                {made.sourceImages.map((image) => (
+                {told.sourceImages.map((image) => (
                   <SourceThumbnail key={image.filePath} {...image} id={chatId} />
                 ))}
               </div>
@@ -67,9 +71,3 @@ const PromptText = ({ prompt }: { prompt: string }) => (
     {prompt}
   </p>
 )
-
-/** What there is of a picture while its call still runs. */
-function previewOf({ output }: ToolCardProps['part']) {
-  const told = GenerateImageOutputSchema.safeParse(output).data
-  return told?.state === 'success' ? told.images.at(-1) : undefined
-}

@@ -3,7 +3,7 @@ import type { LeavingStep } from '../../room.ts'
 import { registerClaudeAccountReads } from '../accounts/claude-checks.ts'
 import { registerClientMaker } from '../clients/client-maker.ts'
 import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
-import { registerModelList, type ModelListReader } from '../model-lists/list-readers.ts'
+import { registerModelList } from '../model-lists/list-readers.ts'
 import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'
 import {
   claudeAccountProviderConfigs,
@@ -12,6 +12,7 @@ import {
   refreshClaudeAccountStatus,
   runInstall,
 } from './account/status.ts'
+import { readModelList } from './account/read-model-list.ts'
 import { createClaudeAccountLanguageModel, endClaudeSessions } from './model/language-model.ts'
 
 /** Has the Claude account join the connections, their clients and their model lists. */
@@ -25,22 +26,6 @@ export function joinClaudeAccount() {
     refreshClaudeAccountStatus: () => refreshClaudeAccountStatus({ force: true }),
     claudeAccountUsage,
   })
-}
-
-/** How long a list is good: each takes a process, and every window asks for one. */
-const LIST_LIFETIME_MS = 60_000
-let latest: { of: string; readAt: number; list: ReturnType<ModelListReader> } | undefined
-
-const readModelList: ModelListReader = (config) => {
-  const status = claudeAccountStatus()
-  // Another plan has other models.
-  const of = JSON.stringify([config, status.kind === 'signed-in' && [status.email, status.plan]])
-  if (latest?.of === of && performance.now() - latest.readAt < LIST_LIFETIME_MS) return latest.list
-  const list = import('./account/plan-models.ts').then(({ fetchClaudeAccountModels }) => fetchClaudeAccountModels(config))
-  const own = (latest = { of, readAt: performance.now(), list })
-  const forget = () => void (latest === own && (latest = undefined))
-  list.then(({ ok }) => ok || forget(), forget)
-  return list
 }
 
 /** Reads the account's status as the workspace opens, and replaces a copy of Claude Code that the app has outgrown. */

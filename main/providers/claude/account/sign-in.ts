@@ -14,7 +14,9 @@ const REPLACE_WAIT_MS = 20_000
 /** Signs in to the Claude account that the person uses in their browser, and answers once that has ended, however it did. */
 export async function signInToClaude(signal?: AbortSignal): Promise<ClaudeSignIn> {
   const isOver = newAttempt()
-  const giveUp = () => void (isOver() || newAttempt())
+  const giveUp = () => {
+    if (!isOver()) newAttempt()
+  }
   signal?.addEventListener('abort', giveUp, { once: true })
   if (signal?.aborted) giveUp()
   try {

@@ -37,7 +37,9 @@ export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Ta
   return { live: undefined, isBusy: false }
 }
 
-export const letGo = (session: ClaudeCodeSession | undefined) => void (session && atWork.delete(session))
+export function letGo(session: ClaudeCodeSession | undefined) {
+  if (session) atWork.delete(session)
+}
 
 /** The process that a step starts on. Only a session's own step writes a transcript: whatever is asked beside it leaves none. */
 export function startOn(
@@ -54,7 +56,9 @@ export function startOn(
     const reading = start.type === 'fork' ? { claudeSessionId, start: { ...start, type: 'read' as const } } : undefined
     return new ClaudeCodeSession(slot, shape, () => {}, reading)
   }
-  const onClose = () => void (sessions.get(slot) === session && sessions.delete(slot))
+  const onClose = () => {
+    if (sessions.get(slot) === session) sessions.delete(slot)
+  }
   const session: ClaudeCodeSession = new ClaudeCodeSession(slot, shape, onClose, { claudeSessionId, start })
   sessions.set(slot, session)
   atWork.add(session)
@@ -88,7 +92,10 @@ function logStart(plan: FramedPlan<ClaudeCodeSession>, isPersistent: boolean, ke
 /** Tells a process what the step asks, as its plan has it. `rest` is the whole conversation. */
 export async function tell(session: ClaudeCodeSession, plan: FramedPlan<ClaudeCodeSession>, rest: readonly PromptMessage[]): Promise<void> {
   if (plan.type === 'live') return session.continueWith(plan.continuation)
-  if (plan.type === 'cold') return void (await coldStart(session, rest))
+  if (plan.type === 'cold') {
+    await coldStart(session, rest)
+    return undefined
+  }
   if (!plan.frames) return session.continueWith({ type: 'turn', messages: plan.messages })
   session.noteGiven(plan.messages, true)
   return session.replay(plan.frames)

@@ -5,13 +5,7 @@ import { registerClientMaker } from '../clients/client-maker.ts'
 import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
 import { registerModelList } from '../model-lists/list-readers.ts'
 import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'
-import {
-  claudeAccountProviderConfigs,
-  claudeAccountStatus,
-  claudeAccountUsage,
-  refreshClaudeAccountStatus,
-  runInstall,
-} from './account/status.ts'
+import { claudeAccountProviderConfigs, claudeAccountUsage, refreshClaudeAccountStatus, runInstall } from './account/status.ts'
 import { readModelList } from './account/read-model-list.ts'
 import { createClaudeAccountLanguageModel, endClaudeSessions } from './model/language-model.ts'
 

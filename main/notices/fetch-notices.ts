@@ -3,12 +3,15 @@ import { publisher } from '../base/publisher.ts'
 import { platformServices } from '../platform/from-above.ts'
 import { getPlatformApiHeaders } from '../platform/headers.ts'
 import { RPC_LINK } from '../platform/platform-fetch.ts'
+import { readJson } from '../platform/requests/json-of.ts'
 import { NoticesResponseSchema } from './notice.ts'
 import { noticesServices } from './from-above.ts'
 import { getNoticesStore } from './store.ts'
 
 const MIN_POLL_SECONDS = 15 * 60
 const FETCH_LIMIT_MS = 30_000
+/** A timer that is to wait for longer goes off at once. */
+const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 let fetching: Promise<void> | undefined
 
@@ -33,11 +36,11 @@ async function ask() {
   })
   if (response.status === 304) return getNoticesStore().set('fetchedAt', Date.now())
   if (!response.ok) throw new Error(`The notices service answered ${response.status}`)
-  const answer = NoticesResponseSchema.parse(await response.json())
+  const answer = NoticesResponseSchema.parse(await readJson(response))
   getNoticesStore().change({ ...answer, etag: response.headers.get('etag') ?? undefined, fetchedAt: Date.now() })
 }
 
-const waitMs = () => Math.max(MIN_POLL_SECONDS, getNoticesStore().get('pollAfter')) * 1000
+const waitMs = () => Math.min(Math.max(MIN_POLL_SECONDS, getNoticesStore().get('pollAfter')) * 1000, LONGEST_WAIT_MS)
 
 /** Asks now, then as often as the service wishes, and when the person comes back after a while. Answers what ends it. */
 export function startNotices(): () => void {

@@ -3,9 +3,9 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installPlatformServices } from '../platform/from-above.ts'
-import { fetchNotices } from './fetch-notices.ts'
+import { fetchNotices, startNotices } from './fetch-notices.ts'
 import { installNoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
@@ -118,6 +118,17 @@ test('the service is asked with what it gave before, and a failure or an odd ent
     expect(listed().map(({ id }) => id)).toEqual(ids)
   }
   expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta undefined'])
+})
+
+test('a service that wants to be left alone for a month is not asked all the time', async () => {
+  getNoticesStore().set('pollAfter', 30 * 24 * 3600)
+  const apiBaseUrl = vi.fn<() => string>(() => '')
+  installPlatformServices({ apiBaseUrl })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(startNotices())
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(apiBaseUrl).toHaveBeenCalledOnce()
 })
 
 test('a damaged slot reads as none, and the rest stands', () => {

@@ -1,7 +1,11 @@
 import os from 'node:os'
+import { z } from 'zod'
 import { APP_CLIENT_NAME_OSTREL } from '../providers/server/gateway-context.ts'
 import { platformServices } from './from-above.ts'
 import { getToken } from './session/session-store.ts'
+
+/** A token that fits into a header. One that doesn't would be quoted by the error of each request that it is to go with. */
+export const BearerTokenSchema = z.string().regex(/^[\x21-\x7e]+$/)
 
 /** For requests that need no account: they stay unlinked to it. */
 export function getAnonymousPlatformApiHeaders(): Record<string, string> {

@@ -1,5 +1,3 @@
-import { setDefaultModel } from '../providers/default-model.ts'
-import { captureFor } from '../base/capture-exception.ts'
 import { notePlatformApiAnswered, notePlatformApiFailed } from './reachability.ts'
 import { forgetRefusedToken } from './session/forget-refused-token.ts'
 
@@ -14,8 +12,7 @@ export const RPC_LINK = {
       throw error
     }
     notePlatformApiAnswered()
-    if (answer.status === 401 && forgetRefusedToken(new Headers(request.headers).get('authorization')))
-      setDefaultModel({ replacing: 'ours' }).catch(captureFor('auth'))
+    if (answer.status === 401) forgetRefusedToken(new Headers(request.headers).get('authorization'))
     return answer
   },
 }

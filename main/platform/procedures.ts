@@ -30,14 +30,11 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
 export const auth = {
   /** The platform's own sign-in, in the person's browser. A window that closes, or gives its call up, ends it. */
   signInSocial: procedure.handler(async ({ errors, signal }): Promise<PlatformSignIn> => {
-    signal?.addEventListener('abort', cancelSignIn, { once: true })
     try {
-      return await signInSocial()
+      return await signInSocial(signal)
     } catch (cause) {
       // The person reads why.
       throw errors.UNKNOWN({ message: cause instanceof Error ? cause.message : String(cause), cause })
-    } finally {
-      signal?.removeEventListener('abort', cancelSignIn)
     }
   }),
   /** Ends a sign-in that waits on the browser: it answers "canceled". */

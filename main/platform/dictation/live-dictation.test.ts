@@ -15,6 +15,7 @@ let server: ReturnType<typeof createServer>
 let platform: WebSocketServer
 let url: string
 let refusal: string | undefined
+let keys: ReturnType<typeof openKeysForTest>
 beforeEach(async () => {
   refusal = undefined
   platform = new WebSocketServer({ noServer: true })
@@ -26,7 +27,7 @@ beforeEach(async () => {
   await once(server, 'listening')
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   installPlatformServices({ apiBaseUrl: () => url })
-  openKeysForTest()
+  keys = openKeysForTest()
   setSessionToken(url, 'mine')
   getWorkspaceConfig().hostedLimiter = createHostedLimiter({ atOnce: 1, moreForPriority: 0 })
 })
@@ -79,6 +80,13 @@ test.each([
   refusal = answer
   expect(await listen()).toEqual([{ type: 'unavailable', failure: { kind } }])
   expect(hasToken()).toBe(kind !== 'signed-out')
+})
+
+test('a refused session ends the stream also where it can’t be taken off the computer', async () => {
+  refusal = '401 Unauthorized'
+  keys.protector.isLocked = true
+  expect(await listen()).toEqual([{ type: 'unavailable', failure: { kind: 'signed-out' } }])
+  expect(hasToken()).toBe(true)
 })
 
 test('a stream that breaks is lost, one that never opened unavailable, and one given up just ends', async () => {

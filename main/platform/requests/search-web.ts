@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { PlatformSearch, PlatformSearchAnswer } from '../../base/workspace-config.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../providers/proxy/headers.ts'
+import { readText } from '../../providers/proxy/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
@@ -11,6 +12,10 @@ import { jsonOf } from './json-of.ts'
 
 export const WebSearchResponseSchema = z.object({ results: z.array(ExcerptSourceSchema) })
 export const ErrorResponseSchema = z.object({ error: z.string() })
+
+/** A search that never ended would keep its place from all others. */
+const SEARCH_WITHIN_MS = 60_000
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 
 const CANCELED: PlatformSearchAnswer = { ok: false, errorType: 'canceled', errorMessage: 'The search was canceled.' }
 const failed = (errorMessage: string, responseBody?: string): PlatformSearchAnswer => ({
@@ -41,13 +46,14 @@ export const searchWeb: PlatformSearch = async ({ input, sessionId, signal }) =>
 
 async function sendSearch({ input, sessionId, signal }: Parameters<PlatformSearch>[0]): Promise<PlatformSearchAnswer> {
   const { apiBaseUrl, systemCountry } = platformServices()
+  const timeout = AbortSignal.timeout(SEARCH_WITHIN_MS)
   const answer = await RPC_LINK.fetch(`${apiBaseUrl()}/search`, {
     method: 'POST',
     headers: { ...getPlatformApiHeaders(), 'content-type': 'application/json', [CLIENT_SESSION_ID_HEADER]: sessionId },
     body: JSON.stringify({ ...input, userLocation: systemCountry() }),
-    signal,
+    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
   })
-  const body = await answer.text()
+  const body = await readText(answer, MAX_ANSWER_BYTES)
   if (!answer.ok) {
     const message = ErrorResponseSchema.safeParse(jsonOf(body)).data?.error ?? `Web search failed with status ${answer.status}.`
     return {

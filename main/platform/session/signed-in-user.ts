@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
+import { readJson } from '../requests/json-of.ts'
 import { getToken } from './session-store.ts'
 
 const UserSchema = z.object({
@@ -34,7 +35,7 @@ export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUs
     })
     if (answer.status === 401) return null
     if (!answer.ok) throw new Error(`The account answered ${answer.status}`)
-    const user = UserSchema.parse(await answer.json())
+    const user = UserSchema.parse(await readJson(answer))
     // Signed out, or in as somebody else, while the platform answered.
     if (getToken() !== token) return await readSignedInUser(signal)
     known = { token, user }

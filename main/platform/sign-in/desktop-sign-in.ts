@@ -8,14 +8,15 @@ import { noteSignedOut } from '../../notices/signed-out.ts'
 import { keyProtector, requireSavableKeys } from '../../providers/configurations/key-protector.ts'
 import { setDefaultModel } from '../../providers/default-model.ts'
 import { originOf, platformServices } from '../from-above.ts'
-import { getAnonymousPlatformApiHeaders } from '../headers.ts'
+import { BearerTokenSchema, getAnonymousPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
+import { readJson } from '../requests/json-of.ts'
 import { getToken, setSessionToken } from '../session/session-store.ts'
 import { getAuthServerPort, type AuthCallbackReceiver, type LandingPage } from './callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from './loopback.ts'
 import { revokeSession, sessionHeldElsewhere } from './revoke-session.ts'
 
-export const DesktopSignInSchema = z.object({ token: z.string().min(1), user: z.object({ email: z.string() }) })
+export const DesktopSignInSchema = z.object({ token: BearerTokenSchema, user: z.object({ email: z.string() }) })
 
 /** Long enough to make an account on the way. */
 const SIGN_IN_WITHIN_MS = 15 * 60_000
@@ -30,7 +31,7 @@ const waiting = createLoopbackSignIn<Ended>({ timeoutMs: SIGN_IN_WITHIN_MS })
 let current: symbol | undefined
 
 /** Signs the person in to the platform in their own browser. A new call ends the one that waits. */
-export async function signInSocial(): Promise<PlatformSignIn> {
+export async function signInSocial(signal?: AbortSignal): Promise<PlatformSignIn> {
   const port = getAuthServerPort()
   if (port === null) {
     cancelSignIn()
@@ -38,12 +39,19 @@ export async function signInSocial(): Promise<PlatformSignIn> {
   }
   const own = Symbol('sign-in')
   current = own
-  // The person is told before they sign in, not after.
-  await keyProtector().answered?.()
-  requireSavableKeys()
-  if (current !== own) return 'canceled'
-  const { outcome } = await waiting.start((received, state) => run({ own, port, received, state }))
-  return outcome
+  // Another window may have begun one of its own since.
+  const giveUp = () => current === own && cancelSignIn()
+  signal?.addEventListener('abort', giveUp, { once: true })
+  try {
+    // The person is told before they sign in, not after.
+    await keyProtector().answered?.()
+    requireSavableKeys()
+    if (current !== own) return 'canceled'
+    const { outcome } = await waiting.start((received, state) => run({ own, port, received, state }))
+    return outcome
+  } finally {
+    signal?.removeEventListener('abort', giveUp)
+  }
 }
 
 /** Ends the sign-in that waits: it answers "canceled", and the browser's return is refused. */
@@ -80,7 +88,13 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
       void revokeSession(session.token, server)
       return { outcome: 'canceled' }
     }
-    setSessionToken(originOf(server), session.token)
+    try {
+      setSessionToken(originOf(server), session.token)
+    } catch (error) {
+      // Nobody holds it.
+      void revokeSession(session.token, server)
+      throw error
+    }
     email = session.user.email
   } catch (cause) {
     throw new Error('Login failed', { cause })
@@ -100,7 +114,7 @@ export async function exchangeDesktopSignIn(input: { token: string; verifier: st
     signal: AbortSignal.timeout(EXCHANGE_WITHIN_MS),
   })
   if (!answer.ok) throw new Error(`Sign-in exchange failed with ${answer.status}`)
-  return DesktopSignInSchema.parse(await answer.json())
+  return DesktopSignInSchema.parse(await readJson(answer))
 }
 
 /** What the callback server hands a browser's return to. */

@@ -39,7 +39,7 @@ export function createLoopbackSignIn<Outcome>({
       const { promise: received, resolve, reject } = Promise.withResolvers<CallbackParams | null>()
       // Nobody may be listening yet when the time is up.
       received.catch(() => {})
-      const timer = timeoutMs === undefined ? undefined : setTimeout(() => reject(timedOut()), timeoutMs)
+      const timer = timeoutMs === undefined ? undefined : setTimeout(() => reject(timedOut()), timeoutMs).unref()
       const state = randomBytes(32).toString('base64url')
       const own: Waiting<Outcome> = {
         state,

@@ -110,15 +110,39 @@ test('an exchange that the platform refuses keeps no session, and the page names
   expect(captured).toEqual(['A sign-in failed: Login failed: Sign-in exchange failed with 500'])
 })
 
+test.each<{ name: string; body: unknown }>([
+  { name: 'is no JSON', body: 'secret-session' },
+  { name: 'fits into no header', body: { token: 'secret\nsession', user: { email: '' } } },
+])('a session that $name is neither kept nor quoted', async ({ body }) => {
+  platform.answer('/auth-desktop/exchange', { body })
+  await expect(signInSocial()).rejects.toThrow('Login failed')
+  await pages[0]
+  expect(getToken()).toBeUndefined()
+  expect(captured).toEqual([expect.not.stringContaining('secret')])
+})
+
+test('a session that can’t be written ends on the platform as well', async () => {
+  const full = vi.spyOn(keys.protector, 'seal').mockImplementation(() => {
+    throw new Error('No space left')
+  })
+  await expect(signInSocial()).rejects.toThrow('Login failed')
+  full.mockRestore()
+  expect(getToken()).toBeUndefined()
+  await vi.waitFor(() => expect(platform.sessions.size).toBe(0))
+})
+
 test('only the newest sign-in lands, once, and only where its own state is brought', async () => {
   const backs: string[] = []
   openExternal = async (address) => {
     backs.push(await wayBack(address))
     return true
   }
-  const first = signInSocial()
+  const window = new AbortController()
+  const first = signInSocial(window.signal)
   await vi.waitFor(() => expect(backs).toHaveLength(1))
   const second = signInSocial()
+  // The window that began the first one closes: that is no matter of the second.
+  window.abort()
   expect(await first).toBe('canceled')
   await vi.waitFor(() => expect(backs).toHaveLength(2))
 

@@ -3,6 +3,7 @@ import { captureServerException } from '../../base/capture-exception.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
+import { readJson } from '../requests/json-of.ts'
 import { hasToken } from '../session/session-store.ts'
 
 export const WebLinkSchema = z.object({ url: z.url({ protocol: /^https?$/ }) })
@@ -21,7 +22,7 @@ export async function websitePageUrl(path: string): Promise<string> {
       signal: AbortSignal.timeout(WEB_LINK_WITHIN_MS),
     })
     if (!answer.ok) throw new Error(`Web link creation failed with ${answer.status}`)
-    return WebLinkSchema.parse(await answer.json()).url
+    return WebLinkSchema.parse(await readJson(answer)).url
   } catch (cause) {
     captureServerException(new Error("Couldn't make a signed-in website link", { cause }), { area: 'auth' })
     return unsigned

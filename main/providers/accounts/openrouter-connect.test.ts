@@ -17,6 +17,7 @@ beforeEach(async () => {
   openRouter = await startLoopbackPlatform({ '/keys': { body: { key: 'sk-or-1' } } })
   opened = []
   saved = []
+  openKeysForTest()
   installPlatformServices({ openExternal: async (address) => opened.push(new URL(address).searchParams) > 0 })
 })
 afterEach(() => openRouter.close())
@@ -70,6 +71,29 @@ test('without a key the browser says so, and nothing is kept', async () => {
   cancelOpenRouterConnection()
   expect(await left).toBe('canceled')
   expect(saved).toEqual([])
+})
+
+test('a connection that is given up while its key is made, or while the keyring asks, keeps none and opens nothing', async () => {
+  const asked = Promise.withResolvers<void>()
+  openRouter.answer('/keys', async () => {
+    asked.resolve()
+    await new Promise((resolve) => setImmediate(resolve))
+    return { body: { key: 'sk-or-1' } }
+  })
+  const making = connect()
+  await pageOpens(1)
+  void comeBack({ code: 'c' })
+  await asked.promise
+  cancelOpenRouterConnection()
+  expect(await making).toBe('canceled')
+
+  const keyring = Promise.withResolvers<void>()
+  openKeysForTest().protector.answered = () => keyring.promise
+  const asking = connect()
+  cancelOpenRouterConnection()
+  keyring.resolve()
+  expect(await asking).toBe('canceled')
+  expect([saved, opened.length]).toEqual([[], 1])
 })
 
 test('a window’s connection is kept under its name, and refused before the browser opens where that is taken or nothing can be kept', async () => {

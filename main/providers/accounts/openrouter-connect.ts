@@ -2,7 +2,8 @@ import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { z } from 'zod'
 import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../platform/sign-in/callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from '../../platform/sign-in/loopback.ts'
-import { BROWSER_TIMEOUT_MS, challengeOf, openInBrowser, randomSecret } from './kept/browser-way.ts'
+import { readJson } from '../../platform/requests/json-of.ts'
+import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret } from './kept/browser-way.ts'
 import { REFRESH_TIMEOUT_MS } from './kept/token-request.ts'
 
 export const AUTHORIZE_URL = 'https://openrouter.ai/auth'
@@ -10,6 +11,8 @@ export const EXCHANGE_URL = 'https://openrouter.ai/api/v1/auth/keys'
 
 export type OpenRouterOutcome = 'canceled' | 'connected' | 'declined'
 const loopback = createLoopbackSignIn<OpenRouterOutcome>({ timeoutMs: BROWSER_TIMEOUT_MS })
+/** Of the connection that was begun last. */
+let current = new AbortController()
 
 type Keeping = {
   /** Settles once the key is kept: only then does the browser say so. */
@@ -25,8 +28,12 @@ export function connectOpenRouter({
   keyLabel,
   ...keeping
 }: Connecting): Promise<OpenRouterOutcome> {
+  cancelOpenRouterConnection()
+  const { signal } = (current = new AbortController())
   const verifier = randomSecret()
-  return loopback.start(async (received, state) => {
+  const connect = async (received: Promise<CallbackParams | null>, state: string) => {
+    await mustBeKeepable()
+    signal.throwIfAborted()
     const page = new URL(authorizeURL)
     page.search = new URLSearchParams({
       callback_url: `http://127.0.0.1:${callbackPort}${AUTH_CALLBACK_PATHS.openrouter}`,
@@ -36,8 +43,14 @@ export function connectOpenRouter({
       state,
     }).toString()
     await openInBrowser(page.href)
-    return runConnect({ ...keeping, received, verifier })
-  })
+    return runConnect({ ...keeping, received, signal, verifier })
+  }
+  return loopback.start((received, state) =>
+    connect(received, state).catch((error: unknown) => {
+      if (signal.aborted) return 'canceled'
+      throw error
+    }),
+  )
 }
 
 const KeySchema = z.object({ key: z.string().min(1) })
@@ -47,8 +60,9 @@ export async function runConnect({
   exchangeURL = EXCHANGE_URL,
   received,
   save,
+  signal,
   verifier,
-}: Keeping & { received: Promise<CallbackParams | null>; verifier: string }): Promise<OpenRouterOutcome> {
+}: Keeping & { received: Promise<CallbackParams | null>; signal: AbortSignal; verifier: string }): Promise<OpenRouterOutcome> {
   const params = await received
   if (!params) return 'canceled'
   if (!params.code) return 'declined'
@@ -57,17 +71,21 @@ export async function runConnect({
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ code: params.code, code_challenge_method: 'S256', code_verifier: verifier }),
     redirect: 'error',
-    signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(REFRESH_TIMEOUT_MS)]),
   })
   if (!response.ok) {
     await response.body?.cancel()
     throw new Error(`OpenRouter didn't create a key (${response.status})`)
   }
-  await save(KeySchema.parse(await response.json()).key)
+  await save(KeySchema.parse(await readJson(response)).key)
   return 'connected'
 }
 
-export const cancelOpenRouterConnection = () => loopback.supersede()
+/** Ends the connection that was begun last, in whichever step it is: it answers "canceled", and keeps no key. */
+export function cancelOpenRouterConnection() {
+  current.abort()
+  loopback.supersede()
+}
 
 const SERVICE = { name: 'OpenRouter' }
 

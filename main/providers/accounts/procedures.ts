@@ -14,7 +14,7 @@ import { chatGPTAccountsStatus, chatGPTRegistrations, verifyAccount } from './ch
 import { cancelChatGPTSignIn, signInWithChatGPT, signOutOfChatGPT } from './chatgpt/sign-in.ts'
 import { checkGrokSubscriptions, grokRegistrations } from './grok/accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './grok/sign-in.ts'
-import { mustBeKeepable, NO_WAY_BACK, wordsOf } from './kept/browser-way.ts'
+import { NO_WAY_BACK, wordsOf } from './kept/browser-way.ts'
 import { cancelOpenRouterConnection, connectOpenRouter } from './openrouter-connect.ts'
 
 // What windows ask of the accounts whose plans can be used here. No token goes out to them.
@@ -99,15 +99,10 @@ export const openRouterConnection = {
       if (refusal) throw errors.BAD_REQUEST({ message: refusal })
       signal?.addEventListener('abort', cancelOpenRouterConnection, { once: true })
       try {
-        await mustBeKeepable()
         const outcome = await connectOpenRouter({
           callbackPort,
           keyLabel: displayName,
-          save(key) {
-            // Given up while the key was being made.
-            signal?.throwIfAborted()
-            return saveOpenRouterKey(key, displayName)
-          },
+          save: (key) => saveOpenRouterKey(key, displayName),
         })
         return { outcome }
       } catch (cause) {

@@ -38,7 +38,7 @@ export const chatGPTRegistrations = createRegistrations({
   registration: ChatGPTRegistrationSchema,
   setup: SignInSetupSchema,
 })
-const { all, currentSetup, find, saveUnlessReplaced } = chatGPTRegistrations
+const { all, currentSetup, find, renewTokens, saveUnlessReplaced } = chatGPTRegistrations
 
 export const chatGPTGrants = createGrants(chatGPTRegistrations, { forgetAndRevoke, refreshTokens })
 const { grantOf, settled } = chatGPTGrants
@@ -74,14 +74,13 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   // A refresh token may be good for one use: what took its place could not be kept.
   if (!setup || !canSaveKeys()) return 'failed'
   try {
-    const { tokens } = await postToken(setup.tokenUrl, {
-      client_id: spent.clientId,
-      grant_type: 'refresh_token',
-      refresh_token: spent.refreshToken,
-      resource: setup.resource,
+    const form = { client_id: spent.clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken, resource: setup.resource }
+    const { isKept, next } = await renewTokens(spent, async () => {
+      const { tokens } = await postToken(setup.tokenUrl, form)
+      return registrationFromTokens(tokens, spent, spent)
     })
-    if (saveUnlessReplaced({ next: registrationFromTokens(tokens, spent, spent), spent })) return 'refreshed'
-    if (tokens.refresh_token) await letGo(id, spent.clientId, tokens.refresh_token)
+    if (isKept) return 'refreshed'
+    if (next.refreshToken && next.refreshToken !== spent.refreshToken) await letGo(id, spent.clientId, next.refreshToken)
     return 'replaced'
   } catch (error) {
     if (!isSpent(error)) {
@@ -168,8 +167,7 @@ export async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }>
 }
 
 /** Ends sessions at ChatGPT. Answers false where one may live on until it lapses. */
-export async function revoke(clientId: string, tokens: readonly string[]): Promise<boolean> {
-  const setup = currentSetup()
+export async function revoke(clientId: string, tokens: readonly string[], setup = currentSetup()): Promise<boolean> {
   if (!tokens.length) return true
   try {
     if (!setup) return false

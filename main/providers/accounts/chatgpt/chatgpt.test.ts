@@ -102,7 +102,10 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   },
   {
     name: 'given up while its code is exchanged',
-    given: (at) => void at.hold('code').arrived.promise.then(cancelChatGPTSignIn),
+    given(at) {
+      at.isLate = true
+      void at.hold('code').arrived.promise.then(cancelChatGPTSignIn)
+    },
     ends: { outcome: 'canceled' },
   },
   {
@@ -153,6 +156,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   expect(await signIn()).toMatchObject({ outcome: 'error' in ends ? 'failed' : '', ...ends })
   keys.protector.isLocked = false
   expect(chatGPTAccountsStatus()).toEqual([])
+  await vi.waitFor(() => expect(issuer.live.size).toBe(0))
 })
 
 /** The browser brings back something of its own, with the right state. */
@@ -275,11 +279,35 @@ test('an account that was signed out elsewhere reads as signed out after one ref
 test('a session that only ran out by the provider’s clock is renewed, not ended', async () => {
   await signIn()
   const lapsed = signedToken({ exp: Date.now() / 1000 - 60 })
-  change({ accessToken: lapsed, expiresAt: Date.now() + 86_400_000 })
+  change({ accessToken: lapsed, earliestRefreshAt: Date.now() + 3600_000, expiresAt: Date.now() + 86_400_000 })
   issuer.answer('/v1/models', { status: 401 })
   await verifyAccount(first().id)
   expect(first().accessToken).not.toBe(lapsed)
   expect(chatGPTAccountsStatus()).toMatchObject([{ state: 'signed-in' }])
+})
+
+test('by a clock that is a day behind, the time of the next token is not a day late', async () => {
+  issuer.tokens = { earliest_refresh_at: Date.now() / 1000 + 3000 }
+  vi.useFakeTimers({ now: Date.now() - 86_400_000, toFake: ['Date'] })
+  await signIn()
+  expect((first().earliestRefreshAt ?? 0) - Date.now()).toBeLessThan(3600_000)
+})
+
+test('new tokens that a full disk refuses are kept as soon as it takes them', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  await signIn()
+  change({ expiresAt: 0 })
+  const { refreshToken } = first()
+  const full = vi.spyOn(keys.protector, 'seal').mockImplementation(() => {
+    throw new Error('No space left')
+  })
+  await refreshExpiredTokens()
+  full.mockRestore()
+  expect(first().refreshToken).toBe(refreshToken)
+  vi.advanceTimersByTime(2000)
+  await refreshExpiredTokens()
+  expect(issuer.asked('/token')).toHaveLength(2)
+  expect([...issuer.live]).toEqual([first().refreshToken])
 })
 
 test('a sign-out forgets the account also where its session can’t be ended, and tells so', async () => {

@@ -1,5 +1,6 @@
 import { createPublicKey, verify, type JsonWebKeyInput } from 'node:crypto'
 import { z } from 'zod'
+import { readJson } from '../../../platform/requests/json-of.ts'
 import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
 import { SafeAddressSchema } from '../kept/token-request.ts'
 import type { SignInSetup } from './setup.ts'
@@ -29,7 +30,7 @@ let asked: { address: string; answer: Promise<Discovery> } | undefined
 /** What the issuer says of itself, asked once. */
 export async function openIdConfiguration(address: string): Promise<Discovery> {
   if (asked?.address === address) return asked.answer
-  const own = { address, answer: readJson(address, DiscoverySchema) }
+  const own = { address, answer: readDocument(address, DiscoverySchema) }
   asked = own
   try {
     return await own.answer
@@ -39,13 +40,13 @@ export async function openIdConfiguration(address: string): Promise<Discovery> {
   }
 }
 
-async function readJson<Value>(address: string, schema: z.ZodType<Value>): Promise<Value> {
+async function readDocument<Value>(address: string, schema: z.ZodType<Value>): Promise<Value> {
   const response = await fetch(address, { signal: AbortSignal.timeout(FETCH_TIMEOUT_MS) })
   if (!response.ok) {
     await response.body?.cancel()
     throw new Error(`The issuer answered ${response.status}`)
   }
-  return schema.parse(await response.json())
+  return schema.parse(await readJson(response))
 }
 
 type Validating = { clientId: string; idToken: string; nonce: string; setup: Pick<SignInSetup, 'discoveryUrl' | 'issuer'> }
@@ -61,7 +62,7 @@ export async function validateIdToken({ clientId, idToken, nonce, setup }: Valid
   if (alg !== 'RS256') throw new Error(`Unexpected ID token algorithm ${alg}`)
 
   const { issuer, jwks_uri } = await openIdConfiguration(setup.discoveryUrl)
-  const { keys } = await readJson(jwks_uri, KeysSchema)
+  const { keys } = await readDocument(jwks_uri, KeysSchema)
   const key = keys.find((each) => each.kid === kid)
   if (!key) throw new Error('No signing key matches the ID token')
   if (!isSigned(`${header}.${payload}`, signature, key)) throw new Error("The ID token's signature is invalid")

@@ -130,8 +130,14 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
     grant_type: 'authorization_code',
     redirect_uri: redirectUri,
   })
-  const claims = await identify({ nonce, serverDate, setup, tokens })
-  return keep({ begun, claims, isCanceled: own.aborted, setup, tokens })
+  try {
+    const claims = await identify({ nonce, serverDate, setup, tokens })
+    return await keep({ begun, claims, isCanceled: own.aborted, setup, tokens })
+  } catch (error) {
+    // Nobody holds what was issued.
+    if (tokens.refresh_token) void revoke(setup.clientId, [tokens.refresh_token], setup)
+    throw error
+  }
 }
 
 async function servedSetup(signal: AbortSignal): Promise<SignInSetup> {

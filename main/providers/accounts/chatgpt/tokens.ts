@@ -1,8 +1,10 @@
 import { z } from 'zod'
-import { codeOf, jsonOf, sendForm, TokenError } from '../kept/token-request.ts'
+import { BearerTokenSchema } from '../../../platform/headers.ts'
+import { readJson } from '../../../platform/requests/json-of.ts'
+import { codeOf, sendForm, TokenError } from '../kept/token-request.ts'
 
 const TokenResponseSchema = z.object({
-  access_token: z.string().min(1),
+  access_token: BearerTokenSchema,
   expires_in: z.number(),
   refresh_token: z.string().min(1).optional(),
   scope: z.string().optional(),
@@ -14,11 +16,19 @@ export type TokenResponse = z.infer<typeof TokenResponseSchema>
 /** Asks the token endpoint. `serverDate` is the time there. */
 export async function postToken(url: string, form: Record<string, string>) {
   const response = await sendForm(url, form)
-  const body = await jsonOf(response)
+  const body = (await readJson(response)) ?? {}
   if (!response.ok) {
     const code = codeOf(body)
     const { status } = response
     throw new TokenError(`ChatGPT token request failed (${status}${code === undefined ? '' : `, ${code}`})`, { code, status })
   }
-  return { serverDate: response.headers.get('date'), tokens: TokenResponseSchema.parse(body) }
+  const serverDate = response.headers.get('date')
+  const tokens = TokenResponseSchema.parse(body)
+  return { serverDate, tokens: { ...tokens, earliest_refresh_at: byOwnClock(tokens.earliest_refresh_at, serverDate) } }
+}
+
+/** The server names a time by its own clock. By one that is a day behind, an account would wait for it with a token that has long lapsed. */
+function byOwnClock(seconds: number | undefined, serverDate: string | null): number | undefined {
+  const ahead = (Date.now() - Date.parse(serverDate ?? '')) / 1000
+  return seconds === undefined || Number.isNaN(ahead) ? seconds : seconds + ahead
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
+import { readJson } from '../../../platform/requests/json-of.ts'
 import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
 import { BUILT_IN_GROK_SIGN_IN_SETUP, type GrokSignInSetup } from './setup.ts'
 
@@ -21,7 +22,7 @@ export async function fetchSubscription(accessToken: string, setup: GrokSignInSe
       logger.warn(`Couldn't read the Grok account's subscription (${response.status})`)
       return undefined
     }
-    const body: unknown = await response.json()
+    const body = await readJson(response)
     const user = typeof body === 'object' && body !== null && 'subscriptionTier' in body ? UserSchema.safeParse(body) : undefined
     if (!user?.success) {
       logger.warn("xAI's answer about the Grok plan had no subscriptionTier")
@@ -41,7 +42,7 @@ export async function tierDisplayName(accessToken: string, setup: Partial<GrokSi
   if (!address) return undefined
   try {
     const response = await askAs(accessToken, address)
-    if (response.ok) return SettingsSchema.parse(await response.json()).subscription_tier_display.trim() || undefined
+    if (response.ok) return SettingsSchema.parse(await readJson(response)).subscription_tier_display.trim() || undefined
     await response.body?.cancel()
   } catch {
     // A label alone: the plan's tier is spelled instead.

@@ -1,8 +1,10 @@
 import { z } from 'zod'
-import { jsonOf, sendForm, TokenError } from '../kept/token-request.ts'
+import { BearerTokenSchema } from '../../../platform/headers.ts'
+import { readJson } from '../../../platform/requests/json-of.ts'
+import { sendForm, TokenError } from '../kept/token-request.ts'
 
 export const TokenResponseSchema = z.object({
-  access_token: z.string().min(1),
+  access_token: BearerTokenSchema,
   expires_in: z.number().optional(),
   refresh_token: z.string().min(1).optional(),
   id_token: z.string().optional(),
@@ -17,7 +19,7 @@ const RefusalSchema = z.object({
 /** The answer to a form as it is; its caller reads it. */
 export async function postForm(url: string, form: Record<string, string>, signal?: AbortSignal): Promise<unknown> {
   const response = await sendForm(url, form, { headers: { accept: 'application/json' }, signal })
-  const body = await jsonOf(response)
+  const body = (await readJson(response)) ?? {}
   if (response.ok) return body
   const { error: code, error_description } = RefusalSchema.safeParse(body).data ?? {}
   const { status } = response

@@ -209,7 +209,7 @@ export function createGrants<Kept extends Registration>(
     async renew(id: AIProviderConfigId): Promise<void> {
       const account = registrations.find(id)
       if (account?.refreshToken === undefined) return
-      registrations.saveUnlessReplaced({ next: { ...account, expiresAt: 0 }, spent: account })
+      registrations.saveUnlessReplaced({ next: { ...account, earliestRefreshAt: undefined, expiresAt: 0 }, spent: account })
       grantOf(id).send({ type: 'refreshDue' })
       await settled(grantOf(id))
     },

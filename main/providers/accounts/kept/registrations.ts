@@ -110,6 +110,9 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     return true
   }
 
+  /** Renewed tokens that could not be written. */
+  const unwritten = new Map<string, { next: Kept; spent: Kept }>()
+
   let time = 0
   /** When the sign-in or sign-out that stands had begun, by the account at its provider. */
   const settledAt = new Map<string, number>()
@@ -120,6 +123,19 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     find,
     saveUnlessReplaced,
     noteSignedOutAccounts,
+
+    /**
+     * Keeps the tokens that `ask` brings in the place of spent ones, and answers whether it could. Where the disk refuses them they are
+     * held for the next try: asked for again with what is spent, the provider would end the session.
+     */
+    async renewTokens(spent: Kept, ask: () => Promise<Kept>): Promise<{ isKept: boolean; next: Kept }> {
+      const held = unwritten.get(spent.id)
+      const renewal = held && held.spent.refreshToken === spent.refreshToken ? held : { next: await ask(), spent }
+      unwritten.set(spent.id, renewal)
+      const isKept = saveUnlessReplaced(renewal)
+      unwritten.delete(spent.id)
+      return { isKept, next: renewal.next }
+    },
 
     /** Settles once accounts can be told from none: at the app's start the keyring may answer late. */
     async readable(): Promise<void> {

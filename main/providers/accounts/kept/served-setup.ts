@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { platformServices } from '../../../platform/from-above.ts'
 import { getAnonymousPlatformApiHeaders } from '../../../platform/headers.ts'
+import { readJson } from '../../../platform/requests/json-of.ts'
 
 export const FETCH_TIMEOUT_MS = 15_000
 
@@ -22,9 +23,7 @@ export async function fetchServedSetup<Setup>({ path, provider, schema, signal }
       logger.warn(`${provider} sign-in setup answered ${response.status}`)
       return undefined
     }
-    const read = schema.safeParse(
-      await response.json().catch((error: unknown) => (error instanceof SyntaxError ? undefined : Promise.reject(error))),
-    )
+    const read = schema.safeParse(await readJson(response))
     if (read.success) return read.data
     logger.warn(`${provider} sign-in setup failed validation`, read.error)
   } catch (error) {

@@ -1,9 +1,7 @@
 import { z } from 'zod'
-import { readText } from '../../proxy/read-text.ts'
 
 /** The longest that a token endpoint may take. One that never answered would keep an account from ever being refreshed again. */
 export const REFRESH_TIMEOUT_MS = 30_000
-const MAX_ANSWER_BYTES = 1024 * 1024
 
 /** A token endpoint's refusal. */
 export class TokenError extends Error {
@@ -44,16 +42,6 @@ export async function sendForm(
     redirect: 'error',
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   })
-}
-
-/** An answer's JSON; one that can't be read counts as an empty object. */
-export async function jsonOf(response: Response): Promise<unknown> {
-  const text = await readText(response, MAX_ANSWER_BYTES)
-  try {
-    return JSON.parse(text)
-  } catch {
-    return {}
-  }
 }
 
 /** An address that tokens may be sent to: nobody on the way reads them. */

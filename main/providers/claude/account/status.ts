@@ -12,6 +12,7 @@ import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { noteSignedOut } from '../../../notices/signed-out.ts'
+import { endClaudeSessions } from '../model/language-model.ts'
 import { downloadRelease } from './install.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
 import { readSignIn, statusOutput, type SignInReading } from './read-sign-in.ts'
@@ -177,9 +178,9 @@ export async function signOutOfClaude(): Promise<ClaudeAccountStatus> {
 }
 
 async function logOut(): Promise<void> {
-  // A sign-in that is still on its way would bring the account back.
+  // A sign-in that is still on its way would bring the account back, and so would a process that renews its token.
   newAttempt()
-  await signInsEnded()
+  await Promise.all([signInsEnded(), endClaudeSessions()])
   try {
     const executablePath = await installedCopy()
     if (executablePath) await statusOutput(executablePath, ['auth', 'logout'], SIGN_OUT_LIMIT_MS)

@@ -17,6 +17,8 @@ import type { Reply } from './read-reply.ts'
 
 /** By slot: the processes that write a transcript. */
 const sessions = new Map<string, ClaudeCodeSession>()
+/** All that run, also for what is asked beside sessions. */
+const running = new Set<ClaudeCodeSession>()
 /** Those in the middle of a step. */
 const atWork = new Set<ClaudeCodeSession>()
 /** By slot: the transcript that its resume record names. */
@@ -54,12 +56,12 @@ export function startOn(
   const claudeSessionId = randomUUID()
   if (!isPersistent) {
     const reading = start.type === 'fork' ? { claudeSessionId, start: { ...start, type: 'read' as const } } : undefined
-    return new ClaudeCodeSession(slot, shape, () => {}, reading)
+    return noteRunning(new ClaudeCodeSession(slot, shape, () => {}, reading))
   }
   const onClose = () => {
     if (sessions.get(slot) === session) sessions.delete(slot)
   }
-  const session: ClaudeCodeSession = new ClaudeCodeSession(slot, shape, onClose, { claudeSessionId, start })
+  const session: ClaudeCodeSession = noteRunning(new ClaudeCodeSession(slot, shape, onClose, { claudeSessionId, start }))
   sessions.set(slot, session)
   atWork.add(session)
   noteTranscriptWriter(claudeSessionId, session)
@@ -69,6 +71,12 @@ export function startOn(
     if (recorded.get(slot) !== claudeSessionId && shape.configDir) return dropTranscript(shape.configDir, claudeSessionId)
     return undefined
   })
+  return session
+}
+
+function noteRunning(session: ClaudeCodeSession): ClaudeCodeSession {
+  running.add(session)
+  void session.exited.then(() => running.delete(session))
   return session
 }
 
@@ -150,7 +158,6 @@ export async function keepReply(session: ClaudeCodeSession, { configDir, reply, 
 
 /** Ends all processes, and settles once they have written the last of their transcripts. */
 export async function closeClaudeSessions(): Promise<void> {
-  const open = [...sessions.values()]
-  for (const session of open) session.close()
-  await Promise.all(open.map(({ exited }) => exited))
+  for (const session of running) session.close()
+  await Promise.all(Array.from(running, ({ exited }) => exited))
 }

@@ -11,6 +11,7 @@ import { createMessage } from '../../../agent/procedures.ts'
 import { openTurns } from '../../../agent/session/turns.fixture.ts'
 import { createTurnStages } from '../../../agent/turn-stages.ts'
 import { addLogTransport } from '../../../base/logger.ts'
+import { signOutOfClaude } from '../account/status.ts'
 import { TRANSIENT } from '../continuation/request-view.ts'
 import { createFakeProgram, type FakeProgram, type FakeScript } from '../driver/fake-program.fixture.ts'
 import { joinClaudeAccount } from '../join-claude.ts'
@@ -93,9 +94,9 @@ test('a turn works with the app’s tools, searches the web, and goes on with it
   expect(log.filter((line) => line.includes('starts over'))).toEqual([])
 })
 
-test('a chat goes on after the app was closed, a stop and a failure, and keeps one transcript', async () => {
+test('a chat goes on after a sign-out, a stop and the app’s end, and keeps one transcript', async () => {
   await say('One')
-  await endClaudeSessions()
+  await signOutOfClaude()
   expect(transcripts()).toHaveLength(1)
   await say('Two')
   expect(log.at(-1)).toContain('resumed its Claude Code transcript at its last finished step, replaying')

@@ -7,6 +7,7 @@ import {
   setChatProject,
   setChatStarred,
 } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { listInvalidChatFolders, trashInvalidChatFolder } from '@tesselwick/workspace/lib/chat-list/invalid-folders.ts'
 import { chatById, chatHolding } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-chat-list.ts'
 import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
@@ -114,6 +115,16 @@ export const chats = {
     const trashed = await trashChat({ id: chatId, ...context })
     if (!trashed.ok) throw toProcedureError(trashed.error, errors)
   }),
+  /** Folders among the chats that the list leaves out. */
+  unreadable: {
+    list: procedure.handler(() => listInvalidChatFolders()),
+    trash: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input: { name } }) => {
+      const { trashItem } = getWorkspaceConfig()
+      if (!trashItem) throw errors.FILE_SYSTEM_ERROR({ message: 'There is no trash on this computer', cause: undefined })
+      const trashed = await trashInvalidChatFolder(name, { trashItem })
+      if (!trashed.ok) throw toProcedureError(trashed.error, errors)
+    }),
+  },
   /** Every version that the chat kept of a file; null for none. */
   fileVersions: procedure
     .input(ofChat.extend({ path: z.string() }))

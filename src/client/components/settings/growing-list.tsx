@@ -1,8 +1,8 @@
 import { useCallback, useState, type ReactNode } from 'react'
 import { onceNear } from '../../hooks/use-near-viewport.ts'
 
-/** As many rows as fill the page at first, and as many as come on scrolling near their end. */
-const PART = 40
+/** As many rows as fill the page. More come in parts of that size, so that none holds up a frame. */
+const PART = 12
 
 /**
  * How much of a long list is drawn: its beginning at once, and more as the person comes near its end. `end` stands after the last row.

@@ -1,10 +1,11 @@
 import type { Level, PermissionSettings, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { House, Trash2 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { House } from 'lucide-react'
+import type { MouseEvent, ReactNode } from 'react'
 import { displayPath, nameOf } from '../../../../shared/host-path.ts'
 import { cn } from '../../../lib/cn.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
-import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { toast } from '../../ui/toast/index.ts'
 import { settingAnchor } from '../setting-anchor.ts'
 import { BlockedByMacos } from './blocked-by-macos.tsx'
 import { LevelSelect } from './level-select.tsx'
@@ -21,14 +22,16 @@ type RowProps = {
   name: ReactNode
   line?: ReactNode
   note?: ReactNode
+  onContextMenu?: (event: MouseEvent) => void
   children: ReactNode
 }
 
 /** One line of a list of permissions: what it is about, and how far the agent may go with it. */
-export const PermissionRow = ({ anchor, children, isNested = false, line, mark, name, note }: RowProps) => (
+export const PermissionRow = ({ anchor, children, isNested = false, line, mark, name, note, onContextMenu }: RowProps) => (
   <div
     className={cn('flex min-h-12 items-center gap-3 px-3.5 py-2', isNested && 'pl-12')}
     data-slot="permission-row"
+    onContextMenu={onContextMenu}
     {...(anchor !== undefined && settingAnchor(anchor))}
   >
     {mark}
@@ -77,26 +80,30 @@ type FolderRowProps = {
 export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, onRemove, onSelect }: FolderRowProps) {
   const name = nameOf(path)
   return (
-    <ContextMenu>
-      <ContextMenuTrigger>
-        <PermissionRow
-          isNested={isNested}
-          line={displayPath(path, home)}
-          mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
-          name={name}
-          note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
-        >
-          <LevelSelect label={name} level={level} onRemove={onRemove} onSelect={onSelect} />
-        </PermissionRow>
-      </ContextMenuTrigger>
-      <ContextMenuContent>
-        <ContextMenuItem onSelect={onRemove}>
-          <Trash2 size={16} />
-          Remove
-        </ContextMenuItem>
-      </ContextMenuContent>
-    </ContextMenu>
+    <PermissionRow
+      isNested={isNested}
+      line={displayPath(path, home)}
+      mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
+      name={name}
+      note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        void removeByMenu(onRemove)
+      }}
+    >
+      <LevelSelect label={name} level={level} onRemove={onRemove} onSelect={onSelect} />
+    </PermissionRow>
   )
+}
+
+/** The window draws one menu for all rows: hundreds of them, each with a menu of its own, would take long to draw. */
+async function removeByMenu(onRemove: () => void): Promise<void> {
+  try {
+    const { id } = await rpcClient.utils.showContextMenu.call({ items: [{ id: 'remove', label: 'Remove' }] })
+    if (id === 'remove') onRemove()
+  } catch (cause) {
+    toast.error('Couldn’t show the menu', { cause })
+  }
 }
 
 const FolderTile = () => (

@@ -23,20 +23,11 @@ export function PermissionsSection() {
   const permissions = usePermissions()
   if (permissions === undefined) return null
   if (permissions === null) return <UnreadablePermissions />
-  const { apps, dangerouslyAllowEveryFolder, sandboxOff, untouched } = permissions
+  const { apps, sandboxOff, untouched } = permissions
   return (
     <>
       {sandboxOff && <SandboxOffSection reason={sandboxOff} />}
       <FoldersSection permissions={permissions} />
-      <SettingsRows>
-        <SettingSwitch
-          anchor="every-folder"
-          help="Folders set to “Ask first” open without a question. Passwords and keys still ask."
-          isOn={dangerouslyAllowEveryFolder}
-          onChange={(enabled) => void changing('Couldn’t change the setting', rpcClient.permissions.setEveryFolder.call({ enabled }))}
-          title="Use folders without asking"
-        />
-      </SettingsRows>
       {apps.length > 0 && <AppsSection apps={apps} />}
       <AlwaysOpenSection permissions={permissions} />
       {!untouched && <ResetRow />}
@@ -86,6 +77,15 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
   }
   return (
     <SettingsSection title="Folders">
+      <SettingsRows>
+        <SettingSwitch
+          anchor="every-folder"
+          help="Folders set to “Ask first” open without a question. Passwords and keys still ask."
+          isOn={permissions.dangerouslyAllowEveryFolder}
+          onChange={(enabled) => void changing('Couldn’t change the setting', rpcClient.permissions.setEveryFolder.call({ enabled }))}
+          title="Use folders without asking"
+        />
+      </SettingsRows>
       <SettingsRows>
         {rows.slice(0, shown).map((row) => {
           if (row.kind === 'place') {

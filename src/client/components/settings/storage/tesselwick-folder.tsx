@@ -1,0 +1,115 @@
+import { useQuery } from '@tanstack/react-query'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { DestinationRow } from '../../setup/destination/destination-row.tsx'
+import { MakeQuestion } from '../../setup/destination/make-question.tsx'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogBody,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../../ui/alert-dialog.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { SettingRow, SettingsRows } from '../settings-section.tsx'
+import { RevealPath } from './reveal-path.tsx'
+import { useFolderChange, type FolderChange } from './use-folder-change.ts'
+
+/** The folder of the workspace in use, with the ways to move it and to open another one. */
+export function TesselwickFolder() {
+  const folder = useQuery(rpcClient.workspaces.folder.queryOptions()).data
+  const current = folder?.path ?? undefined
+  const changes = useFolderChange({ current, suggested: folder?.suggested })
+  const { change } = changes
+  return (
+    <SettingsRows>
+      <SettingRow
+        anchor="tesselwick-folder"
+        className="flex-wrap"
+        help={current && <RevealPath className="mt-0.5" hideIcon path={current} />}
+        title="Your Tesselwick folder"
+      >
+        {change.kind === 'restarting' ? (
+          <span className="flex h-8 items-center gap-2 text-muted-foreground" role="status">
+            <Spinner delay={0} />
+            Restarting…
+          </span>
+        ) : (
+          <span className="flex gap-2">
+            <Button onClick={() => void changes.pickToOpen()} size="sm" type="button" variant="outline">
+              Open another…
+            </Button>
+            <Button onClick={() => void changes.pickToMove()} size="sm" type="button" variant="outline">
+              Move…
+            </Button>
+          </span>
+        )}
+      </SettingRow>
+      <FolderQuestion {...changes} />
+    </SettingsRows>
+  )
+}
+
+const isAsked = (change: FolderChange) => change.kind !== 'rest' && change.kind !== 'restarting'
+
+function FolderQuestion({ change, dismiss, move, moveTo, open }: ReturnType<typeof useFolderChange>) {
+  const { content, onExitComplete } = useDeferredModalState(isAsked(change) ? change : undefined)
+  return (
+    <AlertDialog onOpenChange={(isOpen) => !isOpen && dismiss()} open={isAsked(change)}>
+      <AlertDialogContent maxWidth="30rem" onExitComplete={onExitComplete}>
+        {content?.kind === 'make' && (
+          <MakeQuestion itself={content.itself} onMake={() => moveTo(content.folder)} onUseItself={() => moveTo(content.itself)} />
+        )}
+        {content?.kind === 'move' && (
+          <RestartQuestion
+            action="Move and restart"
+            line="Your chats, files and projects go there. Tesselwick starts again to move them."
+            onGo={() => void move(content.destination)}
+            title="Move your Tesselwick folder here?"
+          >
+            <DestinationRow destination={content.destination} path={content.destination.path} />
+          </RestartQuestion>
+        )}
+        {content?.kind === 'open' && (
+          <RestartQuestion
+            action="Open and restart"
+            line="Tesselwick starts again with the chats in it. The folder that you use now stays where it is."
+            onGo={() => void open(content.path)}
+            title="Open this Tesselwick folder?"
+          >
+            <DestinationRow
+              destination={{ contents: 'files', path: content.path, verdict: { kind: 'workspace', name: '' } }}
+              path={content.path}
+            />
+          </RestartQuestion>
+        )}
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}
+
+type RestartQuestionProps = { action: string; children: React.ReactNode; line: string; onGo: () => void; title: string }
+
+const RestartQuestion = ({ action, children, line, onGo, title }: RestartQuestionProps) => (
+  <>
+    <AlertDialogHeader>
+      <AlertDialogTitle>{title}</AlertDialogTitle>
+      <AlertDialogDescription>{line}</AlertDialogDescription>
+    </AlertDialogHeader>
+    <AlertDialogBody>
+      <div className="rounded-xl border border-border p-3">{children}</div>
+    </AlertDialogBody>
+    <AlertDialogFooter>
+      {/* It can follow another question, whose buttons had the keyboard. */}
+      <AlertDialogCancel autoFocus>Cancel</AlertDialogCancel>
+      <AlertDialogAction onClick={onGo} variant="brand">
+        {action}
+      </AlertDialogAction>
+    </AlertDialogFooter>
+  </>
+)

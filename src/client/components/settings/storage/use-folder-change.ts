@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { refusalToast } from '../../setup/destination/destination-words.ts'
+import { showRefusal } from '../../setup/destination/show-refusal.ts'
+import { destinationStep, type Destination } from '../../setup/folder-flow.ts'
+import { toast } from '../../ui/toast/index.ts'
+
+/** What the person is asked before the app starts anew, or that it does so now. */
+export type FolderChange =
+  | { kind: 'rest' | 'restarting' }
+  | { kind: 'open'; path: string }
+  /** The picked folder holds other files: they choose whether Tesselwick gets one of its own in it. */
+  | { kind: 'make'; folder: Destination; itself: Destination }
+  | { kind: 'move'; destination: Destination }
+
+const REST: FolderChange = { kind: 'rest' }
+const STAYED_OPEN = 'Tesselwick stayed open so your chats can finish.'
+const notAFolderOfOurs = (path: string) =>
+  toast.error(`“${nameOf(path)}” isn’t a Tesselwick folder`, { description: 'Choose the folder that has your chats in it.' })
+const holdsAnother = (path: string) =>
+  toast.info(`“${nameOf(path)}” already is a Tesselwick folder`, { description: 'Open it, or choose another place for yours.' })
+
+/** Opening another Tesselwick folder, and moving the one in use. Each takes a new start of the app. */
+export function useFolderChange({ current, suggested }: { current?: string; suggested?: string }) {
+  const [change, setChange] = useState(REST)
+  const rest = () => setChange(REST)
+  const pick = async (buttonLabel: string, message: string) =>
+    (await rpcClient.utils.showFolderPicker.call({ buttonLabel, message, startingAt: suggested }))?.path
+  const failing = async (title: string, work: () => Promise<void>) => {
+    try {
+      await work()
+    } catch (cause) {
+      toast.error(title, { cause, description: reasonOf(cause) || undefined })
+      rest()
+    }
+  }
+
+  const pickToOpen = () =>
+    failing('Tesselwick couldn’t check that folder', async () => {
+      const path = await pick('Open', 'Choose a Tesselwick folder to open.')
+      if (path === undefined) return
+      const verdict = await rpcClient.workspaces.checkFolder.call({ path })
+      if (verdict.kind === 'workspace') setChange({ kind: 'open', path })
+      else if (verdict.kind === 'refused' && verdict.reason !== 'missing') showRefusal({ current, path, reason: verdict.reason })
+      else notAFolderOfOurs(path)
+    })
+
+  const open = (path: string) =>
+    failing('Tesselwick couldn’t open that folder', async () => {
+      setChange({ kind: 'restarting' })
+      const answer = await rpcClient.workspaces.open.call({ path })
+      if (answer.outcome === 'relaunching') return
+      rest()
+      if (answer.outcome === 'refused')
+        toast.error('Tesselwick can’t open that folder', { description: refusalToast({ path, reason: answer.reason }).description })
+      else if (answer.outcome === 'unsupported') toast.info('Quit Tesselwick and open it again to switch to that folder.')
+      else if (answer.outcome === 'canceled') toast.info('Your folder wasn’t opened', { description: STAYED_OPEN })
+      else notAFolderOfOurs(path)
+    })
+
+  const pickToMove = () =>
+    failing('Tesselwick couldn’t check that folder', async () => {
+      const path = await pick('Choose', 'Choose a new place for your Tesselwick folder.')
+      if (path === undefined) return
+      const { folder, itself } = await rpcClient.workspaces.checkPick.call({ path })
+      if (itself) setChange({ kind: 'make', folder, itself })
+      else moveTo(folder)
+    })
+
+  /** Goes on to the question; a place where the folder can't go says why. */
+  function moveTo(destination: Destination) {
+    const step = destinationStep(destination, false)
+    if (step.type === 'move') return setChange({ kind: 'move', destination })
+    rest()
+    if (step.type === 'refused') showRefusal({ current, path: destination.path, reason: step.reason })
+    else holdsAnother(destination.path)
+  }
+
+  const move = (destination: Destination) =>
+    failing('Tesselwick couldn’t move your folder', async () => {
+      const step = destinationStep(destination, false)
+      if (step.type !== 'move') return
+      const { path } = destination
+      setChange({ kind: 'restarting' })
+      const answer = await rpcClient.workspaces.move.call({ create: step.create, path })
+      if (answer.kind === 'relaunching') return
+      rest()
+      if (answer.kind === 'refused') showRefusal({ current, path, reason: answer.reason })
+      else if (answer.kind === 'on-next-launch') toast.info('Quit Tesselwick and open it again to move your folder.')
+      else if (answer.kind === 'canceled') toast.info('Your folder wasn’t moved', { description: STAYED_OPEN })
+      // Somebody made a workspace there meanwhile.
+      else holdsAnother(path)
+    })
+
+  /** The question is put away, unless its answer has led on already. */
+  const dismiss = () => setChange((now) => (now === change ? REST : now))
+  return { change, dismiss, move, moveTo, open, pickToMove, pickToOpen }
+}

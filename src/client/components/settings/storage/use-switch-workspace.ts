@@ -1,0 +1,17 @@
+import { useMutation } from '@tanstack/react-query'
+import { rpcClient } from '../../../rpc/client.ts'
+import { toast } from '../../ui/toast/index.ts'
+
+type Target = { id: string; name: string }
+
+/** Opens another registered workspace, and says so where the app does not start anew for it. */
+export const useSwitchWorkspace = () =>
+  useMutation({
+    mutationFn: ({ id }: Target) => rpcClient.workspaces.switch.call({ id }),
+    onError: ({ message }) => void toast.dev('Couldn’t switch workspaces', { description: message }),
+    onSuccess({ outcome }, { name }) {
+      if (outcome === 'canceled') toast.dev('Switch canceled')
+      if (outcome === 'unsupported')
+        toast.dev(`${name} opens the next time the app starts`, { description: 'This run can’t restart itself.' })
+    },
+  })

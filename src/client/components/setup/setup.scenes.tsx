@@ -72,6 +72,7 @@ const script = {
   setPicked: (path: string) => (picked = path),
   setPlaceAnswer: (answer: unknown) => (placeAnswer = answer),
 }
+export type SetupScript = typeof script
 Object.assign(globalThis, { api: { homeDir: '/home/maren', platform: 'linux', keptState: undefined }, script })
 
 serveInPage({
@@ -116,7 +117,7 @@ serveInPage({
   workspace: { computer: { places: os.handler(() => ({ pinned: [], volumes: [] })) } },
   auth: {
     platform: os.handler(() => ({ hasAccounts: true, website: 'https://tesselwick.example' })),
-    signIn: os.handler(async () => {
+    signInSocial: os.handler(async () => {
       asked.push('sign in')
       await signIn.promise
       return 'signed-in'
@@ -169,6 +170,11 @@ const scene = (start: Partial<SetupFacts>, answered: SetupStep[] = [], zoom = 1)
 const UNPLACED = { hasWorkspace: false, folderSettled: false }
 export const FirstLaunch = scene(UNPLACED)
 export const ZoomedFirstLaunch = scene(UNPLACED, [], 1.5)
+const Locked = scene(UNPLACED)
+export function LockedDocuments() {
+  places['/home/maren/Documents'] = { contents: 'empty', path: '/home/maren/Documents', verdict: { kind: 'refused', reason: 'unwritable' } }
+  return <Locked />
+}
 export const LostFolder = scene({ ...UNPLACED, lostFolder: { path: '/home/maren/Disk/Choir', reason: 'missing' } })
 export const TestedBefore = scene({ testedBefore: true })
 export const WithoutAI = scene({})

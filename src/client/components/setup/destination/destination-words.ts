@@ -1,4 +1,5 @@
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { pathCrumbs, type Volume } from '../../folder-trail/crumbs.ts'
 import type { Destination, RefusalReason } from '../folder-flow.ts'
 
 /** Why a folder can't be the workspace's. */
@@ -57,4 +58,10 @@ export function refusalToast({ current, path, reason }: { current?: string; path
 export function contentsLine({ contents, verdict }: Destination, chats = 0): string | undefined {
   if (verdict.kind === 'workspace') return chats ? `Tesselwick folder with ${chats} ${chats === 1 ? 'chat' : 'chats'}` : 'Tesselwick folder'
   return contents === 'files' ? 'Already contains some files' : undefined
+}
+
+/** A folder as a question names it: a disk by its bare name, all else in quotation marks. */
+export function folderName(path: string, { home, volumes = [] }: { home?: string; volumes?: readonly Volume[] } = {}): string {
+  const name = pathCrumbs(path, { home, volumes }).at(-1)?.label ?? nameOf(path)
+  return volumes.some((volume) => volume.path === path) ? name : `“${name}”`
 }

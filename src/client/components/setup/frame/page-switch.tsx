@@ -99,14 +99,25 @@ export function PageFrame({ children }: { children: ReactNode }) {
   )
 }
 
-/** The button that led here has gone, and the keyboard with it. It gets the page's way on, or the page, so that Tab goes on from there. */
+/** A page's way on, or where it is filled in. */
+const WAY = '[data-way-on]:not(:disabled), [data-way-in] :is(button, input):not(:disabled)'
+
+/**
+ * The button that led here has gone, and the keyboard with it. It gets the page's way on as soon as that is open; until then the page
+ * itself has it, so that Tab goes on from there.
+ */
 function takeKeyboard(frame: HTMLElement | null) {
   if (!frame) return undefined
-  const request = requestAnimationFrame(() => {
+  const take = () => {
     const holder = document.activeElement
-    const isFree = !holder || holder === document.body || holder.closest('[inert]') !== null || holder.contains(frame)
-    if (!isFree) return
-    focusQuietly(frame.querySelector<HTMLElement>('[data-way-on]:not(:disabled)') ?? frame)
-  })
-  return () => cancelAnimationFrame(request)
+    const isFree = !holder || holder.contains(frame) || holder.closest('[inert]') !== null
+    if (!isFree) return watch.disconnect()
+    const way = Array.from(frame.querySelectorAll<HTMLElement>(WAY)).find((each) => !each.closest('[inert]'))
+    if (way ?? holder !== frame) focusQuietly(way ?? frame)
+    if (way) watch.disconnect()
+  }
+  const watch = new MutationObserver(take)
+  watch.observe(frame, { attributeFilter: ['disabled'], attributes: true, childList: true, subtree: true })
+  take()
+  return () => watch.disconnect()
 }

@@ -34,7 +34,7 @@ export const SetupFooter = ({
     </div>
     <div className="flex items-center gap-2">
       {skip && (
-        <Button data-way-on={next === 'none' ? '' : undefined} onClick={skip.onClick} type="button" variant="ghost">
+        <Button onClick={skip.onClick} type="button" variant="ghost">
           {skip.label}
         </Button>
       )}

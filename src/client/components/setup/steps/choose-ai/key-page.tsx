@@ -31,7 +31,7 @@ export function KeyPage({ isServer = false, onAdded, onBack, onNoCredits }: KeyP
       }
       title={isServer ? 'Use a server on this computer' : 'Add an AI provider'}
     >
-      <div className="w-full max-w-104 self-center rounded-2xl bg-card p-5 text-sm shadow-sm">
+      <div className="w-full max-w-104 self-center rounded-2xl bg-card p-5 text-sm shadow-sm" data-way-in>
         <AddProviderForm
           onSuccess={(id) => void added(id)}
           providers={providers}

@@ -34,15 +34,7 @@ export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
   return (
     <SetupPage
       align="center"
-      footer={
-        <SetupFooter
-          label={opens ? 'Open folder' : 'Continue'}
-          next={offered ? 'primary' : 'off'}
-          onBack={onBack}
-          onContinue={goOn}
-          pending={isBusy}
-        />
-      }
+      footer={<SetupFooter label={opens ? 'Open folder' : 'Continue'} onBack={onBack} onContinue={goOn} pending={isBusy} />}
       hero={<PackedFolder />}
       subtitle={
         hasChats

@@ -49,7 +49,8 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
   const [isBusy, setBusy] = useState(false)
   const [waitsForStart, setWaitsForStart] = useState(false)
   const [question, setQuestion] = useState<MakeChoice>()
-  const offered = useQuery(rpcClient.workspaces.offered.queryOptions({ staleTime: Infinity })).data
+  const offeredQuery = useQuery(rpcClient.workspaces.offered.queryOptions({ staleTime: Infinity }))
+  const offered = offeredQuery.data
   const suggestion = useQuery({
     queryKey: ['setup-suggestion', offered?.inDocuments],
     queryFn: () => suggestIn(offered!.inDocuments),
@@ -145,9 +146,10 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
 
   const goOn = () =>
     void busy(async () => {
-      if (!offered) return undefined
       const seen = flow.picked ?? suggestion
-      const destination = seen ?? (await suggestIn(offered.inDocuments))
+      const places = offered ?? (await offeredQuery.refetch({ cancelRefetch: false, throwOnError: true })).data
+      if (!places) return undefined
+      const destination = seen ?? (await suggestIn(places.inDocuments))
       const step = destinationStep(destination, true)
       if (step.type === 'refused') return refuse(destination.path, step.reason)
       if (step.type === 'other-workspace') return undefined

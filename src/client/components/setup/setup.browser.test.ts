@@ -1,0 +1,108 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+import type { SetupScript } from './setup.scenes.tsx'
+
+declare const script: SetupScript
+
+const title = (page: Page) => page.getByRole('heading', { level: 1 })
+const asked = (page: Page) => page.evaluate(() => script.asked.slice(1))
+
+test('a sign-in keeps its page while the facts drop the step, and then setup moves once', async () => {
+  const page = await openScene(import.meta.url, 'Account')
+  await page.getByRole('button', { name: 'Continue with Google' }).click()
+  await expect.poll(() => asked(page)).toEqual(['sign in'])
+  await page.evaluate(() => script.setFacts({ hasTesselwickAccount: true }))
+  await page.waitForTimeout(100)
+  expect(await page.getByRole('heading', { name: 'Add a free Tesselwick account' }).count()).toBe(1)
+  // There is no step to go back to from one that the main process has left.
+  expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0)
+  await page.evaluate(() => script.signedIn())
+  await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
+  expect(await asked(page)).toEqual(['sign in', 'answer account'])
+})
+
+test('the pages of the first picture fly into the folder: in the first frame each covers where it was, at any zoom', async () => {
+  const page = await openScene(import.meta.url, 'ZoomedFirstLaunch', { size: { width: 1280, height: 900 } })
+  await page.getByRole('button', { name: 'Get started' }).waitFor()
+  await page.waitForTimeout(1200)
+  const moved = await page.evaluate(async () => {
+    const pieces = () => Array.from(document.querySelectorAll<HTMLElement>('[data-hero-piece]'))
+    const boxes = (from: HTMLElement[]) =>
+      Object.fromEntries(
+        from.map((piece) => {
+          const { height, width, x, y } = piece.getBoundingClientRect()
+          return [piece.dataset.heroPiece ?? '', { x: x + width / 2, y: y + height / 2, width }] as const
+        }),
+      )
+    const before = pieces()
+    const places = boxes(before)
+    Array.from(document.querySelectorAll('button'))
+      .find(({ textContent }) => textContent === 'Get started')
+      ?.click()
+    await new Promise((resolve) => {
+      new MutationObserver((_, observer) => {
+        if (pieces().length === before.length) return
+        observer.disconnect()
+        resolve(undefined)
+      }).observe(document.body, { childList: true, subtree: true })
+    })
+    const arriving = pieces().filter((piece) => !before.includes(piece))
+    for (const piece of arriving)
+      for (const flight of piece.getAnimations()) {
+        flight.pause()
+        flight.currentTime = 0
+      }
+    // A tilted piece is wider on screen than it is: the mark alone stands straight.
+    const starts = boxes(arriving)
+    return {
+      off: Object.entries(starts).map(([name, { width, x, y }]) => {
+        const from = places[name]
+        return Math.max(Math.abs(x - from.x), Math.abs(y - from.y), name === 'mark' ? Math.abs(width - from.width) : 0)
+      }),
+      twice: before.filter((piece) => starts[piece.dataset.heroPiece ?? ''] && getComputedStyle(piece).visibility !== 'hidden').length,
+    }
+  })
+  expect(moved.off).toHaveLength(5)
+  expect(Math.max(...moved.off)).toBeLessThan(1)
+  expect(moved.twice).toBe(0)
+})
+
+test('the folder is what the person picked: one of its own among other files, an old one, or their home where Documents is locked', async () => {
+  const page = await openScene(import.meta.url, 'LockedDocuments')
+  await page.getByRole('button', { name: 'Get started' }).click()
+  const location = page.getByRole('region', { name: 'Location' })
+  await location.getByText('Documents is locked').waitFor()
+  await location.getByRole('button', { name: 'Change' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Make folder' }).click()
+  await expect.poll(() => location.textContent()).toContain('Choir')
+  await page.evaluate(() => script.setPicked('/disk/Tesselwick'))
+  await page.getByRole('button', { name: 'I have a Tesselwick folder already' }).click()
+  await location.getByText('Tesselwick folder with 12 chats').waitFor()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  // This app can't start itself again.
+  await page.getByRole('button', { name: 'Quit Tesselwick' }).waitFor()
+  expect(await asked(page)).toEqual(['place /disk/Tesselwick'])
+})
+
+test('Back and Not now lead through the steps, the theme holds at once, and the app is there after the last one', async () => {
+  const page = await openScene(import.meta.url, 'WithoutAI', { reducedMotion: true })
+  await page.getByRole('button', { name: 'Not now' }).click()
+  await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('heading', { name: 'Connect your AI' }).waitFor()
+  await page.getByRole('button', { name: 'Not now' }).click()
+  await page.getByRole('radio', { name: 'Light' }).press('ArrowRight')
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain('dark')
+  expect(
+    await page
+      .getByRole('button', { name: 'The app' })
+      .click({ timeout: 300 })
+      .catch(() => 'covered'),
+  ).toBe('covered')
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await page.getByRole('button', { name: 'Open Tesselwick' }).click()
+  await page.getByRole('button', { name: 'The app' }).click()
+  expect(await title(page).count()).toBe(0)
+  expect(await asked(page)).toEqual(['answer ai', 'back look', 'answer ai', 'theme dark', 'finish'])
+})

@@ -1,0 +1,81 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { answerAsides, forgetEndedBrowser, sizedWindow } from './app/chat-app.ts'
+import { withKeyringAndBrowser } from './app/keyring-and-browser.ts'
+import { startApp } from './app/start-app.ts'
+import { startProvider } from './provider/start-provider.ts'
+
+/** Walks to a control as somebody does who has no mouse. */
+async function tabTo(window: Page, name: string) {
+  const setup = window.locator('[data-setup]')
+  const wanted = await setup
+    .getByRole('button', { name, exact: true })
+    .or(setup.getByLabel(name, { exact: true }))
+    .elementHandle()
+  for (let presses = 0; presses < 15; presses++) {
+    if (await window.evaluate((element) => document.activeElement === element, wanted)) return
+    await window.keyboard.press('Tab')
+  }
+  throw new Error(`The keyboard does not reach “${name}”`)
+}
+const heading = (window: Page, name: string) => window.getByRole('heading', { name }).waitFor()
+
+test('a person comes from the first picture to the first answer by the keyboard alone, also when the app dies on the way', async () => {
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  answerAsides(provider)
+  const home = mkdtempSync(path.join(tmpdir(), 'first-run-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  mkdirSync(path.join(home, 'Documents'))
+  const environment = { ...withKeyringAndBrowser(home), TESSELWICK_WORKSPACE: undefined }
+  const start = () => startApp({ home, environment })
+
+  const killed = await start()
+  const before = await sizedWindow(killed)
+  await heading(before, 'Welcome to Tesselwick')
+  await before.keyboard.press('Enter')
+  await heading(before, 'A folder for your work')
+  await before.keyboard.press('Enter')
+  await heading(before, 'Connect your AI')
+  const identity = () => readFileSync(path.join(home, 'Documents/Tesselwick/.tesselwick/workspace.json'), 'utf8')
+  const placed = identity()
+  process.kill(killed.pid, 'SIGKILL')
+  await killed.ended
+  forgetEndedBrowser(home)
+
+  const app = await start()
+  const window = await sizedWindow(app)
+  await heading(window, 'Connect your AI')
+  expect(identity()).toBe(placed)
+  await tabTo(window, 'Add key')
+  await window.keyboard.press('Enter')
+  await heading(window, 'Add an AI provider')
+  await tabTo(window, 'Provider')
+  await window.keyboard.press('Enter')
+  await window.keyboard.type('Anthropic')
+  await window.keyboard.press('Enter')
+  await window.getByLabel('API key').and(window.locator(':focus')).waitFor()
+  await window.keyboard.type('sk-ant-of-the-test')
+  await tabTo(window, 'Name and address')
+  await window.keyboard.press('Enter')
+  await tabTo(window, 'Base URL')
+  await window.keyboard.press('ControlOrMeta+A')
+  await window.keyboard.type(`${provider.address}/v1`)
+  await window.keyboard.press('Enter')
+  await heading(window, 'Pick your main model')
+  await window.getByRole('option', { name: /Large/i }).waitFor()
+  await window.keyboard.press('Enter')
+  await heading(window, 'Pick a theme')
+  await window.keyboard.press('Enter')
+  await heading(window, 'You’re all set!')
+  await window.keyboard.press('Enter')
+
+  provider.answer('Good to meet you.')
+  await window.getByRole('textbox', { name: 'New chat' }).and(window.locator(':focus')).waitFor()
+  await window.keyboard.type('Hello')
+  await window.keyboard.press('Enter')
+  await window.getByRole('region', { name: 'Messages' }).getByText('Good to meet you.').waitFor()
+})

@@ -150,12 +150,10 @@ async function* streamViaOpenRouter({ config, model: { modelId } }: ResolvedImag
         })
         return
       }
-      case 'refused': {
+      case 'refused':
         // What the platform says of the person's account is no fault to look into.
-        const { code, message } = event.refusal
-        yield fail(new ImageError('api-call', message, { responseBody: JSON.stringify({ error: { code, message } }) }))
+        yield fail(new ImageError('api-call', event.refusal.message))
         return
-      }
       case 'error':
         yield failed(event.message, event.responseBody)
         return

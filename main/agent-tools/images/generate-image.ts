@@ -37,7 +37,7 @@ import { prepareSourceImage } from './source-images.ts'
 const DESCRIPTION = `Makes an image from a description, or changes images that you have.
 
 - Describe what is to be seen: subject, setting, style, light, and any words that it shows, in quotes.
-- The image is saved at the filePath, with the extension of its format. The user sees it in the conversation as well.
+- The image is saved at the filePath, with the extension of its format. Link the file in your reply, so that the user can open it.
 - To change an image, or to take up its look, name it in sourceImages and say what is to be different.
 - Draw diagrams, charts and exact text with code instead.`
 

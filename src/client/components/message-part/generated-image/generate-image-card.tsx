@@ -43,7 +43,7 @@ export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
               <ul className="flex flex-wrap gap-1.5">
                 {tags.map(({ label, value }) => (
                   <li className="rounded-full bg-muted px-2 py-0.5 text-xs" key={label}>
-                    <span className="text-muted-foreground">{label}</span> <span className="font-medium">{value}</span>
+                    <span className="text-muted-foreground">{label}</span> <span className="font-medium text-foreground">{value}</span>
                   </li>
                 ))}
               </ul>

@@ -69,21 +69,25 @@ function PressablePicture({ className, fallback, filePath, id, modifiedAt }: Pre
   )
 }
 
-/** A picture that is being made: what there is of it, or a light that moves. */
+/** A picture that is being made: what there is of it, or a light that moves. A newer frame takes its place once it can be drawn. */
 export function StreamingImagePreview({ id, image }: OfChat & { image?: ChatImage }) {
   const src = useChatImageSrc(id, image?.filePath, image?.modifiedAt)
+  const [drawn, setDrawn] = useState('')
   const [failed, setFailed] = useState<string>()
   return (
     <ImageFrame>
-      {!src ? (
-        <ImageWaitBloom fallback={<PreviewSkeleton />} />
-      ) : failed === src ? (
-        <PreviewSkeleton />
-      ) : (
+      {drawn ? (
         <>
-          <img alt="Generating preview" className="size-full object-contain" onError={() => setFailed(src)} src={src} />
+          <img alt="Generating preview" className="size-full object-contain" src={drawn} />
           <span aria-hidden className="pointer-events-none absolute inset-0 animate-pulse inset-ring-2 inset-ring-ring/50" />
         </>
+      ) : src && failed === src ? (
+        <PreviewSkeleton />
+      ) : (
+        <ImageWaitBloom fallback={<PreviewSkeleton />} />
+      )}
+      {src && src !== drawn && src !== failed && (
+        <img alt="" hidden onError={() => setFailed(src)} onLoad={() => setDrawn(src)} src={src} />
       )}
       <GeneratingPill />
     </ImageFrame>

@@ -8,10 +8,9 @@ import { utils } from './rpc/utils.ts'
 import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
 import { notifications } from './notifications/procedures.ts'
-import { setup } from './setup/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, features, network, notifications, preferences, setup, utils, window, workspace: { chats }, workspaces },
+  procedures: { appCommands, features, network, notifications, preferences, utils, window, workspace: { chats }, workspaces },
   follows: () => startUnreadMarks(),
 } satisfies Room

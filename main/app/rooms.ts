@@ -18,6 +18,7 @@ import { getUserDataDir } from './launch/user-data-folder.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
 import { onceStarted } from './not-started.ts'
 import { appRoom } from './room.ts'
+import { setupRoom } from './setup/room.ts'
 import { chatOperations } from './start/chat-operations.ts'
 import { placingLeftovers } from './start/placing-leftovers.ts'
 import { transcriptReads } from './start/transcript-reads.ts'
@@ -30,6 +31,7 @@ import { workspaceBrowserDir } from './workspaces/run.ts'
  */
 export const ROOMS = [
   appRoom,
+  setupRoom,
   diagnosticsRoom,
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),

@@ -51,6 +51,8 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
     await mkdir(path.dirname(path.join(workspaceFolder, name)), { recursive: true })
     await writeFile(path.join(workspaceFolder, name), text)
   }
+  const pinned =
+    options.environment && 'TESSELWICK_WORKSPACE' in options.environment ? options.environment.TESSELWICK_WORKSPACE : workspaceFolder
   const child = spawn(process.execPath, [MAIN_FILE, ...(options.arguments ?? [])], {
     cwd: home,
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -61,6 +63,8 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       DISPLAY: options.display,
       USER_DATA_DIR: path.join(home, 'data'),
       TESSELWICK_WORKSPACE: workspaceFolder,
+      // First-run setup is for the tests that are about it.
+      SKIP_ONBOARDING: pinned === undefined ? undefined : 'true',
       TESSELWICK_BROWSER: await writeOpenBrowser(home),
       ...options.environment,
     },

@@ -20,6 +20,7 @@ import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../workspaces/identity.ts'
 import { reachLostFolder, readLostFolder } from '../workspaces/lost-folder.ts'
 import { workspaceMachineDirOf } from '../workspaces/machine-folder.ts'
+import { problemWith } from '../workspaces/opening/launch-verdict.ts'
 import { requestMove } from '../workspaces/opening/move.ts'
 import { registerWorkspaceFolder, workspacePlaceConcern } from '../workspaces/opening/register-folder.ts'
 import { workspaceUpgrades } from '../workspaces/opening/workspace-upgrades.ts'
@@ -112,7 +113,7 @@ export const workspaces = {
   open: procedure.input(ofPath).handler(async ({ errors, input }) => {
     if (resolved()?.pinned) throw errors.UNAUTHORIZED(PINNED)
     const reached = await reachWorkspaceRecord(input.path)
-    if (reached.kind === 'lost') return { outcome: 'not-a-workspace' as const }
+    if (reached.kind === 'lost' || problemWith(input.path)) return { outcome: 'not-a-workspace' as const }
     const userDataDir = getUserDataDir()
     const known = readRegistry(userDataDir).workspaces.find((entry) => entry.path === path.resolve(input.path))
     const concern = workspacePlaceConcern({ dir: input.path, id: known?.id ?? '', userDataDir })

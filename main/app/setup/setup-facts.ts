@@ -21,6 +21,15 @@ import { hasChatOfTestBuild, workspaceHasChats } from './test-builds.ts'
 const SETTLE_DEADLINE_MS = 3000
 const CHECK_LIMIT_MS = 90_000
 
+/** On these the facts are read again. */
+const TOPICS = [
+  'chatgpt-account.updated',
+  'claude-account.updated',
+  'grok-account.updated',
+  'provider-config.updated',
+  'session.apiBearerToken.updated',
+] as const
+
 const check: CheckAccount = async (provider, accountId) => {
   const signal = AbortSignal.timeout(CHECK_LIMIT_MS)
   const checks: Record<PlanAccount, () => ReturnType<CheckAccount>> = {
@@ -34,11 +43,12 @@ const check: CheckAccount = async (provider, accountId) => {
 let refresh = () => {}
 const answers = createSetupAccountAnswers({ check, onChange: () => refresh() })
 
-/** What the system says of the app's notifications. `read` is asked once setup is up. */
-let permission = { read: async (): Promise<string> => 'unsupported', now: 'unsupported' }
-export const readNotificationPermissionWith = (read: () => Promise<string>): void => {
-  permission = { read, now: permission.now }
-}
+/**
+ * Whether the system wants the person asked before the app may notify. Nothing here can tell; the environment stands in for a system
+ * that does.
+ */
+const readNotificationPermission = async () => process.env.TESSELWICK_NOTIFICATION_STATUS ?? 'unsupported'
+let notificationPermission = 'unsupported'
 
 /** What setup is decided on, as it is now. `isBrief` leaves out what takes a look at chats: nobody draws setup. */
 export function readSetupFacts({ isBrief }: { isBrief: boolean }): SetupFacts {
@@ -50,7 +60,7 @@ export function readSetupFacts({ isBrief }: { isBrief: boolean }): SetupFacts {
     hasOwnAI: answers.hasUsableAI(configs.filter(({ type }) => type !== OUR_PROVIDER_CONFIG.type)),
     hasUsableAI: answers.hasUsableAI(configs),
     hasPlatform: platformApiBaseUrl() !== '',
-    notificationsAskable: permission.now === 'not-asked' || permission.now === 'provisional',
+    notificationsAskable: notificationPermission === 'not-asked' || notificationPermission === 'provisional',
     ...workspaceFacts(run, isBrief),
   }
 }
@@ -72,22 +82,14 @@ function workspaceFacts(run: WorkspaceRun, isBrief: boolean): WorkspaceFacts {
   }
 }
 
-const checkAccounts = () => answers.checkAll(hasWorkspaceConfig() ? getAllAIProviderConfigs() : [])
-
 /** Keeps the facts as new as what they are made of. `onChange` hears that they are to be read again. */
 export function startSetupFacts({ onChange }: { onChange: () => void }): {
-  /** Reads what takes long, once for the process. Settles when it is known, or has taken too long. */
+  /** Reads what takes long. Settles when it is known, or has taken too long. */
   settle: () => Promise<void>
+  stop: () => void
 } {
   refresh = onChange
-  const topics = [
-    'chatgpt-account.updated',
-    'claude-account.updated',
-    'grok-account.updated',
-    'provider-config.updated',
-    'session.apiBearerToken.updated',
-  ] as const
-  for (const topic of topics) publisher.subscribe(topic, onChange)
+  const stops = TOPICS.map((topic) => publisher.subscribe(topic, onChange))
   onConnectCheck((provider, outcome, accountId) =>
     answers.noteCheck({ configs: getAllAIProviderConfigs(), outcome, provider, ...(accountId !== undefined && { accountId }) }),
   )
@@ -95,14 +97,18 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
   let settling: Promise<void> | undefined
   async function settleNow() {
     const capture = captureFor('setup')
-    checkAccounts().catch(capture)
+    const checkAccounts = () => void answers.checkAll(getAllAIProviderConfigs()).catch(capture)
+    checkAccounts()
     // An account that was first asked while offline is asked again.
-    publisher.subscribe('network.status.updated', () => void checkAccounts().catch(capture))
+    stops.push(publisher.subscribe('network.status.updated', checkAccounts))
     const readPermission = async () => {
-      permission.now = await permission.read()
+      notificationPermission = await readNotificationPermission()
     }
     const slow = [claudeAccountStatusKnown, readPermission].map((read) => read().catch(capture).finally(onChange))
     await settledWithin(SETTLE_DEADLINE_MS, Promise.all(slow))
   }
-  return { settle: () => (settling ??= settleNow()) }
+  return {
+    settle: () => (settling ??= settleNow()),
+    stop: () => stops.splice(0).forEach((end) => end()),
+  }
 }

@@ -7,9 +7,11 @@ import {
   type SetupStep,
 } from '@tesselwick/shared/setup.ts'
 import { publisher } from '../../base/publisher.ts'
+import { getMachineState } from '../start/machine-state.ts'
+import { getWorkspaceRun } from '../workspaces/run.ts'
 import { getWorkspaceState } from '../workspaces/state.ts'
-import { readSetupFacts } from './setup-facts.ts'
-import { answered, answeredByPlacing, finished } from './setup-record.ts'
+import { readSetupFacts, startSetupFacts } from './setup-facts.ts'
+import { answered, answeredByPlacing, finished, isEmptyRecord } from './setup-record.ts'
 
 /** `SKIP_ONBOARDING` is for runs that nobody watches. They have a workspace named for them. */
 const isSkipped = () => process.env.SKIP_ONBOARDING === 'true'
@@ -54,4 +56,24 @@ export const finishSetup = (): void => keep(finished(recordNow()))
 export function backInSetup(step: SetupStep): void {
   backTo = stepBefore(factsNow(), recordNow(), step) ?? backTo
   publisher.publish('setup.updated', null)
+}
+
+/** Has setup follow what it is decided on, from the start of the workspace on. A run that skips it asks nobody and writes nothing. */
+export function followSetup(): () => void {
+  if (isSkipped()) return () => {}
+  carryMachineRecord()
+  const { settle, stop } = startSetupFacts({ onChange: refreshSetupFacts })
+  refreshSetupFacts()
+  // Of somebody who is done with setup, nobody is asked about their plans.
+  if (isSetupUp()) void settle()
+  return stop
+}
+
+/** Earlier builds kept one record for the whole computer. The first workspace that opens takes it over, unless it has one. */
+function carryMachineRecord() {
+  const run = getWorkspaceRun()
+  const carried = getMachineState().get('setup')
+  if (!carried || run.kind === 'unplaced' || run.workspace.pinned) return
+  if (isEmptyRecord(getWorkspaceState().get('setup'))) getWorkspaceState().set('setup', carried)
+  getMachineState().delete('setup')
 }

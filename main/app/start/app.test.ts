@@ -168,12 +168,3 @@ test('a window makes a chat, adds a key, sends a message and reads the answer; q
   expect(texts.join()).not.toContain('secret-key')
   await provider.stop()
 })
-
-test('the very first launch has a workspace to work in', async () => {
-  const { home, load, opened } = await openTestApp({ isPinned: false })
-  await opened
-  const { client } = await load()
-  expect(await client.workspaces.current()).toMatchObject({ isDefault: true, path: path.join(home, 'data/workspaces/default') })
-  await client.workspace.chats.ensure({ firstWords: 'Hello', sessionId: StoreId.newSessionId() })
-  expect(globSync(path.join(home, 'data/workspaces/default/.tesselwick/chats/*'))).toHaveLength(1)
-})

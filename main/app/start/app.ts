@@ -10,6 +10,7 @@ import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
+import { runProgram } from '../../base/run-program.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
@@ -29,14 +30,17 @@ import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { ROOMS } from '../rooms.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
+import { isSetupUp } from '../setup/setup.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
+import { clearOldPlace } from '../workspaces/opening/old-place.ts'
 import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
-import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
+import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { startNetworkStatus } from './network-status.ts'
-import { placeInAppData } from './place-in-app-data.ts'
 import { readChatAhead, sessionAt } from './read-ahead.ts'
+import { checkRecentVersionBump } from './version-change.ts'
 import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -122,14 +126,10 @@ export function openApp(services: AppServices): App {
     say(isExpected ? error.message : String(error))
     return quitting.leave(1)
   }
-  const isLost = () => {
-    const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
-    return run?.kind === 'unplaced' && run.lost !== undefined
-  }
   const { attach, bridge, launch, windows } = startWindows({
     launches,
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
-    isSetupUp: isLost,
+    isSetupUp: () => hasWorkspaceRun() && isSetupUp(),
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
@@ -150,7 +150,14 @@ export function openApp(services: AppServices): App {
   async function driveAsks() {
     await firstWindow.promise
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
-    if (run?.kind === 'started' && !quitting.isLeaving()) askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
+    if (run?.kind !== 'started' || quitting.isLeaving()) return
+    askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
+    await leaveOldPlace()
+  }
+  /** The workspace has opened, so what its move to another disk left behind may go. */
+  async function leaveOldPlace() {
+    const { system } = getDesktop().capabilities
+    if (system) await clearOldPlace({ id: getResolvedWorkspace().id, run: runProgram, trash: system.trash, userDataDir: getUserDataDir() })
   }
   /** A build for another processor is slow: the person may rather leave, and install the one for theirs. */
   async function warnOfTranslation() {
@@ -177,7 +184,6 @@ export function openApp(services: AppServices): App {
     for (const href of windows.hrefsToComeBack()) await readChatAhead(href)
   }
   async function startPlaced() {
-    if (hasWorkspaceRun()) placeInAppData()
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
     let isLate = false
     const started = startWorkspace().then(
@@ -219,6 +225,10 @@ export function openApp(services: AppServices): App {
     })
   }
 
+  startPlacedWorkspacesWith(async () => {
+    await startWorkspace()
+    driveAsks().catch(captureFor('asks'))
+  })
   // The browser starts and its windows load while the workspace opens. Their pages run once it has.
   const workspaceOpened = startPlaced()
   for (const { starts } of rooms) void (async () => starts?.({ userDataDir: getUserDataDir() }))().catch(captureFor('start'))
@@ -239,6 +249,7 @@ export function openApp(services: AppServices): App {
         return () => !isPlatformApiUnreachable()
       },
     })
+    checkRecentVersionBump()
     await workspaceOpened
     void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))

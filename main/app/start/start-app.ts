@@ -24,6 +24,7 @@ import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
+import { isMoveAsked } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
 import { installActionRecorder } from '../rpc/recorded-actions.ts'
 import { getNetworkStatus } from './network-status.ts'
@@ -38,7 +39,8 @@ export async function startApp(given: string[]): Promise<void> {
   startDiagnostics()
   // Before anything that talks to the keyring or opens an address.
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
-  timeBootStepSync('openWorkspace', () => openWorkspace())
+  const upgrades = await upgradesForMove()
+  timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
   process.once('exit', keptState.flushKeptState)
@@ -86,6 +88,13 @@ export async function startApp(given: string[]): Promise<void> {
   await opened
   // A run beside the person's own app, such as an agent's, leaves links to that one.
   if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))
+}
+
+/** Moving a workspace takes much that no other launch needs before its browser starts. */
+async function upgradesForMove() {
+  if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return {}
+  say('Tesselwick moves your workspace to its new folder first. On another disk that can take a while.')
+  return (await import('../workspaces/opening/workspace-upgrades.ts')).workspaceUpgrades
 }
 
 /** What there is one app of: the person's, and one for each workspace that a run is pinned to. */

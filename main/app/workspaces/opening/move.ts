@@ -24,6 +24,10 @@ export function hasPendingMove(id: string, userDataDir: string): boolean {
   return entryOf(userDataDir, id)?.pendingMove !== undefined
 }
 
+/** Whether any workspace waits to be moved. */
+export const isMoveAsked = (userDataDir: string): boolean =>
+  readRegistry(userDataDir).workspaces.some(({ pendingMove }) => pendingMove !== undefined)
+
 type Move = { userDataDir: string; workspace: ResolvedWorkspace; upgrades: Partial<WorkspaceUpgrades>; log: (line: string) => void }
 
 /**

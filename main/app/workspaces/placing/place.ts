@@ -9,6 +9,7 @@ import { answerSetupByPlacing, refreshSetupFacts } from '../../setup/setup.ts'
 import { isFull } from '../folder-checks/free-space.ts'
 import type { RefusedFolder } from '../folder-checks/move-checks.ts'
 import { workspaceMachineDirOf } from '../machine-folder.ts'
+import { problemWith } from '../opening/launch-verdict.ts'
 import { getLaunchRefusal } from '../opening/open-workspace.ts'
 import { workspaceUpgrades } from '../opening/workspace-upgrades.ts'
 import { getWorkspaceRun, placeRun, type UnplacedRun } from '../run.ts'
@@ -58,6 +59,8 @@ async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace
   if (reached.kind === 'lost' && reached.reason !== 'missing' && reached.reason !== 'denied') {
     return { kind: 'unreachable', reason: reached.reason }
   }
+  // Half synced, say: a new record in its place would cost the workspace its keys.
+  if (reached.kind === 'ready' && problemWith(target)?.reason === 'damaged') return { kind: 'unreachable', reason: 'damaged' }
   const userDataDir = getUserDataDir()
   const { unmake, verdict } = checkPicked({ makeFirst: create, target })
   const refusal = verdict.kind === 'refused' ? verdict : whyNotWritable(target)

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { writeWholeFile } from '../../../base/write-whole-file.ts'
+import { finished } from '../../setup/setup-record.ts'
 import { populateWorkspace } from '../identity.ts'
 import { settleWorkspace } from '../opening/settle.ts'
 import { freeId, madeWorkspacesDir, updateRegistry, withEntry } from './registry.ts'
@@ -35,6 +36,8 @@ export function createWorkspace({ color, copySignIns, developerMode, name, userD
   })
   const machineDir = settleWorkspace({ userDataDir, workspace: made! })
   writeWholeFile(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.preferences), JSON.stringify({ developerMode }, null, 2))
+  // Whoever makes another workspace knows the app.
+  writeWholeFile(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.state), JSON.stringify({ setup: finished({ answered: {} }) }, null, 2))
   copySignIns?.(machineDir)
   return made!
 }

@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, test, vi } from 'vitest'
+import { openTestApp } from '../../../../tests/windows/open-app.ts'
+
+const isRoot = process.getuid?.() === 0
+const identityOf = (folder: string) => JSON.parse(readFileSync(path.join(folder, '.tesselwick/workspace.json'), 'utf8')) as { id: string }
+const registryIn = (home: string) =>
+  JSON.parse(readFileSync(path.join(home, 'data/workspaces.json'), 'utf8')) as {
+    active: string
+    workspaces: { id: string; path: string }[]
+  }
+
+/** An app that nobody has told where its workspace is. */
+async function launch(home?: string) {
+  const app = await openTestApp({ isPinned: false, ...(home !== undefined && { home }) })
+  await app.opened
+  const page = await app.load()
+  const state = async () => {
+    for await (const now of await page.client.setup.live.state()) return now
+    throw new Error('No state came')
+  }
+  const step = async () => (await state()).step
+  const end = async () => {
+    await app.quitting.leave(0)
+    await app.exited
+  }
+  return { ...app, ...page, step, end, initial: page.api.initialSetupState }
+}
+
+function otherWorkspace(home: string, name: string, id: string, more: object = {}) {
+  const folder = path.join(home, name)
+  mkdirSync(path.join(folder, '.tesselwick'), { recursive: true })
+  writeFileSync(
+    path.join(folder, '.tesselwick/workspace.json'),
+    JSON.stringify({ id, name, formatVersion: 2, settingsVersion: 2, ...more }),
+  )
+  return folder
+}
+
+test('the first folder is made, and setup goes on after it, also in the next launch', async () => {
+  const first = await launch()
+  const { client, home, initial } = first
+  expect(initial).toMatchObject({ step: 'folder', back: null, facts: { hasWorkspace: false, lostFolder: null } })
+  const folder = path.join(home, 'Tesselwick')
+  // Twice, as by a double click.
+  const placed = await Promise.all([1, 2].map(() => client.workspaces.place({ create: true, path: folder })))
+  expect(placed).toEqual([{ kind: 'placed' }, { kind: 'placed' }])
+  expect(await first.step()).toBe('ai')
+  await client.workspace.chats.ensure({ firstWords: 'Hello', sessionId: StoreId.newSessionId() })
+  expect(readdirSync(path.join(folder, '.tesselwick/chats'))).toHaveLength(1)
+  await expect(client.workspaces.place({ path: folder })).rejects.toThrow('The workspace has a folder')
+  expect(registryIn(home)).toMatchObject({ active: 'default', workspaces: [{ id: 'default', path: folder }] })
+  await client.setup.answer({ step: 'ai' })
+  await first.end()
+
+  const second = await launch(home)
+  expect(second.initial).toMatchObject({ step: 'look', back: 'ai', facts: { folderSettled: true } })
+  await second.client.setup.back({ step: 'look' })
+  expect(await second.step()).toBe('ai')
+  await second.client.setup.finish()
+  expect(await second.step()).toBeNull()
+})
+
+test('a folder that can’t take the workspace is refused, and is left as it was', async () => {
+  const { client, home } = await launch()
+  const taken = path.join(home, 'taken')
+  mkdirSync(path.join(taken, '.tesselwick'), { recursive: true })
+  const newer = otherWorkspace(home, 'newer', 'N', { formatVersion: 99 })
+  const damaged = otherWorkspace(home, 'damaged', 'D')
+  const file = path.join(damaged, '.tesselwick/workspace.json')
+  writeFileSync(file, '{"id": "D')
+  const locked = path.join(home, 'locked')
+  mkdirSync(locked, { mode: 0o500 })
+  const refused = async (at: string) => {
+    const answer = await client.workspaces.place({ create: true, path: path.join(home, at) })
+    return answer.kind === 'refused' ? answer.reason : answer.kind
+  }
+  const reasons = []
+  for (const at of ['taken', 'newer', 'damaged', 'data/inside', 'no/such', ...(isRoot ? [] : ['locked', 'locked/new'])])
+    reasons.push(await refused(at))
+  expect(reasons).toEqual(['taken', 'newer', 'unreachable', 'own-data', 'unwritable', ...(isRoot ? [] : ['unwritable', 'unwritable'])])
+  expect([readdirSync(taken), readFileSync(file, 'utf8'), identityOf(newer)]).toEqual([
+    ['.tesselwick'],
+    '{"id": "D',
+    expect.objectContaining({ id: 'N' }),
+  ])
+  expect(existsSync(path.join(home, 'no'))).toBe(false)
+  expect(registryIn(home).workspaces).toHaveLength(1)
+})
+
+test('a workspace that this computer knows opens by a restart, with the keys it has there', async () => {
+  const { client, desktop, home } = await launch()
+  const restarts = vi.spyOn(desktop.capabilities.launches, 'restart')
+  const known = otherWorkspace(home, 'Choir', 'CHOIR')
+  const machine = path.join(home, 'data/machines/choir')
+  mkdirSync(machine, { recursive: true })
+  const entry = { id: 'choir', path: known, workspaceId: 'CHOIR' }
+  writeFileSync(path.join(home, 'data/workspaces.json'), JSON.stringify({ active: 'default', workspaces: [entry] }))
+  expect(await client.workspaces.place({ path: known })).toEqual({ kind: 'relaunching' })
+  expect(restarts).toHaveBeenCalledOnce()
+  expect(registryIn(home).active).toBe('choir')
+  expect(JSON.parse(readFileSync(path.join(machine, 'state.json'), 'utf8'))).toMatchObject({
+    setup: { answered: { folder: expect.any(Number) as number } },
+  })
+})
+
+test('a lost workspace comes back only where its own record is, and a new one in its place takes no id of it', async () => {
+  const first = await launch()
+  const { home } = first
+  const folder = path.join(home, 'Disk')
+  await first.client.workspaces.place({ create: true, path: folder })
+  const { id } = identityOf(folder)
+  await first.end()
+  const away = path.join(home, 'away')
+  renameSync(folder, away)
+
+  const second = await launch(home)
+  expect(second.initial).toMatchObject({ step: 'folder', facts: { lostFolder: { path: folder, reason: 'missing' } } })
+  const reach = () => second.client.workspaces.reachLost()
+  expect(await reach()).toEqual({ kind: 'lost', reason: 'missing' })
+  mkdirSync(folder)
+  expect(await reach()).toEqual({ kind: 'lost', reason: 'emptied' })
+  otherWorkspace(home, 'Disk', 'OTHER')
+  expect(await reach()).toEqual({ kind: 'lost', reason: 'emptied' })
+  renameSync(folder, path.join(home, 'other'))
+  renameSync(away, folder)
+  expect(await reach()).toEqual({ kind: 'ready' })
+  expect(await second.client.workspaces.place({ path: folder })).toEqual({ kind: 'placed' })
+  expect(identityOf(folder).id).toBe(id)
+  await second.end()
+
+  renameSync(folder, away)
+  const third = await launch(home)
+  const fresh = path.join(home, 'Fresh')
+  expect(await third.client.workspaces.place({ create: true, path: fresh })).toEqual({ kind: 'placed' })
+  expect(identityOf(fresh).id).not.toBe(id)
+  expect(identityOf(away).id).toBe(id)
+})

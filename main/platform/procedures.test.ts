@@ -11,6 +11,7 @@ import { notePlatformApiAnswered } from './reachability.ts'
 import { platformRoom } from './room.ts'
 import { setSessionToken } from './session/session-store.ts'
 import { setAuthServerPort } from './sign-in/callbacks.ts'
+import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 
 let platform: LoopbackPlatform
 let keys: ReturnType<typeof openKeysForTest>
@@ -67,6 +68,16 @@ test('why nobody can sign in reaches the window', async () => {
   setAuthServerPort(1)
   keys.protector.isLocked = true
   await expect(auth.signInSocial()).rejects.toThrow('The keyring is locked.')
+  keys.protector.isLocked = false
+  installPlatformServices({
+    apiBaseUrl: () => 'http://127.0.0.1:1',
+    async openExternal(address) {
+      const state = new URL(address).searchParams.get('state') ?? ''
+      receiveDesktopSignIn({ state, token: 'once' })?.catch(() => {})
+      return true
+    },
+  })
+  await expect(auth.signInSocial()).rejects.toThrow('Check your connection and try again.')
 })
 
 test('a recording crosses from the window with its type', async () => {

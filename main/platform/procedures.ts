@@ -2,6 +2,7 @@ import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
 import { platformServices } from './from-above.ts'
 import { getToken, hasToken, sessionReadable } from './session/session-store.ts'
 import { readSignedInUser } from './session/signed-in-user.ts'
@@ -27,6 +28,13 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
   yield* distinct(liveRead({ changes: [onTokenChange], read, signal }))
 }
 
+function wordsOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  return isExpectedNetworkError(error.cause)
+    ? 'Tesselwick’s servers can’t be reached right now. Check your connection and try again.'
+    : error.message
+}
+
 export const auth = {
   /** The platform's own sign-in, in the person's browser. A window that closes, or gives its call up, ends it. */
   signInSocial: procedure.handler(async ({ errors, signal }): Promise<PlatformSignIn> => {
@@ -34,7 +42,7 @@ export const auth = {
       return await signInSocial(signal)
     } catch (cause) {
       // The person reads why.
-      throw errors.UNKNOWN({ message: cause instanceof Error ? cause.message : String(cause), cause })
+      throw errors.UNKNOWN({ message: wordsOf(cause), cause })
     }
   }),
   /** Ends a sign-in that waits on the browser: it answers "canceled". */

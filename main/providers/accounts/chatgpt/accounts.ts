@@ -38,7 +38,7 @@ export const chatGPTRegistrations = createRegistrations({
   registration: ChatGPTRegistrationSchema,
   setup: SignInSetupSchema,
 })
-const { all, currentSetup, find, renewTokens, saveUnlessReplaced } = chatGPTRegistrations
+const { all, currentSetup, find, saveUnlessReplaced } = chatGPTRegistrations
 
 export const chatGPTGrants = createGrants(chatGPTRegistrations, { forgetAndRevoke, refreshTokens })
 const { grantOf, settled } = chatGPTGrants
@@ -75,7 +75,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   if (!setup || !canSaveKeys()) return 'failed'
   try {
     const form = { client_id: spent.clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken, resource: setup.resource }
-    const { isKept, next } = await renewTokens(spent, async () => {
+    const { isKept, next } = await chatGPTRegistrations.renewTokens(spent, async () => {
       const { tokens } = await postToken(setup.tokenUrl, form)
       return registrationFromTokens(tokens, spent, spent)
     })

@@ -36,7 +36,7 @@ export const grokRegistrations = createRegistrations({
   registration: GrokRegistrationSchema,
   setup: GrokSignInSetupSchema,
 })
-const { all, currentSetup, find, renewTokens, saveUnlessReplaced } = grokRegistrations
+const { all, currentSetup, find, saveUnlessReplaced } = grokRegistrations
 
 export const grokGrants = createGrants(grokRegistrations, { forgetAndRevoke: async (id) => forget(id), refreshTokens })
 
@@ -76,7 +76,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   if (!clientId || !issuer || !canSaveKeys()) return 'failed'
   try {
     const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken }
-    const { isKept } = await renewTokens(spent, async () => {
+    const { isKept } = await grokRegistrations.renewTokens(spent, async () => {
       const tokens = TokenResponseSchema.parse(await postForm(`${issuer}/token`, form))
       // The plan may have been read meanwhile.
       const now = find(id) ?? spent

@@ -9,12 +9,15 @@ const replyMessage = z.looseObject({
   stop_reason: z.string().nullish(),
   usage: z.looseObject({}).nullish(),
 })
-const rateLimit = z.object({
-  status: z.string().optional(),
-  rateLimitType: z.string().nullish(),
-  resetsAt: z.number().nullish(),
-  utilization: z.number().nullish(),
-})
+/** Told beside the conversation: one that is worded otherwise must not end it. */
+const rateLimit = z
+  .object({
+    status: z.string().optional().catch(undefined),
+    rateLimitType: z.string().nullish().catch(undefined),
+    resetsAt: z.number().nullish().catch(undefined),
+    utilization: z.number().nullish().catch(undefined),
+  })
+  .catch({})
 
 export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('system'), subtype: z.string(), claude_code_version: z.string().optional() }),
@@ -54,7 +57,10 @@ export const ClaudeCodeMessageSchema = z.discriminatedUnion('type', [
     api_error_status: z.number().nullish(),
     stop_reason: z.string().nullish(),
     usage: z.looseObject({}).nullish(),
-    modelUsage: z.record(z.string(), z.looseObject({ contextWindow: z.number().optional() })).nullish(),
+    modelUsage: z
+      .record(z.string(), z.looseObject({ contextWindow: z.number().optional() }))
+      .nullish()
+      .catch(undefined),
   }),
 ])
 

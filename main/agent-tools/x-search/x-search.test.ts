@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
-import type { CallContext, CallScope } from '../../shell/contracts.ts'
+import type { CallContext, CallScope, ShellCommandContext } from '../../shell/contracts.ts'
 import { CHAT, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { programCommands } from '../command-program/program-commands.ts'
 import { createConnectedChat } from '../connected-chat.fixture.ts'
@@ -127,6 +127,17 @@ test('without a Grok account help leaves the command out, and the command says h
   await expect(search({ query: 'choirs' })).rejects.toThrow('there is no Grok account to search X with')
   await createConnectedChat(provider.address, ['grok-account'])
   expect(isListed()).toBe(true)
+})
+
+test('the command takes words and handles as an agent types them', async () => {
+  await createConnectedChat(provider.address, ['grok-account'])
+  provider.answer(answer([post(1, '2026-03-01')], [1]))
+  const scope = { chatId: CHAT, role: 'chat', sessionId: SESSION } as CallScope
+  const x = programCommands(scope, X_CAPABILITIES).find(({ word }) => word === 'x')
+  const typed = ['search', 'choirs', 'in', 'Ghent', '--from', '@ada', '--from', 'bo', '--limit', '1']
+  const said = await x?.command.execute(typed, { cwd: '/', env: new Map(), stdin: new Uint8Array() } as unknown as ShellCommandContext)
+  expect(said).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(`@ada  2026-03-01  ${linkOf(1)}\nPost 1`) })
+  expect(askedWith(0)).toMatchObject({ prompt: expect.stringContaining('choirs in Ghent'), tool: { allowed_x_handles: ['ada', 'bo'] } })
 })
 
 test('links, days and data are read as they come', () => {

@@ -9,6 +9,7 @@ import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { WindowContext } from '../../window/context.ts'
+import { handKeyboardOn } from '../hand-keyboard-on.ts'
 import { settingAnchor } from '../setting-anchor.ts'
 
 /** What is longer can be unfolded. */
@@ -25,7 +26,11 @@ export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: st
     window?.openPath(path)
   }
   return (
-    <div className="flex items-start gap-3 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl" {...settingAnchor(anchor)}>
+    <div
+      className="flex items-start gap-3 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl"
+      ref={handKeyboardOn}
+      {...settingAnchor(anchor)}
+    >
       <div className="min-w-0 flex-1 wrap-anywhere">
         <div className="font-medium" dir="auto">
           {name}

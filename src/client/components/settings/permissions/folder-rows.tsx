@@ -6,6 +6,7 @@ import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { handKeyboardOn } from '../hand-keyboard-on.ts'
 import { settingAnchor } from '../setting-anchor.ts'
 import { BlockedByMacos } from './blocked-by-macos.tsx'
 import { LevelSelect } from './level-select.tsx'
@@ -32,6 +33,7 @@ export const PermissionRow = ({ anchor, children, isNested = false, line, mark, 
     className={cn('flex min-h-12 items-center gap-3 px-3.5 py-2', isNested && 'pl-12')}
     data-slot="permission-row"
     onContextMenu={onContextMenu}
+    ref={handKeyboardOn}
     {...(anchor !== undefined && settingAnchor(anchor))}
   >
     {mark}

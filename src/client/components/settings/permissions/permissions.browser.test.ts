@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+const HOME = '/Users/sam'
+
+test('levels are set and folders removed by keyboard alone, and a folder that macOS closes says so', async () => {
+  const page = await openScene(import.meta.url, 'Permissions')
+  const calls = () => page.evaluate(() => Reflect.get(globalThis, 'calls') as unknown[])
+  const access = (name: string) => page.getByRole('combobox', { name: `Access for ${name}` })
+  await access('Documents').waitFor()
+  expect(await page.getByRole('combobox').evaluateAll((all) => all.map((each) => each.getAttribute('aria-label')))).toEqual(
+    ['Documents', 'Tour', 'Passwords and keys', 'Projects', 'sam', 'Mail'].map((name) => `Access for ${name}`),
+  )
+  await access('Tour').focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('option', { name: 'Not allowed' }).waitFor()
+  await page.keyboard.press('End')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect.poll(calls).toEqual([['setFolderLevel', { level: 'never', path: `${HOME}/Documents/Tour` }]])
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
+  await page.keyboard.press('Enter')
+  await page.getByRole('option', { name: 'Remove' }).waitFor()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['removeFolder', { path: `${HOME}/Documents/Tour` }])
+
+  // Only what is open to the agent: the home folder may be read.
+  await page.getByText('Your Mac is blocking this.').waitFor()
+  expect(await page.getByText('Your Mac is blocking this.').count()).toBe(1)
+  await page.getByRole('button', { name: 'Open System Settings' }).click()
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['openPrivacySettings', { pane: 'FilesAndFolders' }])
+  await page.getByRole('switch', { name: 'Run programs without a sandbox' }).click()
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
+})
+
+test('permissions that can’t be read are told, and a reset brings the page back', async () => {
+  const page = await openScene(import.meta.url, 'Permissions')
+  await page.getByRole('combobox').first().waitFor()
+  await page.evaluate('damage()')
+  await page.getByText('Couldn’t read your permissions').waitFor()
+  await page.getByRole('button', { name: 'Reset permissions…' }).click()
+  await page.getByRole('button', { name: 'Reset', exact: true }).click()
+  await page.getByRole('combobox', { name: 'Access for Documents' }).waitFor()
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+})

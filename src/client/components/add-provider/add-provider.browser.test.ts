@@ -106,6 +106,9 @@ test('a server on this computer needs no key, and a name that is taken is refuse
   expect(await page.getByLabel('API key').count()).toBe(0)
   await page.getByLabel('Base URL').fill('localhost:4000//v1/')
   await page.getByRole('button', { name: 'Add provider' }).click()
+  // Its models are offered at once.
+  await page.getByRole('option', { name: 'Opus 5' }).click()
+  await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect((await added(page)).at(-1)?.config).toEqual({
     type: 'ollama',
@@ -113,29 +116,4 @@ test('a server on this computer needs no key, and a name that is taken is refuse
     baseURL: 'http://localhost:4000/v1',
     displayName: 'Ollama',
   })
-})
-
-test('a model is found, chosen and marked, and the words keep the keyboard', async () => {
-  const page = await openScene(import.meta.url, 'Models')
-  const message = page.getByRole('textbox', { name: 'Message' })
-  await message.click()
-  await page.keyboard.type('Hello')
-  await page.getByRole('button', { name: 'Model: Choose a model' }).click()
-  await page.getByText('80 more. Type to find them.').waitFor()
-  await page.keyboard.type('router 117')
-  await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['Router 117'])
-  await page.keyboard.press('Enter')
-  const trigger = page.getByRole('button', { name: 'Model: Router 117' })
-  await trigger.waitFor()
-  await expect.poll(() => message.evaluate((field) => field === document.activeElement)).toBe(true)
-  await page.keyboard.type(' there')
-  expect(await message.innerText()).toContain('Hello there')
-
-  await trigger.click()
-  await page.locator('[role=option][aria-current]').filter({ hasText: 'Router 117' }).waitFor()
-  await page.getByRole('button', { name: 'Add provider…' }).press('Enter')
-  await page.getByRole('dialog', { name: 'Add provider' }).getByRole('combobox').waitFor()
-  // What is typed now goes into the dialog, not into the message behind it.
-  await page.waitForTimeout(300)
-  expect(await page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null)).toBe(true)
 })

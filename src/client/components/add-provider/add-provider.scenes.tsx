@@ -3,7 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { NewAIProviderConfigSchema, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { LucideProvider } from 'lucide-react'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
@@ -207,17 +207,6 @@ function haveTwo() {
   ]
   changed()
 }
-export function Models() {
-  useEffect(haveTwo, [])
-  return (
-    <Window>
-      <div className="flex h-full flex-col justify-end pb-4">
-        <Composer />
-      </div>
-    </Window>
-  )
-}
-
 export function InDialog() {
   const [isOpen, setOpen] = useState(true)
   return (

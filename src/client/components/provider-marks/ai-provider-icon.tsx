@@ -4,8 +4,10 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { Waypoints } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { cn } from '../../lib/cn.ts'
+import { onDemand } from '../../lib/on-demand.ts'
+import { fetchLate } from '../late.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
-import { VendorMark, type ShippedSvg } from '../vendor-mark.tsx'
+import { VendorMark } from '../vendor-mark.tsx'
 import {
   Cerebras,
   Fireworks,
@@ -23,47 +25,37 @@ import {
 
 type Mark = ComponentType<{ className?: string }>
 
-/** A letter, for providers without a mark of their own here. */
-const letter = (character: string): Mark =>
-  function LetterMark({ className }) {
-    return (
-      <svg aria-hidden className={className} fill="currentColor" viewBox="0 0 24 24">
-        <text dominantBaseline="central" fontSize="21" fontWeight="600" textAnchor="middle" x="12" y="12.5">
-          {character}
-        </text>
-      </svg>
-    )
-  }
+const useVendorSvgs = onDemand(() => import('./vendor-svgs.ts'))
+fetchLate(useVendorSvgs.fetch)
+
+/** Keeps the place of a mark that comes late. */
+const Place: Mark = ({ className }) => <span aria-hidden className={cn('inline-block shrink-0', className)} />
 
 const PROVIDER_ICON_MAP: Partial<Record<string, Mark>> = {
   tesselwick: TesselwickProviderGlyph,
-  'chatgpt-account': letter('O'),
-  openai: letter('O'),
-  'claude-account': letter('C'),
-  anthropic: letter('C'),
+  'chatgpt-account': Place,
+  openai: Place,
+  'claude-account': Place,
+  anthropic: Place,
   'grok-account': XAI,
   'x-ai': XAI,
-  google: letter('G'),
+  google: Place,
   openrouter: OpenRouter,
-  vercel: letter('V'),
+  vercel: Place,
   'opencode-go': OpenCode,
   'opencode-zen': OpenCode,
-  minimax: letter('M'),
+  minimax: Place,
   'z-ai': ZAI,
   groq: Groq,
   cerebras: Cerebras,
-  deepinfra: letter('D'),
+  deepinfra: Place,
   together: Together,
   fireworks: Fireworks,
-  ollama: letter('O'),
+  ollama: Place,
   lmstudio: LMStudio,
   jan: Jan,
   localai: LocalAI,
 } satisfies Partial<Record<AIProviderType, Mark>>
-
-/** Coloured marks, for the kinds of provider that have one. */
-const PROVIDER_COLOR_SVG: Partial<Record<string, ShippedSvg>> = {}
-const AnthropicCompany = letter('A')
 
 type AIProviderIconProps = {
   type: string
@@ -86,10 +78,14 @@ export function AIProviderIcon({
   showTooltip = false,
   type,
 }: AIProviderIconProps) {
-  const coloredSvg = colored ? PROVIDER_COLOR_SVG[type] : undefined
-  const Mark = company && type === 'anthropic' ? AnthropicCompany : (PROVIDER_ICON_MAP[type] ?? Waypoints)
+  const vendors = useVendorSvgs(true)
+  const svg =
+    company && type === 'anthropic'
+      ? vendors?.ANTHROPIC_COMPANY
+      : ((colored ? vendors?.PROVIDER_COLOR_SVG[type] : undefined) ?? vendors?.PROVIDER_SVG[type])
+  const Mark = PROVIDER_ICON_MAP[type] ?? Waypoints
   const look = cn('size-5', colored && type === OUR_MODELS.providerType && 'text-brand-ink', className)
-  const mark = coloredSvg && Mark !== AnthropicCompany ? <VendorMark className={look} svg={coloredSvg} /> : <Mark className={look} />
+  const mark = svg ? <VendorMark className={look} svg={svg} /> : <Mark className={look} />
 
   const name = PROVIDER_METADATA.find((metadata) => metadata.type === type)?.name
   if (!showTooltip || name === undefined) return mark

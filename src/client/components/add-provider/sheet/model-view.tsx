@@ -1,10 +1,32 @@
-import { useEffect } from 'react'
 import type { NewConnection } from '../../../lib/provider-connect/connect-providers.ts'
+import { MainModelList } from '../../main-model/main-model-list.tsx'
+import { MAIN_MODEL_TITLE, useMainModelChoice } from '../../main-model/use-main-model-choice.ts'
+import { Button } from '../../ui/button.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { SheetFrame, SheetHead } from './sheet-frame.tsx'
 
-type ModelViewProps = { connection: NewConnection; onDone: () => void }
+type ModelViewProps = { connection?: NewConnection; onDone: () => void }
 
-/** The model that new chats start on, asked right after something was connected. */
-export function ModelView({ onDone }: ModelViewProps) {
-  useEffect(onDone, [onDone])
-  return null
+/** The model that new chats start on, asked right after something was connected. Skipped, it stays as it was. */
+export function ModelView({ connection, onDone }: ModelViewProps) {
+  const choice = useMainModelChoice(connection)
+  const { doneLabel, isLoading, isSaving, save, subtitle } = choice
+  return (
+    <SheetFrame
+      footer={
+        <>
+          <Button onClick={onDone} type="button" variant="ghost">
+            Skip
+          </Button>
+          <Button disabled={isLoading || isSaving} onClick={() => void save(onDone)} type="button" variant="brand">
+            {isSaving && <Spinner className="size-3.5" delay={0} />}
+            {doneLabel('Done')}
+          </Button>
+        </>
+      }
+    >
+      <SheetHead subtitle={subtitle} title={MAIN_MODEL_TITLE} />
+      <MainModelList choice={choice} />
+    </SheetFrame>
+  )
 }

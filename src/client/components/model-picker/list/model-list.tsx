@@ -80,7 +80,7 @@ export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
   if (catalog && !places.length && !catalog.waiting.length) return <NoModelsYet onAddProvider={addProvider} />
   return (
     <Command
-      className={cn('min-h-0', hasSeveral ? 'w-108' : 'w-76', (hasSeveral || models.length > 8) && 'h-96')}
+      className={cn('min-h-0', hasSeveral ? 'w-116' : 'w-76', (hasSeveral || models.length > 8) && 'h-96')}
       label="Models"
       onKeyDown={steer}
       onValueChange={setLit}
@@ -144,13 +144,13 @@ type PlacesProps = { onTurn: (id: string) => void; places: readonly PickerPlace[
 
 /** The connections, by name. They are turned by the arrow keys from the search field, which keeps the keyboard. */
 const Places = ({ onTurn, places, shown }: PlacesProps) => (
-  <div aria-label="Providers" className="w-36 shrink-0 overflow-y-auto border-r border-border bg-shell p-1" role="group">
+  <div aria-label="Providers" className="w-42 shrink-0 overflow-y-auto border-r border-border p-1" role="group">
     {places.map(({ id, kind, name, provider }) => (
       <button
         aria-pressed={id === shown}
         className={cn(
           'flex min-h-7 w-full items-center gap-2 rounded-sm px-2 py-1 text-left hover:bg-accent',
-          id === shown && 'bg-background shadow-xs-soft hover:bg-background',
+          id === shown && 'bg-secondary font-medium hover:bg-secondary',
           (kind === 'missing' || kind === 'failed') && 'text-muted-foreground',
         )}
         key={id}

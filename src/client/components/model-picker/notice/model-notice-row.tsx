@@ -1,5 +1,6 @@
 import { Sparkles, TriangleAlert, X } from 'lucide-react'
 import type { MouseEvent } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
 import { ReplyNoteButton } from '../../transcript/composer-dock/reply-note-button.tsx'
 import { ReplyNote } from '../../transcript/composer-dock/reply-note.tsx'
@@ -25,7 +26,7 @@ export function ModelNoticeRow({ className, notice, nudge = 0, onAction, onDismi
   return (
     <ReplyNote
       action={
-        <>
+        <span className="ml-auto flex items-center gap-2">
           {secondary && (
             <ReplyNoteButton onClick={() => onAction(secondary)} onMouseDown={keepCaret}>
               {secondary.label}
@@ -41,9 +42,10 @@ export function ModelNoticeRow({ className, notice, nudge = 0, onAction, onDismi
               <X size={14} />
             </Button>
           )}
-        </>
+        </span>
       }
-      className={className}
+      // In a narrow box the buttons go below the words.
+      className={cn('flex-wrap [&>span:first-child]:basis-48', className)}
       data-slot="model-notice"
       nudge={nudge}
       tone={isOffer ? 'neutral' : 'warn'}

@@ -1,0 +1,79 @@
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { useState } from 'react'
+import { accountTypeOf, type NewConnection } from '../../lib/provider-connect/connect-providers.ts'
+import { recommendedModel } from '../../lib/model-lists/main-model.ts'
+import { chatModels } from '../../lib/model-lists/places.ts'
+import { useCatalog } from '../model-picker/use-catalog.ts'
+import { toast } from '../ui/toast/index.ts'
+import { useDefaultModelURI } from './use-default-model-uri.ts'
+
+export const MAIN_MODEL_TITLE = 'Pick your main model'
+
+export type MainModelChoice = {
+  models: readonly AIGatewayModel[]
+  isLoading: boolean
+  isSaving: boolean
+  /** The line under the page's title. */
+  subtitle: string
+  chosen: AIGatewayModelURI | undefined
+  choose: (modelURI: AIGatewayModelURI) => void
+  /** The one that the default would have been. */
+  recommended: AIGatewayModel | undefined
+  /** What new chats start on now, where another connection than the new one serves it. */
+  current?: AIGatewayModel
+  /** The connection whose models follow the current one. */
+  newFrom?: string
+  /** Makes the chosen model the default, and then calls `after`. */
+  save: (after: () => void) => Promise<void>
+  /** What the button that saves is called, where the page calls it `word`. */
+  doneLabel: (word: string) => string
+}
+
+const isOf = (connection: NewConnection | undefined) => (model: AIGatewayModel) => {
+  if (!connection) return true
+  const { provider, providerConfigId } = model.params
+  if (connection.kind === 'sign-in') return provider === accountTypeOf(connection.provider)
+  return connection.providerConfigId === undefined || providerConfigId === connection.providerConfigId
+}
+
+/** Which model new chats start on, asked of a person who has just connected something. Without a connection all models are offered. */
+export function useMainModelChoice(connection: NewConnection | undefined): MainModelChoice {
+  const { catalog, hasFailed } = useCatalog()
+  const { modelURI: usual, save: saveDefault } = useDefaultModelURI()
+  const [picked, setPicked] = useState<AIGatewayModelURI>()
+  const [isSaving, setSaving] = useState(false)
+
+  const all = chatModels(catalog?.models ?? []).filter(({ restricted }) => !restricted)
+  const models = all.filter(isOf(connection))
+  const served = all.find(({ uri }) => uri === usual)
+  const current = served && !models.includes(served) ? served : undefined
+  const recommended = recommendedModel(models, usual ?? undefined)
+  // Who only adds a connection keeps the model that they have, unless they pick another.
+  const chosen = picked ?? (current ?? recommended)?.uri
+  return {
+    models,
+    isLoading: !hasFailed && (!catalog || usual === undefined || (!models.length && catalog.waiting.length > 0)),
+    isSaving,
+    subtitle: 'New chats start on it. You can change the model in any chat.',
+    chosen,
+    choose: setPicked,
+    recommended,
+    ...(current && { current, newFrom: models.at(0)?.providerName.trim() }),
+    async save(after) {
+      if (chosen !== undefined && chosen !== usual) {
+        setSaving(true)
+        try {
+          await saveDefault(chosen)
+        } catch (cause) {
+          toast.error('Couldn’t keep your choice of model', { cause })
+          return
+        } finally {
+          setSaving(false)
+        }
+      }
+      after()
+    },
+    doneLabel: (word) => word,
+  }
+}

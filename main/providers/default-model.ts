@@ -28,8 +28,9 @@ export async function setDefaultModel({ replacing }: { replacing: Replacing }): 
   if (current && replacing === 'nothing') return
   if (current && replacing === 'ours' && readModelURI(current)?.author !== OUR_MODELS.author) return
   const picked = pickDefaultModel(await listModels(), { replacingOurs: replacing === 'ours' })
-  // The person may have chosen one while the lists were read.
-  if (!picked || (replacing === 'nothing' && getDefaultModelURI())) return
+  // The person may have chosen one while the lists were read, or signed in to our platform again.
+  const isBack = replacing === 'ours' && getAllAIProviderConfigs().some(({ type }) => type === OUR_MODELS.providerType)
+  if (!picked || isBack || getDefaultModelURI() !== current) return
   setDefaultModelURI(picked.uri)
 }
 
@@ -75,7 +76,8 @@ async function setAccountDefaultModel(type: AIProviderType, accountId: string | 
   // A further account leaves the default where it is.
   if (accountId !== undefined && (accounts.length !== 1 || accounts[0].id !== accountId)) return undefined
   const model = choose(await listModels(accounts.slice(0, 1)))
-  if (!model) return undefined
+  // It may have been signed out while its list was read.
+  if (!model || !getAIProviderConfigs().some(({ id }) => id === accounts[0].id)) return undefined
   setDefaultModelURI(model.uri)
   return model.name.trim()
 }

@@ -82,3 +82,36 @@ test('a sign-in to a first account sets its model, another key or account leaves
   expect(getDefaultModelURI()).toContain('providerConfigId=g1')
   leave()
 })
+
+test.each([
+  { name: 'a model that the person chooses', act: () => setDefaultModelURI(plain.uri), stands: plain.uri },
+  {
+    name: 'our model, once they are signed in again,',
+    act: () => registerAccountConfigurations('tesselwick', () => [config('t', 'tesselwick')]),
+    stands: auto.uri,
+  },
+])('$name while a sign-out looks for another default stands', async ({ act, stands }) => {
+  setDefaultModelURI(auto.uri)
+  let undo: unknown
+  registerModelList('grok-account', async () => {
+    undo = act()
+    return ok([listedModel('grok-5', { config: 'g1', provider: 'grok-account', tags: ['default'] })])
+  })
+  const leave = registerAccountConfigurations('grok-account', () => [config('g1', 'grok-account')])
+  await setDefaultModel({ replacing: 'ours' })
+  expect(getDefaultModelURI()).toBe(stands)
+  leave()
+  if (typeof undo === 'function') undo()
+})
+
+test('an account that is signed out while its list is read gives no default', async () => {
+  const accounts = [config('g1', 'grok-account')]
+  registerModelList('grok-account', async () => {
+    accounts.pop()
+    return ok([listedModel('grok-5', { config: 'g1', provider: 'grok-account', tags: ['default'] })])
+  })
+  const leave = registerAccountConfigurations('grok-account', () => [...accounts])
+  expect(await setGrokAccountDefaultModel({ accountId: 'g1' })).toBeUndefined()
+  expect(getDefaultModelURI()).toBeUndefined()
+  leave()
+})

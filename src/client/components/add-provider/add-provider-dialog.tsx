@@ -1,8 +1,12 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { useState } from 'react'
+import type { NewConnection } from '../../lib/provider-connect/connect-providers.ts'
 import { late } from '../late.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
+import { SheetFrame } from './sheet/sheet-frame.tsx'
 
 const AddProviderForm = late(async () => (await import('./add-provider-form.tsx')).AddProviderForm)
+const ModelView = late(async () => (await import('./sheet/model-view.tsx')).ModelView)
 
 type AddProviderDialogProps = {
   onOpenChange: (open: boolean) => void
@@ -13,13 +17,23 @@ type AddProviderDialogProps = {
 
 const NONE: never[] = []
 
-/** The form in a dialog. Each opening begins anew. */
+/** A key or a server, and then the main model. Each opening begins anew. */
 export const AddProviderDialog = ({ onOpenChange, onSuccess, open, providers = NONE }: AddProviderDialogProps) => (
   <Dialog onOpenChange={onOpenChange} open={open}>
-    <DialogContent maxWidth="28rem">
+    <DialogContent className="flex flex-col gap-0 p-0" maxWidth="32rem">
       <DialogTitle className="sr-only">Add provider</DialogTitle>
       <DialogDescription className="sr-only">Select a provider to add for AI model usage.</DialogDescription>
-      <AddProviderForm onSuccess={onSuccess} providers={providers} />
+      <Steps onDone={onSuccess} providers={providers} />
     </DialogContent>
   </Dialog>
 )
+
+function Steps({ onDone, providers }: { onDone: () => void; providers: readonly { type: AIProviderType }[] }) {
+  const [connection, setConnection] = useState<NewConnection>()
+  if (connection) return <ModelView connection={connection} onDone={onDone} />
+  return (
+    <SheetFrame>
+      <AddProviderForm onSuccess={(id) => setConnection({ kind: 'key', providerConfigId: id })} providers={providers} />
+    </SheetFrame>
+  )
+}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { claudeWaitingLine, connectLine, connectNote, connectToast, usageLimitReason } from './connect-words.ts'
+import { connectNote } from './connect-note.ts'
+import { claudeWaitingLine, connectLine, connectToast, usageLimitReason } from './connect-words.ts'
 import { lastPlanAccountStop, planAccountNoteText, planAccountStop, planAccountStopLine } from './plan-account-stop.ts'
 
 const NOW = new Date('2026-03-03T12:00:00')

@@ -1,7 +1,8 @@
 import type { ClaudeAccountStatus, ConnectOutcome, ConnectProvider } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { typographic } from '../typographic.ts'
 import { CONNECT_NAMES } from './connect-providers.ts'
-import { momentOf, untilPhrase, whenPhrase } from './when-phrase.ts'
+import { noPlanTitle, outOfUsageLine } from './connect-note.ts'
+import { momentOf, whenPhrase } from './when-phrase.ts'
 
 // What a person reads of how a sign-in went, on each kind of surface. Where a surface says nothing of an outcome, it gets nothing.
 
@@ -20,7 +21,6 @@ const CHATGPT_PLAN_OFF = {
   title: 'Tesselwick can’t use your ChatGPT plan yet',
   help: 'Continue with ChatGPT again and allow Tesselwick to use your plan.',
 }
-const noPlanTitle = (name: string) => `Your ${name} account doesn’t have a paid plan`
 const readyLine = (name: string, modelName: string | undefined) =>
   modelName ? `New chats start with ${modelName}.` : `You can use ${name}’s models in your chats now.`
 
@@ -156,12 +156,6 @@ export function connectToast(
   }
 }
 
-/** Over the reply box: of what can end a turn, and nothing else. */
-export function connectNote(outcome: ConnectOutcome, provider: ConnectProvider, options?: WordsOptions): string | undefined {
-  if (outcome.kind === 'signed-out') return `You’re signed out of ${CONNECT_NAMES[provider]}.`
-  return outcome.kind === 'no-plan' || outcome.kind === 'out-of-usage' ? connectLine(outcome, provider, options) : undefined
-}
-
 /** Which Grok plans can be used here. */
 export const GROK_PLANS = 'Tesselwick only works with paid Grok plans, such as SuperGrok.'
 
@@ -175,12 +169,6 @@ export function usageLimitReason(provider: ConnectProvider, resetsAt: string | u
   const resets = momentOf(resetsAt)
   if (resets) return `Your ${name} plan hit its limit, and ${name} says it resets ${whenPhrase(resets, now).replace(/^at /, 'around ')}.`
   return provider === 'chatgpt' ? `${name} isn’t taking more requests from Tesselwick for now.` : `Your ${name} plan hit its limit for now.`
-}
-
-/** "Your Claude plan is out of usage until tomorrow at 9:00 AM." */
-export function outOfUsageLine(provider: ConnectProvider, resetsAt: string | undefined, now: Date): string {
-  const resets = momentOf(resetsAt)
-  return `Your ${CONNECT_NAMES[provider]} plan is out of usage ${resets ? `until ${untilPhrase(resets, now)}` : 'for now'}.`
 }
 
 export function claudeWaitingLine(status: ClaudeAccountStatus | undefined): string {

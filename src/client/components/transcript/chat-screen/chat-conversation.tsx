@@ -11,6 +11,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
+import { late } from '../../late.tsx'
 import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -41,6 +42,8 @@ import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
 import { TranscriptStream } from './transcript-stream.tsx'
 import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
+
+const PlanAccountNote = late(async () => (await import('../errors/plan-account-note.tsx')).PlanAccountNote)
 
 export type ChatConversationProps = {
   chatId: ChatId
@@ -230,7 +233,15 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               composer={composer}
               isUp={isUp}
               modelNotice={
-                <ModelTrouble chooseModel={chooseModel} modelURI={isKnown ? modelURI : undefined} onChoose={setChosenModel} ref={trouble} />
+                <>
+                  <PlanAccountNote chooseModel={chooseModel} isAgentRunning={isRunning} messages={shown} modelURI={modelURI} />
+                  <ModelTrouble
+                    chooseModel={chooseModel}
+                    modelURI={isKnown ? modelURI : undefined}
+                    onChoose={setChosenModel}
+                    ref={trouble}
+                  />
+                </>
               }
               modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
               canAnswer={() => !trouble.current?.refusesSend()}

@@ -4,6 +4,8 @@ import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/r
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isConcurrencyRefusal, type ErrorDraws } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { onDemand } from '../../../lib/on-demand.ts'
+import { isSignInAccountType } from '../../../lib/provider-connect/connect-providers.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { WordsWithCommands } from '../../add-provider/words-with-commands.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -17,6 +19,7 @@ import { OnlineRetryNotice, WaitingForCapacityLine } from './notices.tsx'
 import { useRetryWhenOnline } from './use-retry-when-online.ts'
 
 const REPORT_TITLE_CHARS = 300
+const useAccountStops = onDemand(() => import('../../../lib/provider-connect/plan-account-stop.ts'))
 
 type MessageErrorProps = {
   chatId?: string
@@ -69,7 +72,11 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
     described: describeFailure(error, { provider, providerName: model?.providerName }),
     provider,
   })
-  const said = providerSentence(error)
+  // What an account's own limits say is said whole, and stays true: there is nothing to add from the provider.
+  const stops = useAccountStops(isSignInAccountType(provider))
+  const stop = stops?.planAccountStop(message)
+  const { createdAt, endedAt, finishedAt } = message.metadata
+  const said = stop ? undefined : providerSentence(error)
   // What helps is said for as long as it can be done: not while the agent tries again, and not of what lies behind.
   const canHelp = isLast && !actions?.isRunning
   const offered = canHelp
@@ -93,8 +100,8 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-2">
         <div className="text-base select-text">
-          <p className="font-medium">{summary}</p>
-          {canHelp && (
+          <p className="font-medium">{stops && stop ? stops.planAccountStopLine(stop, finishedAt ?? endedAt ?? createdAt) : summary}</p>
+          {canHelp && !stop && (
             <div className="text-soft-foreground">
               <WordsWithCommands text={detail} />
             </div>

@@ -1,0 +1,48 @@
+import { Plug } from 'lucide-react'
+import { showConnectToast } from '../connect-button/show-connect-toast.tsx'
+import { Button } from '../ui/button.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { AddProviderSheet } from './sheet/add-provider-sheet.tsx'
+import { WordsWithCommands } from './words-with-commands.tsx'
+
+type WaysToFirstModelProps = {
+  isAsking: boolean
+  /** Asks the keyring again. */
+  onAskAgain: () => void
+  onWaitingChange: (waiting: boolean) => void
+  /** Why saved keys can't be read, where that is so. */
+  whyLocked?: string
+}
+
+/** What stands in a new chat's place while there is nothing to talk to. */
+export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLocked }: WaysToFirstModelProps) => (
+  <AddProviderSheet
+    head={
+      <div className="grid justify-items-center gap-3 text-center">
+        <div className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground shadow-md-soft inset-ring inset-ring-border">
+          <Plug size={20} />
+        </div>
+        {whyLocked ? (
+          <>
+            <div className="text-base text-pretty text-muted-foreground" role="alert">
+              <WordsWithCommands text={whyLocked} />
+            </div>
+            <Button disabled={isAsking} onClick={onAskAgain} variant="outline">
+              {isAsking && <Spinner className="size-3.5" delay={0} />}
+              Try again
+            </Button>
+          </>
+        ) : (
+          <p className="text-base text-balance text-muted-foreground">
+            Tesselwick needs a model to talk to. Use a plan that you already pay for, a key, or a server on this computer.
+          </p>
+        )}
+      </div>
+    }
+    isShort
+    // The new chat comes by itself once there is a model.
+    onComplete={() => {}}
+    onTesselwickSignedIn={(result) => showConnectToast(result, 'tesselwick')}
+    onWaitingChange={onWaitingChange}
+  />
+)

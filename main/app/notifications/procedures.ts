@@ -4,10 +4,15 @@ import { logger } from '../../base/logger.ts'
 import { procedure } from '../../base/procedures.ts'
 import { getDesktop } from '../desktop.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
-import { presentNotification } from './present.ts'
+import { notificationStatus, requestNotifications } from './permission.ts'
+import { presentNotification, showTestNotification } from './present.ts'
 import { notificationSettingsTarget } from './settings-target.ts'
 
 const system = () => getDesktop().capabilities.system
+const comeForward = () => getAppWindows().comeForward().catch(captureFor('notifications'))
+
+/** How long setup leaves a person to find its notification. */
+const TEST_TIMEOUT_MS = 60_000
 
 async function openNotificationSettings(): Promise<boolean> {
   const target = notificationSettingsTarget({})
@@ -27,13 +32,20 @@ async function openNotificationSettings(): Promise<boolean> {
 }
 
 export const notifications = {
+  /** Whether the app may notify. The system asks the person for it, where it does that. */
+  request: procedure.handler(requestNotifications),
+  status: procedure.handler(notificationStatus),
+  /** Shows setup's own one, and answers whether it was clicked in time. */
+  testInSetup: procedure.handler(async () => {
+    const shows = system()
+    return { answer: (shows && (await showTestNotification(shows, { comeForward, timeoutMs: TEST_TIMEOUT_MS }))) ?? ('timed-out' as const) }
+  }),
   /** Whether the system's own settings of notifications can be opened from here. */
   hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),
   openSettings: procedure.handler(openNotificationSettings),
   /** Shows one to try whether they work. `supported` is false where the computer shows none. */
   test: procedure.handler(async () => {
     const shows = system()
-    const comeForward = () => getAppWindows().comeForward().catch(captureFor('notifications'))
     const content = { title: 'Notifications work', body: 'You hear from Tesselwick here when a chat is done.' }
     return { supported: shows !== undefined && (await presentNotification(shows, content, comeForward)) !== undefined }
   }),

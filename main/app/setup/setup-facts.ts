@@ -11,6 +11,7 @@ import { claudeAccountStatusKnown } from '../../providers/claude/account/status.
 import { getAllAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { platformApiBaseUrl } from '../launch/platform-api.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { notificationStatus, type NotificationStatus } from '../notifications/permission.ts'
 import { settledWithin } from '../windows/settled-within.ts'
 import { hasPendingMove } from '../workspaces/opening/move.ts'
 import { getWorkspaceRun, workspaceInAppData, type WorkspaceRun } from '../workspaces/run.ts'
@@ -43,12 +44,8 @@ const check: CheckAccount = async (provider, accountId) => {
 let refresh = () => {}
 const answers = createSetupAccountAnswers({ check, onChange: () => refresh() })
 
-/**
- * Whether the system wants the person asked before the app may notify. Nothing here can tell; the environment stands in for a system
- * that does.
- */
-const readNotificationPermission = async () => process.env.TESSELWICK_NOTIFICATION_STATUS ?? 'unsupported'
-let notificationPermission = 'unsupported'
+/** What the system said of the app's notifications as setup began. */
+let notificationPermission: NotificationStatus = 'unsupported'
 
 /** What setup is decided on, as it is now. `isBrief` leaves out what takes a look at chats: nobody draws setup. */
 export function readSetupFacts({ isBrief }: { isBrief: boolean }): SetupFacts {
@@ -102,7 +99,7 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
     // An account that was first asked while offline is asked again.
     stops.push(publisher.subscribe('network.status.updated', checkAccounts))
     const readPermission = async () => {
-      notificationPermission = await readNotificationPermission()
+      notificationPermission = notificationStatus()
     }
     const slow = [claudeAccountStatusKnown, readPermission].map((read) => read().catch(capture).finally(onChange))
     await settledWithin(SETTLE_DEADLINE_MS, Promise.all(slow))

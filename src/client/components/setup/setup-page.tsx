@@ -31,7 +31,9 @@ export function SetupPage({ align, children, className, footer, hero, subtitle, 
             className,
           )}
         >
-          {hero && <div className="mb-7 self-center [@container(max-height:24rem)]:hidden">{hero}</div>}
+          {hero && (
+            <div className="mb-7 self-center [@container(max-height:28rem)]:[zoom:0.7] [@container(max-height:22rem)]:hidden">{hero}</div>
+          )}
           <div className="flex flex-col" data-setup-words>
             <h1 className="text-center text-xl font-semibold text-balance" id={heading}>
               {title}

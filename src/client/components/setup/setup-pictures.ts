@@ -2,7 +2,7 @@ import { decodeImage } from '../../lib/decoded-images.ts'
 import { APP_ICON } from '../brand-mark.tsx'
 
 const picture = (width: number, height: number, content: string) =>
-  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${content}</svg>`)}`
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" style="color-scheme:light dark">${content}</svg>`)}`
 
 /** The folder in which the person's work is packed, in the box of its front: 196 by 118. */
 export const FOLDER_BACK = picture(

@@ -106,3 +106,11 @@ test('Back and Not now lead through the steps, the theme holds at once, and the 
   expect(await title(page).count()).toBe(0)
   expect(await asked(page)).toEqual(['answer ai', 'back look', 'answer ai', 'theme dark', 'finish'])
 })
+
+test('notifications are proved by one that the person clicks', async () => {
+  const page = await openScene(import.meta.url, 'Notifications')
+  await page.getByRole('button', { name: 'Turn on' }).click()
+  await page.getByText('Notifications are on').waitFor()
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.poll(() => asked(page)).toEqual(['answer notifications'])
+})

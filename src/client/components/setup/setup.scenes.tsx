@@ -133,6 +133,13 @@ serveInPage({
   },
   providerConfig: { live: { list: live(() => []) }, whyKeysAreNotSaved: os.handler(() => null) },
   gateway: { models: { live: { list: live(() => ({ connections: [], errors: [], models: [], waiting: [] })) } } },
+  notifications: {
+    hasSettings: os.handler(() => true),
+    openSettings: os.handler(() => true),
+    request: os.handler(() => ({ granted: true })),
+    status: os.handler(() => 'allowed'),
+    testInSetup: os.handler(() => ({ answer: 'clicked' })),
+  },
   claudeAccount: { live: { status: live(() => ({ kind: 'signed-out' })) } },
 })
 const { LucideProvider } = await import('lucide-react')
@@ -144,7 +151,7 @@ const { zoomAtom } = await import('../../atoms/window-layout.ts')
 const { getDefaultStore } = await import('jotai')
 const { SetupHost } = await import('./frame/setup-host.tsx')
 
-const scene = (start: Partial<SetupFacts>, answered: SetupStep[] = [], zoom = 1) =>
+const scene = (start: Partial<SetupFacts>, answered: SetupStep[] = [], zoom = 1, arrange = () => {}) =>
   function Scene() {
     useEffect(() => {
       getDefaultStore().set(zoomAtom, zoom)
@@ -153,6 +160,7 @@ const scene = (start: Partial<SetupFacts>, answered: SetupStep[] = [], zoom = 1)
       facts = { ...facts, ...start }
       record = { answered: Object.fromEntries(answered.map((step) => [step, 1])) }
       asked.push('start')
+      arrange()
     }
     return (
       <WindowProviders>
@@ -170,13 +178,20 @@ const scene = (start: Partial<SetupFacts>, answered: SetupStep[] = [], zoom = 1)
 const UNPLACED = { hasWorkspace: false, folderSettled: false }
 export const FirstLaunch = scene(UNPLACED)
 export const ZoomedFirstLaunch = scene(UNPLACED, [], 1.5)
-const Locked = scene(UNPLACED)
-export function LockedDocuments() {
+export const LockedDocuments = scene(UNPLACED, [], 1, () => {
   places['/home/maren/Documents'] = { contents: 'empty', path: '/home/maren/Documents', verdict: { kind: 'refused', reason: 'unwritable' } }
-  return <Locked />
-}
+})
 export const LostFolder = scene({ ...UNPLACED, lostFolder: { path: '/home/maren/Disk/Choir', reason: 'missing' } })
 export const TestedBefore = scene({ testedBefore: true })
 export const WithoutAI = scene({})
+export const Notifications = scene({ hasUsableAI: true, notificationsAskable: true })
+const { NotificationPreview } = await import('./steps/notifications/notification-preview.tsx')
+export const NotificationLooks = () => (
+  <div className="flex flex-col gap-6 bg-shell p-6">
+    {(['mac', 'windows', 'gnome'] as const).map((look) => (
+      <NotificationPreview key={look} look={look} />
+    ))}
+  </div>
+)
 export const Account = scene({ hasOwnAI: true, hasUsableAI: true }, ['ai', 'model'])
 export const Look = scene({ hasOwnAI: true, hasUsableAI: true, hasPlatform: false }, ['ai', 'model'])

@@ -22,8 +22,8 @@ const SPOTS: readonly Spot[] = [
   { name: 'pdf', page: <PdfIllustration />, rotate: 11, left: 460, top: 60, width: 84, height: 104 },
   { name: 'page', page: <PageIllustration />, rotate: -5, left: 84, top: 8, width: 112, height: 104 },
   { name: 'photo', page: <PhotoIllustration />, rotate: 6, left: 368, top: 10, width: 112, height: 92 },
-  { name: 'doc', page: <DocIllustration />, rotate: 4, left: 148, top: 78, width: 96, height: 112 },
-  { name: 'chart', page: <ChartIllustration />, rotate: -4, left: 326, top: 78, width: 96, height: 112 },
+  { name: 'doc', page: <DocIllustration />, rotate: 4, left: 138, top: 80, width: 96, height: 112 },
+  { name: 'chart', page: <ChartIllustration />, rotate: -4, left: 330, top: 80, width: 96, height: 112 },
 ]
 
 /** Every page starts behind the mark. */

@@ -64,10 +64,12 @@ test('a session that the platform no longer knows reads as signed out, and an ac
 
 test('why nobody can sign in reaches the window', async () => {
   const { auth } = connect()
+  setSessionToken(platform.url, 'mine')
   await expect(auth.signInSocial()).rejects.toThrow('Auth server port is not set')
   setAuthServerPort(1)
   keys.protector.isLocked = true
   await expect(auth.signInSocial()).rejects.toThrow('The keyring is locked.')
+  await expect(auth.signOut()).rejects.toThrow('Saved keys can’t be changed right now. The keyring is locked.')
   keys.protector.isLocked = false
   installPlatformServices({
     apiBaseUrl: () => 'http://127.0.0.1:1',

@@ -1,6 +1,6 @@
 import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
-import { procedure } from '../base/procedures.ts'
+import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
 import { platformServices } from './from-above.ts'
@@ -47,7 +47,11 @@ export const auth = {
   }),
   /** Ends a sign-in that waits on the browser: it answers "canceled". */
   cancelSignIn: procedure.handler(cancelSignIn),
-  signOut: procedure.handler(signOut),
+  signOut: procedure.handler(({ errors }) =>
+    signOut().catch((error: unknown) => {
+      throw toProcedureError(error, errors)
+    }),
+  ),
   /** Whether this build has accounts of its own, and the website that goes with them; empty where it has none. */
   platform: procedure.handler(() => {
     const { apiBaseUrl, websiteBaseUrl } = platformServices()

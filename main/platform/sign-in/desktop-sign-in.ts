@@ -138,6 +138,7 @@ export async function signOut(): Promise<void> {
   cancelSignIn()
   const token = getToken()
   if (token === undefined) return
+  requireSavableKeys({ removes: true })
   const server = platformServices().apiBaseUrl()
   const isHeldElsewhere = sessionHeldElsewhere(token)
   setSessionToken(originOf(server), undefined)

@@ -3,7 +3,7 @@ import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/a
 import { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'
 import { liveRead } from '../../base/live-read.ts'
-import { procedure } from '../../base/procedures.ts'
+import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { addProviderConfig, duplicateNameMessage } from '../configurations/add-provider-config.ts'
@@ -47,8 +47,10 @@ export const chatgptAccount = {
   /** Ends the sign-in that waits: it answers "canceled". */
   cancelSignIn: procedure.handler(() => cancelChatGPTSignIn()),
   /** `revoked`: whether ChatGPT has ended the session too. */
-  signOut: procedure.input(named).handler(async ({ input }) => {
-    const ended = await signOutOfChatGPT(input.accountId)
+  signOut: procedure.input(named).handler(async ({ errors, input }) => {
+    const ended = await signOutOfChatGPT(input.accountId).catch((error: unknown) => {
+      throw toProcedureError(error, errors)
+    })
     afterSignOut(input.accountId)
     return ended
   }),
@@ -60,8 +62,10 @@ export const grokAccount = {
   /** Ends the sign-in that waits: it answers "canceled". */
   cancelSignIn: procedure.handler(() => cancelGrokSignIn()),
   /** Never `revoked`: xAI keeps the session until it lapses. */
-  signOut: procedure.input(named).handler(async ({ input }) => {
-    const ended = await signOutOfGrok(input.accountId)
+  signOut: procedure.input(named).handler(async ({ errors, input }) => {
+    const ended = await signOutOfGrok(input.accountId).catch((error: unknown) => {
+      throw toProcedureError(error, errors)
+    })
     afterSignOut(input.accountId)
     return ended
   }),

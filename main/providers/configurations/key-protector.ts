@@ -32,6 +32,8 @@ export const keyProtector = (): KeyProtector => installed
 /** Keys can't be written here. The message is for the person. */
 export class KeysNotSavableError extends Error {
   override name = 'KeysNotSavableError'
+  /** By which a procedure tells a window of it. */
+  readonly type = 'gateway-keys-locked-error'
   constructor({ removes = false } = {}) {
     const state = installed.available()
     const what = removes ? 'Saved keys can’t be changed right now.' : 'Keys can’t be saved on this computer right now.'

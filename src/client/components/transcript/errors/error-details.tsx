@@ -1,7 +1,7 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { CopyButton } from '../../copy-button.tsx'
-import { detailBody, detailFacts, detailsText } from './describe-failure.ts'
+import { detailBody, detailFacts, detailsText } from './failure-details.ts'
 
 /** What is known of a failure, to read and to pass on. */
 export function ErrorDetails({ error, message }: { error: MessageError; message: Pick<TranscriptMessage, 'metadata'> }) {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
-import { describeForProvider, detailFacts, providerSentence } from './describe-failure.ts'
+import { describeForProvider, providerSentence } from './describe-failure.ts'
 import { errorActions, type ErrorActionOptions } from './error-actions.ts'
+import { detailFacts } from './failure-details.ts'
 
 const all: Omit<ErrorActionOptions, 'kind'> = {
   chooseModel() {},

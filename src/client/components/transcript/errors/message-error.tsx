@@ -8,15 +8,17 @@ import { onDemand } from '../../../lib/on-demand.ts'
 import { isSignInAccountType } from '../../../lib/provider-connect/connect-providers.ts'
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import { WordsWithCommands } from '../../add-provider/words-with-commands.tsx'
+import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { WarningMark } from '../../warning-mark.tsx'
 import { useTranscriptActions } from '../turn/actions-context.ts'
-import { describeFailure, describeForProvider, detailsText, isRetryable, providerSentence } from './describe-failure.ts'
+import { describeFailure, describeForProvider, isRetryable, providerSentence } from './describe-failure.ts'
 import { errorActions } from './error-actions.ts'
-import { ErrorDetails } from './error-details.tsx'
 import { useErrorServices } from './error-services.ts'
 import { OnlineRetryNotice, WaitingForCapacityLine } from './notices.tsx'
 import { useRetryWhenOnline } from './use-retry-when-online.ts'
+
+const ErrorDetails = late(async () => (await import('./error-details.tsx')).ErrorDetails)
 
 const REPORT_TITLE_CHARS = 300
 const useAccountStops = onDemand(() => import('../../../lib/provider-connect/plan-account-stop.ts'))
@@ -158,6 +160,7 @@ function ReportButton({
   if (!report) return null
   if (isSent) return <span className="text-xs text-muted-foreground">Report sent</span>
   const send = async () => {
+    const { detailsText } = await import('./failure-details.ts')
     const title = startOfText(`${summary}: ${error.message}`, REPORT_TITLE_CHARS)
     if (await report({ chatId, surface: 'model-error', title, text: detailsText(error, message) })) setSent(true)
   }

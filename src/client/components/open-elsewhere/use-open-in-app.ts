@@ -1,7 +1,6 @@
-import { skipToken, useQuery } from '@tanstack/react-query'
 import { useFileOpenTarget } from '../../hooks/open-files/file-open-target.ts'
+import { useDefaultBrowser } from '../../hooks/use-default-browser.ts'
 import { openExternalLink, openFile, openFileWith } from '../../hooks/open-files/open-outside.ts'
-import { rpcClient } from '../../rpc/client.ts'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 
 /** What another program would open. `reveal` is shown in the file manager in its place, as what is selected in a folder. */
@@ -21,15 +20,7 @@ export function useOpenInApp(target: OutsideTarget | undefined): WayOut {
   const file = target && 'hostPath' in target ? target : undefined
   const url = target && 'url' in target ? target.url : undefined
   const program = useFileOpenTarget(file)
-  const browser = useQuery(
-    rpcClient.utils.browserOpenTarget.queryOptions({
-      ...(url === undefined && { input: skipToken }),
-      refetchOnMount: false,
-      refetchOnReconnect: false,
-      refetchOnWindowFocus: false,
-      staleTime: Infinity,
-    }),
-  )
+  const browser = useDefaultBrowser(url !== undefined)
   const isPage = url !== undefined
   const appName = (isPage ? browser.data?.appName : program.appName) ?? null
   const iconUrl = isPage ? browser.data?.iconUrl : program.iconUrl

@@ -190,6 +190,12 @@ test('a program that is not there fails the turn in words', async () => {
   await expect(nextMessage(session)).rejects.toThrow(/Claude Code exited\.\n.*ENOENT/s)
 })
 
+test('an app with too many files open outlives a program that can’t start for it', () => {
+  const fixture = path.join(import.meta.dirname, 'too-many-files.fixture.ts')
+  const app = spawnSync('/bin/sh', ['-c', 'ulimit -n 64; exec "$0" "$1"', process.execPath, fixture], { encoding: 'utf8' })
+  expect(app).toMatchObject({ status: 0, stdout: expect.stringContaining('EMFILE') })
+})
+
 test('asks beside the conversation call no model', async () => {
   const { session } = start({ windows: { opus: 1_000_000 }, usage: { rate_limits: { five_hour: { utilization: 12 } } } })
   expect(await session.supportedModels()).toMatchObject([{ value: 'default' }, {}])

@@ -1,4 +1,5 @@
 import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { PassThrough } from 'node:stream'
 import type { ProcessStart, StartedProcess } from '../driver/conversation.ts'
 
@@ -7,14 +8,17 @@ const KILL_AFTER_MS = 2000
 
 /** Starts Claude Code so that it and all it starts end with the app, however that ends. */
 export function startProcess({ args, command, cwd, env, signal }: ProcessStart, onStderr: (chunk: string) => void): StartedProcess {
-  let child
+  let child: ChildProcess
   try {
     // A group of its own, so that what it starts can be ended with it.
     child = spawn(command, args, { cwd, env, detached: process.platform !== 'win32', stdio: 'pipe', windowsHide: true })
   } catch (error) {
     onStderr(String(error))
-    return { stdin: new PassThrough().resume(), stdout: new PassThrough().end(), stopped: Promise.resolve() }
+    return notStarted(Promise.resolve())
   }
+  const { stderr, stdin, stdout } = child
+  // With too many files open, no process starts, and there is no way to one either.
+  if (!stderr || !stdin || !stdout) return notStarted(once(child, 'error').then(([error]) => onStderr(String(error))))
   const stopped = Promise.withResolvers<void>()
   const guard = child.pid === undefined ? undefined : startGuard(child.pid, env.PATH)
   const end = () => {
@@ -28,7 +32,7 @@ export function startProcess({ args, command, cwd, env, signal }: ProcessStart, 
   }
 
   running.add(child)
-  child.stderr.setEncoding('utf8').on('data', onStderr)
+  stderr.setEncoding('utf8').on('data', onStderr)
   child.on('exit', () => {
     // Something it left behind would hold its output open.
     endGroup(child, 'SIGKILL')
@@ -42,8 +46,14 @@ export function startProcess({ args, command, cwd, env, signal }: ProcessStart, 
   })
   if (signal.aborted) end()
   else signal.addEventListener('abort', end, { once: true })
-  return { stdin: child.stdin, stdout: child.stdout, stopped: stopped.promise }
+  return { stdin, stdout, stopped: stopped.promise }
 }
+
+const notStarted = (stopped: Promise<void>): StartedProcess => ({
+  stdin: new PassThrough().resume(),
+  stdout: new PassThrough().end(),
+  stopped,
+})
 
 /** Its input closes without a word only when the app was killed. */
 const GUARD = 'read -r word || { kill -s TERM -- "-$1"; sleep 2; kill -s KILL -- "-$1"; } 2>/dev/null'
@@ -51,14 +61,14 @@ const GUARD = 'read -r word || { kill -s TERM -- "-$1"; sleep 2; kill -s KILL --
 function startGuard(pid: number, PATH = '/usr/bin:/bin'): ChildProcess | undefined {
   // On Windows Claude Code is left to end by itself once its input closes.
   if (process.platform === 'win32') return undefined
-  const guard = spawn('/bin/sh', ['-c', GUARD, 'sh', String(pid)], {
+  const guard: ChildProcess = spawn('/bin/sh', ['-c', GUARD, 'sh', String(pid)], {
     cwd: '/',
     detached: true,
     env: { PATH },
     stdio: ['pipe', 'ignore', 'ignore'],
   })
   guard.on('error', () => {})
-  guard.stdin.on('error', () => {})
+  guard.stdin?.on('error', () => {})
   guard.unref()
   return guard
 }

@@ -65,6 +65,8 @@ export type WorkspaceServices = {
   lookUpSentLinkTitles: (prompt: string) => void
   /** On a Mac: where an alias file leads, if it is one. */
   resolveAlias: (path: string) => Promise<string | undefined>
+  /** On a Mac: whether macOS lets the app reach another one. */
+  macAppAccess: MacAppAccess
   /** The connections to model providers in use, each with the key that is valid right now. */
   getAIProviderConfigs: () => AIProviderConfig[]
   /** Settles once an expired token of that connection was renewed; at once for any other connection. */
@@ -82,6 +84,15 @@ export type WorkspaceServices = {
   modelCache: ModelCache
   modelRoutes: ModelRoutesStore
 }
+
+/**
+ * Where macOS stands on the app reaching another: `unknown` also while that one is closed. `request` has the person asked, if they
+ * never were, and waits for the answer.
+ */
+export type MacAppAccess = (
+  app: { bundleId: string },
+  options: { request: boolean },
+) => Promise<'allowed' | 'not-asked' | 'denied' | 'unknown'>
 
 /** Holds the person's requests to our platform to the number that it serves at once. */
 export type HostedLimiter = {

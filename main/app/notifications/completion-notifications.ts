@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
+import { notificationStatus, type NotificationStatus } from './permission.ts'
 import { presentNotification } from './present.ts'
 import { shouldShowAgentCompletionNotification } from './should-show.ts'
 
@@ -16,29 +17,32 @@ export type CompletionServices = {
   isAppInFront: () => boolean
   mode: () => string | undefined
   system: () => Pick<System, 'notify'> | undefined
+  readStatus?: () => Promise<NotificationStatus>
   readChat?: (chatId: ChatId) => ReturnType<typeof chatById>
 }
 
 /** Tells the person what a chat said when it came to rest while they were elsewhere. Answers what ends it. */
 export function startAgentCompletionNotifications(services: CompletionServices): () => void {
-  const { canRevealChat, isAppInFront, mode, readChat = chatById, revealChat, system } = services
+  const { canRevealChat, isAppInFront, mode, readChat = chatById, readStatus = notificationStatus, revealChat, system } = services
   let last = Promise.resolve()
   let waiting = 0
-  const mayShow = (isAppWindowFocused: boolean) =>
-    shouldShowAgentCompletionNotification({
+  async function mayShow(isInFront: () => boolean) {
+    const systemStatus = await readStatus().catch(() => 'unknown' as const)
+    return shouldShowAgentCompletionNotification({
       canRevealChat: canRevealChat(),
-      isAppWindowFocused,
+      isAppWindowFocused: isInFront(),
       isSupported: system() !== undefined,
       mode: mode(),
-      systemStatus: 'unknown',
+      systemStatus,
     })
+  }
 
   async function tell(chatId: ChatId) {
-    if (!mayShow(false)) return
+    if (!(await mayShow(() => false))) return
     const chat = await readChat(chatId)
     const body = chat?.latest?.kind === 'step' ? undefined : chat?.latest?.text.trim()
     const shows = system()
-    if (!chat || !body || !shows || !mayShow(isAppInFront())) return
+    if (!chat || !body || !shows || !(await mayShow(isAppInFront))) return
     const title = chat.title || 'Task complete'
     await presentNotification(shows, { title, body: body.slice(0, MOST_BODY_LETTERS) }, () => revealChat(chatId))
   }

@@ -1,21 +1,63 @@
 import { z } from 'zod'
+import { nativeModule, type NativeModule } from '../../desktop-services/mac/mac-pieces.ts'
+import { APP_FLAVOR } from '../launch/build.ts'
 
 const StatusSchema = z.enum(['not-asked', 'provisional', 'allowed', 'denied', 'unsupported'])
+const NotificationStatusSchema = z.object({ status: StatusSchema })
 /** Where the person stands on the app's notifications. `unsupported`: this system has no such question. */
 export type NotificationStatus = z.infer<typeof StatusSchema>
+
+const AnswerSchema = z.union([
+  z.object({ error: z.string() }).transform(({ error }) => ({ granted: false, error })),
+  z.object({ granted: z.boolean() }),
+])
 /** `error`: why the system said no without asking anyone. */
 export type NotificationAnswer = { granted: boolean; error?: string }
 
-let answered: NotificationStatus | undefined
-
-/** Only macOS asks a person, and the piece that asks there is not part of this build. The environment stands in for such a system. */
-export const notificationStatus = (): NotificationStatus =>
-  answered ?? StatusSchema.catch('unsupported').parse(process.env.TESSELWICK_NOTIFICATION_STATUS)
-
-/** Has the system ask the person, unless they have answered before. */
-export async function requestNotifications(): Promise<NotificationAnswer> {
-  const scripted = process.env.TESSELWICK_NOTIFICATION_ANSWER
-  if (!scripted) return { granted: notificationStatus() === 'allowed' }
-  answered = scripted === 'denied' ? 'denied' : 'allowed'
-  return { granted: answered === 'allowed' }
+export type NotificationPermission = {
+  notificationStatus: () => Promise<NotificationStatus>
+  /** Has the system ask the person, unless they have answered before. */
+  requestNotifications: () => Promise<NotificationAnswer>
+  /** Whether the environment also stands in for the person who clicks on what setup shows. */
+  isClickScripted: () => boolean
 }
+
+type Given = {
+  module: NativeModule | undefined
+  environment: Record<string, string | undefined>
+  /** Whether the environment may stand in for a system that asks, and for the person who answers. */
+  mayBeScripted: boolean
+}
+
+/** Only macOS asks a person whether the app may notify, and only the native module can have it asked. */
+export function createNotificationPermission({ environment, mayBeScripted, module }: Given): NotificationPermission {
+  let hasAskedSystem = false
+  let answered: NotificationStatus | undefined
+  const scriptedAnswer = () => (mayBeScripted ? environment.TESSELWICK_NOTIFICATION_ANSWER : undefined)
+
+  return {
+    isClickScripted: () => scriptedAnswer() === 'clicked',
+    async notificationStatus() {
+      const scripted = StatusSchema.safeParse(environment.TESSELWICK_NOTIFICATION_STATUS)
+      if (mayBeScripted && scripted.success && !hasAskedSystem) return answered ?? scripted.data
+      if (!module) return 'unsupported'
+      return NotificationStatusSchema.parse(JSON.parse(await module.notificationStatus())).status
+    },
+    async requestNotifications() {
+      const scripted = scriptedAnswer()
+      if (scripted) {
+        answered = scripted === 'denied' ? 'denied' : 'allowed'
+        return { granted: answered === 'allowed' }
+      }
+      if (!module) return { granted: false }
+      hasAskedSystem = true
+      return AnswerSchema.parse(JSON.parse(await module.requestNotifications()))
+    },
+  }
+}
+
+export const { isClickScripted, notificationStatus, requestNotifications } = createNotificationPermission({
+  module: nativeModule,
+  environment: process.env,
+  mayBeScripted: APP_FLAVOR.kind !== 'release',
+})

@@ -26,19 +26,23 @@ export async function presentNotification(
   return undefined
 }
 
+/** So that whoever watches a scripted setup sees the notification. */
+const SCRIPTED_CLICK_MS = 1500
 export type TestAnswer = 'clicked' | 'timed-out'
 
 /** Shows a notification for the person to click, and answers whether they did in that time; nothing where none can be shown. */
 export async function showTestNotification(
   system: Shows,
-  { comeForward, timeoutMs }: { comeForward: () => unknown; timeoutMs: number },
+  { comeForward, isClickScripted, timeoutMs }: { comeForward: () => unknown; isClickScripted?: boolean; timeoutMs: number },
 ): Promise<TestAnswer | undefined> {
   const answer = Promise.withResolvers<TestAnswer>()
-  const withdraw = await presentNotification(system, { title: 'Notifications work', body: 'Click here to finish setting them up.' }, () => {
+  const onClick = () => {
     answer.resolve('clicked')
     return comeForward()
-  })
+  }
+  const content = { title: 'Notifications work', body: 'Click here to finish setting them up.' }
+  const withdraw = await presentNotification(system, content, onClick)
   if (!withdraw) return undefined
-  const timer = setTimeout(() => answer.resolve('timed-out'), timeoutMs)
+  const timer = isClickScripted ? setTimeout(onClick, SCRIPTED_CLICK_MS) : setTimeout(() => answer.resolve('timed-out'), timeoutMs)
   return answer.promise.finally(() => clearTimeout(timer))
 }

@@ -4,7 +4,7 @@ import { logger } from '../../base/logger.ts'
 import { procedure } from '../../base/procedures.ts'
 import { getDesktop } from '../desktop.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
-import { notificationStatus, requestNotifications } from './permission.ts'
+import { isClickScripted, notificationStatus, requestNotifications } from './permission.ts'
 import { presentNotification, showTestNotification } from './present.ts'
 import { notificationSettingsTarget } from './settings-target.ts'
 
@@ -38,7 +38,8 @@ export const notifications = {
   /** Shows setup's own one, and answers whether it was clicked in time. */
   testInSetup: procedure.handler(async () => {
     const shows = system()
-    return { answer: (shows && (await showTestNotification(shows, { comeForward, timeoutMs: TEST_TIMEOUT_MS }))) ?? ('timed-out' as const) }
+    const options = { comeForward, isClickScripted: isClickScripted(), timeoutMs: TEST_TIMEOUT_MS }
+    return { answer: (shows && (await showTestNotification(shows, options))) ?? ('timed-out' as const) }
   }),
   /** Whether the system's own settings of notifications can be opened from here. */
   hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),

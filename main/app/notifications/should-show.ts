@@ -1,9 +1,8 @@
+import type { NotificationStatus } from './permission.ts'
+
 /** When the person wants to hear that a chat came to rest. */
 export const NOTIFICATION_MODES = { unfocused: 'When the app is in the background', always: 'Always', never: 'Never' } as const
 export type NotificationMode = keyof typeof NOTIFICATION_MODES
-
-/** `unknown` where the system does not tell; it shows them then. */
-export type NotificationStatus = 'allowed' | 'denied' | 'not-asked' | 'provisional' | 'unsupported' | 'unknown'
 
 export function shouldShowAgentCompletionNotification(given: {
   /** A click could show the chat. */
@@ -11,7 +10,8 @@ export function shouldShowAgentCompletionNotification(given: {
   isAppWindowFocused: boolean
   isSupported: boolean
   mode: string | undefined
-  systemStatus: NotificationStatus
+  /** `unknown` where the system did not tell; it shows them then. */
+  systemStatus: NotificationStatus | 'unknown'
 }): boolean {
   const { canRevealChat, isAppWindowFocused, isSupported, mode = 'unfocused', systemStatus } = given
   if (!canRevealChat || !isSupported || systemStatus === 'denied' || systemStatus === 'not-asked') return false

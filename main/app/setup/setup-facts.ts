@@ -99,7 +99,7 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
     // An account that was first asked while offline is asked again.
     stops.push(publisher.subscribe('network.status.updated', checkAccounts))
     const readPermission = async () => {
-      notificationPermission = notificationStatus()
+      notificationPermission = await notificationStatus()
     }
     const slow = [claudeAccountStatusKnown, readPermission].map((read) => read().catch(capture).finally(onChange))
     await settledWithin(SETTLE_DEADLINE_MS, Promise.all(slow))

@@ -6,6 +6,8 @@ import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { macHelperBinPath } from '../../desktop-services/mac/mac-pieces.ts'
+import { thisMac } from '../../desktop-services/mac/mac-services.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../../providers/accounts/start-accounts.ts'
 import { platformWorkspaceServices } from '../../platform/workspace-services.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
@@ -44,6 +46,8 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
     uvBinPath: path.join(bin, `uv${extension}`),
     pnpmBinPath: path.join(bin, 'pnpm'),
+    ...(macHelperBinPath !== undefined && { macHelperBinPath }),
+    ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess }),
     nodeExecEnv: {},
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),

@@ -3,8 +3,8 @@ import { lstat, readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { thisMac } from '../../desktop-services/mac/mac-services.ts'
 import { identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
-import type { FolderServices } from '../folders/services.ts'
 import { copyName, nameKey, numberedName, probeNames } from './names.ts'
 import type { ClashAnswer, PlaceEntry, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
 
@@ -25,8 +25,8 @@ type GatherServices = {
 const NO_PACKAGES: ReadonlySet<string> = new Set()
 
 /** The names in a folder that the Finder shows as files although they are folders; none on other systems. */
-export async function finderPackages(folder: string, finderEntries?: FolderServices['finderEntries']): Promise<ReadonlySet<string>> {
-  const entries = (await finderEntries?.(folder)) ?? []
+export async function finderPackages(folder: string, finderEntries = thisMac.finderEntries): Promise<ReadonlySet<string>> {
+  const entries = await finderEntries(folder)
   return new Set(entries.flatMap((entry) => (entry.package ? [entry.name.normalize('NFC')] : [])))
 }
 

@@ -1,19 +1,8 @@
 import type { ComputerEntry } from '../../../src/shared/computer-folder-patch.ts'
 import { joinHostPath } from '../../../src/shared/host-path.ts'
 import { getMimeType } from '../../projects/uploads/mime-type.ts'
+import type { FinderEntry } from '../../desktop-services/mac/mac-services.ts'
 import type { Row } from '../disk/looks.ts'
-
-/** What the Finder knows of an entry beyond its file. */
-export type FinderEntry = {
-  name: string
-  hidden?: boolean
-  hidesExtension?: boolean
-  alias?: boolean
-  /** A folder that the Finder shows as one file. */
-  package?: boolean
-  /** What the Finder calls this kind of file. */
-  kind?: string
-}
 
 /** What was learned of a folder beside its entries, for when single ones are read again. */
 export type FolderNotes = {

@@ -17,7 +17,7 @@ import type { FolderTop, Found, Row } from '../disk/looks.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 import { resolveThroughAliases } from './aliases.ts'
-import { describeEntry, NO_NOTES, type AliasTarget, type FinderEntry, type FolderNotes } from './entries.ts'
+import { describeEntry, NO_NOTES, type AliasTarget, type FolderNotes } from './entries.ts'
 import { hiddenEntryNames } from './hidden-names.ts'
 import type { FolderServices } from './services.ts'
 
@@ -139,8 +139,9 @@ async function knownBeside(folder: string, services: FolderServices): Promise<Kn
   return { notes: { finder, hiddenNames }, targets: await aliasTargets(folder, finder, services) }
 }
 
-async function finderEntriesOf(folder: string, { finderEntries }: FolderServices): Promise<ReadonlyMap<string, FinderEntry>> {
-  const entries = (await finderEntries?.(folder)) ?? []
+/** What is wrong with a folder, its own reading tells better. */
+async function finderEntriesOf(folder: string, { finderEntries }: FolderServices): Promise<FolderNotes['finder']> {
+  const entries = (await finderEntries?.(folder).catch(() => undefined)) ?? []
   return new Map(entries.map((entry) => [entry.name.normalize('NFC'), entry]))
 }
 
@@ -167,7 +168,7 @@ async function refusalFor(
   const { disk, home, platform } = services
   const reason = readRefusalOf(error, platform)
   if (!reason) throw error
-  const beside = await finderEntriesOf(folderOf(place.path), services).catch(() => NO_NOTES.finder)
+  const beside = await finderEntriesOf(folderOf(place.path), services)
   const isPackage = beside.get(nameOfPath(place.path).normalize('NFC'))?.package
   const refusedBy =
     reason === 'account'

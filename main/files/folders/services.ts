@@ -3,9 +3,9 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { ComputerAccess } from '../../../src/shared/computer-folder-patch.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { thisMac, type FinderEntry } from '../../desktop-services/mac/mac-services.ts'
 import type { Disk } from '../disk/disk.ts'
 import type { ViewRule } from '../view-rule.ts'
-import type { FinderEntry } from './entries.ts'
 import { computerAccess } from './reach.ts'
 
 /** What the computer's folders are read with. Tests read another system's, with recorded answers of its programs. */
@@ -36,6 +36,7 @@ export function folderServices(own: Pick<FolderServices, 'disk' | 'viewRule'> & 
     run: runProgram,
     helper: config?.macHelperBinPath,
     resolveAlias: config?.resolveAlias,
+    finderEntries: thisMac.finderEntries,
     ...own,
   }
 }

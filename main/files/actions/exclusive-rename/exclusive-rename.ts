@@ -1,6 +1,7 @@
 import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { thisMac } from '../../../desktop-services/mac/mac-services.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
@@ -10,7 +11,9 @@ export type ExclusiveRename = (from: string, to: string) => Promise<void>
  * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
  * what appeared a moment ago, and with EXDEV when the new place is on another disk.
  */
-export const renameExclusive: ExclusiveRename = createExclusiveRename({ renameAtOnce: createRenameAtOnce() })
+export const renameExclusive: ExclusiveRename = createExclusiveRename({
+  renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
+})
 
 type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
 

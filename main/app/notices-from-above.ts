@@ -1,6 +1,6 @@
 import { osConventionsFor } from '../../src/shared/os-conventions.ts'
 import type { NoticesServices } from '../notices/from-above.ts'
-import { getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
+import { getMoveNotMade, getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
 import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 
@@ -13,5 +13,6 @@ export const noticesFromAbove = (): NoticesServices => ({
   isBrowserSandboxOff,
   isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
   startedOver: getOpenedWithoutRecords,
+  moveNotMade: getMoveNotMade,
   trashName: osConventionsFor(process.platform).trash,
 })

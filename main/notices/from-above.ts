@@ -1,3 +1,4 @@
+import type { MoveNotMade } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 
 export type NoticesServices = Pick<
@@ -9,6 +10,8 @@ export type NoticesServices = Pick<
   isWindowFocused: () => boolean
   /** The open workspace's folder, where a launch found it without its records and began it anew. */
   startedOver: () => { at: number; path: string } | undefined
+  /** The move of its folder that this launch was to make and could not. */
+  moveNotMade: () => MoveNotMade | undefined
 }
 
 let read: (() => NoticesServices) | undefined

@@ -43,6 +43,9 @@ export type NoticeMark = keyof z.infer<typeof NoticeMarksSchema>
 
 export const DEFAULT_POLL_SECONDS = 6 * 3600
 
+const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string() })
+export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>
+
 export const NoticesStoreSchema = z.object({
   /** Chats that look empty, since what they are kept in could not be taken over. */
   chatsLeftBehind: z
@@ -52,6 +55,8 @@ export const NoticesStoreSchema = z.object({
   etag: z.string().optional(),
   /** A workspace's folder that had lost its records, and was begun anew. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),
+  /** The person's folder stayed where it was. */
+  moveNotMade: MoveNotMadeSchema.optional().catch(undefined),
   fetchedAt: at.default(0),
   marks: z.record(z.string(), NoticeMarksSchema).default({}),
   notices: z.array(NoticeSchema).default([]),

@@ -28,7 +28,13 @@ beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'notices-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   openNoticesStore(folder)
-  installNoticesServices(() => ({ ...facts, channel: () => 'beta', isWindowFocused: () => false, startedOver: () => undefined }))
+  installNoticesServices(() => ({
+    ...facts,
+    channel: () => 'beta',
+    isWindowFocused: () => false,
+    startedOver: () => undefined,
+    moveNotMade: () => undefined,
+  }))
 })
 
 test('an account that lost its sign-in is told of once for each time, louder where the default model waits for it', () => {

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { SandboxOff } from '../shell/sandbox/wrap.ts'
-import type { Notice, NoticesState, SignedOutRecord } from './notice.ts'
+import type { MoveNotMade, Notice, NoticesState, SignedOutRecord } from './notice.ts'
 
 // The notices that the app makes itself, of what it knows of this computer.
 
@@ -27,7 +27,7 @@ export const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': '
 const iso = (time: number) => new Date(time).toISOString()
 
 export function ownNotices(
-  { chatsLeftBehind, installFailed, signedOut, startedOver, updated }: NoticesState,
+  { chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
   const { sandboxOff, version } = facts
@@ -37,6 +37,7 @@ export function ownNotices(
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
     ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
     ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
+    ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
@@ -122,6 +123,17 @@ const startedOverNotice = ({ at, path: folder }: NonNullable<NoticesState['start
   severity: 'important',
   title: "Your chats weren't in your folder",
   body: `Tesselwick couldn't find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, put the folder back from the ${trashName}, and open Tesselwick again.`,
+  publishedAt: iso(at),
+})
+
+const moveNotMadeNotice = ({ at, isFull, to }: MoveNotMade): Notice => ({
+  id: `move-not-made-${at}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: 'Your folder wasn’t moved',
+  body: isFull
+    ? `There isn’t enough room for it in “${path.basename(to)}”, so everything stayed where it was. Make room there, or choose another folder.`
+    : `Tesselwick couldn’t move it to “${path.basename(to)}”, so everything stayed where it was. You can try again in Settings.`,
   publishedAt: iso(at),
 })
 

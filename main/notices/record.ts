@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AccountKind } from '../providers/configurations/account-configurations.ts'
-import type { NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
+import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
 import { updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from './signed-out.ts'
 import { getNoticesStore } from './store.ts'
@@ -41,6 +41,8 @@ export function noteChatsLeftBehind(count: number, now = Date.now()): void {
 }
 
 export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
+
+export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
 
 type Update = Omit<NonNullable<NoticesState['updated']>, 'at'>
 

@@ -2,7 +2,7 @@ import type { Room } from '../room.ts'
 import { startNotices } from './fetch-notices.ts'
 import { installNoticesServices, type NoticesServices } from './from-above.ts'
 import { notices } from './procedures.ts'
-import { noteStartedOver, recordSignedOut } from './record.ts'
+import { noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
 import { onSignedOut } from './signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
@@ -20,6 +20,8 @@ export function noticesRoom(services: () => NoticesServices) {
     opens() {
       const startedOver = services().startedOver()
       if (startedOver) noteStartedOver(startedOver)
+      const moveNotMade = services().moveNotMade()
+      if (moveNotMade) noteMoveNotMade(moveNotMade)
     },
     leaving: () => [{ name: 'notices', withinMs: 100, run: () => stop() }],
   } satisfies Room

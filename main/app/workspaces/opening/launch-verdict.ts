@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
@@ -23,6 +24,7 @@ export type LaunchVerdict =
   | (PlacedRun & {
       /** The folder had lost its records, so a new workspace began in it. */
       startedOver?: true
+      moveNotMade?: MoveNotMade
     })
 
 type Given = { log: Logger; packaged: boolean; pin?: string; userDataDir: string; upgrades?: Partial<WorkspaceUpgrades> }
@@ -33,7 +35,14 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   const known = readRegistry(userDataDir).workspaces
   const resolved = resolveWorkspace({ pin, userDataDir })
   for (const problem of resolved.problems) log.warn(problem)
-  const workspace = makePendingMove({ userDataDir, workspace: resolved.workspace, upgrades, log: (line) => log.info(line) })
+  let moveNotMade: MoveNotMade | undefined
+  const workspace = makePendingMove({
+    userDataDir,
+    workspace: resolved.workspace,
+    upgrades,
+    log: (line) => log.info(line),
+    onNotMade: (move) => (moveNotMade = move),
+  })
 
   const { id, isDefault, path: folder, pinned } = workspace
   const wasKnown = known.find((entry) => entry.id === id)?.workspaceId !== undefined
@@ -58,7 +67,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
       log.info(`Settings migration: ${line}`)
     const opened = upgrades.settleMachineFolders?.({ log, userDataDir, workspace }) ?? settleFolders({ userDataDir, workspace })
-    return { kind: 'placed', workspace: opened, ...(isNew && wasKnown && { startedOver: true }) }
+    return { kind: 'placed', workspace: opened, ...(isNew && wasKnown && { startedOver: true }), ...(moveNotMade && { moveNotMade }) }
   } catch (error) {
     // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
     const message = `The workspace’s folders can’t be written (${String(error)}).`

@@ -1,6 +1,7 @@
 import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { MoveNotMade } from '../../../notices/notice.ts'
 import { arrivingAt, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
 import { asideIn } from '../../../upgrades/move-the-rest.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
@@ -28,7 +29,13 @@ export function hasPendingMove(id: string, userDataDir: string): boolean {
 export const isMoveAsked = (userDataDir: string): boolean =>
   readRegistry(userDataDir).workspaces.some(({ pendingMove }) => pendingMove !== undefined)
 
-type Move = { userDataDir: string; workspace: ResolvedWorkspace; upgrades: Partial<WorkspaceUpgrades>; log: (line: string) => void }
+type Move = {
+  userDataDir: string
+  workspace: ResolvedWorkspace
+  upgrades: Partial<WorkspaceUpgrades>
+  log: (line: string) => void
+  onNotMade?: (move: MoveNotMade) => void
+}
 
 /**
  * Makes the move that was asked for, or carries on with one that was cut short, and answers the
@@ -36,7 +43,7 @@ type Move = { userDataDir: string; workspace: ResolvedWorkspace; upgrades: Parti
  * new folder, and what is left of the old one follows. What went to another disk went as a copy: its
  * source is put aside, until the workspace has opened in its new place.
  */
-export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move): ResolvedWorkspace {
+export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMade }: Move): ResolvedWorkspace {
   const { id, pinned } = workspace
   const { moveTheRest, rewriteStoredPaths } = upgrades
   if (pinned || !hasPendingMove(id, userDataDir)) return workspace
@@ -61,6 +68,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
       if (problem) {
         log(`The workspace stays where it is: ${problem}`)
         changeEntry(userDataDir, id, withoutMove)
+        onNotMade?.({ to, isFull: problem === NO_ROOM, at: Date.now() })
         return workspace
       }
       changeEntry(userDataDir, id, (current) => ({ ...current, path: to }))
@@ -84,6 +92,8 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log }: Move)
   })
 }
 
+const NO_ROOM = 'the disk of its new folder has no room for it'
+
 type Bringing = { aside: string; entry: RegistryEntry; to: string; userDataDir: string }
 
 /** Moves the data folder, unless an earlier launch did and ended before it could note it. Answers why it stays. */
@@ -96,14 +106,14 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | 
       const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
       if (verdict.kind === 'workspace') return 'its new folder holds another workspace'
       if (verdict.kind === 'refused') return `its new folder is refused (${verdict.reason})`
-      if (!hasRoomToMove(from, to)) return 'the disk of its new folder has no room for it'
+      if (!hasRoomToMove(from, to)) return NO_ROOM
       moveEntrySync(source, target, asideData)
     } else if (lstatSync(source, { throwIfNoEntry: false })) setAside(source, asideData)
     return undefined
   } catch (error) {
     // A half copy would keep its room on the disk for ever.
     rmSync(arrivingAt(target), { recursive: true, force: true })
-    return String(error)
+    return (error as NodeJS.ErrnoException).code === 'ENOSPC' ? NO_ROOM : String(error)
   }
 }
 

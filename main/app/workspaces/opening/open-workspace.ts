@@ -1,4 +1,5 @@
 import { logger } from '../../../base/logger.ts'
+import type { MoveNotMade } from '../../../notices/notice.ts'
 import { IS_DEVELOPMENT } from '../../launch/build.ts'
 import { settlePlatformApi } from '../../launch/platform-api.ts'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
@@ -18,6 +19,7 @@ export type Opening = {
 }
 
 let refusal: LaunchRefusal | undefined
+let moveNotMade: MoveNotMade | undefined
 let openedWithoutRecords: { path: string; at: number } | undefined
 
 /** Why this launch opens no workspace, if it does not: it is shown in the workspace's place. */
@@ -25,6 +27,9 @@ export const getLaunchRefusal = (): LaunchRefusal | undefined => refusal
 
 /** The folder that this launch began a new workspace in although one had been there, and when. */
 export const getOpenedWithoutRecords = () => openedWithoutRecords
+
+/** The move that this launch was to make and could not. */
+export const getMoveNotMade = () => moveNotMade
 
 /**
  * Opens the one workspace of this process. Once per launch, after the user-data folder is settled and
@@ -50,6 +55,7 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
   }
   settlePlatformApi(getMachinePreferences().get('platformApiServer'))
   if (verdict.kind === 'placed' && verdict.startedOver) openedWithoutRecords = { path: verdict.workspace.path, at: Date.now() }
+  if (verdict.kind === 'placed') moveNotMade = verdict.moveNotMade
   beginRun(verdict)
   process.once('exit', releaseOpenMark)
   try {

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
@@ -23,6 +24,7 @@ import { defaultWorkspacePath, readRegistry, updateRegistry } from '../registry/
 import { createWorkspace } from '../registry/creating.ts'
 import { resolveLaunchWorkspace, type LaunchVerdict } from './launch-verdict.ts'
 import { hasPendingMove, requestMove } from './move.ts'
+import { clearOldPlace } from './old-place.ts'
 import { registerWorkspaceFolder } from './register-folder.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
@@ -233,27 +235,46 @@ test('a requested move is made by the next launch that can, once, also after one
   expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: back, machineDir })
   // A folder that can no longer take it leaves the workspace where it is.
   requestMove({ id, to: path.join(root, 'gone'), userDataDir })
-  expect(placed(launch(undefined, upgrades)).workspace.path).toBe(back)
+  expect(placed(launch(undefined, upgrades))).toMatchObject({
+    workspace: { path: back },
+    moveNotMade: { to: path.join(root, 'gone'), isFull: false },
+  })
   expect([hasPendingMove(id, userDataDir), keyOf(machineDir)]).toEqual([false, 'mine'])
 })
 
 const otherDisk = '/dev/shm'
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 
-test.runIf(hasOtherDisk)('a move to another disk leaves the old records beside, under a name that opens nothing', () => {
-  const { id, path: from } = openedOnce('mine')
-  const { id: workspaceId } = readWorkspaceIdentity(from)
-  const to = mkdtempSync(path.join(otherDisk, 'picked-'))
-  try {
-    requestMove({ id, to, userDataDir })
-    const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
-    expect(workspace.path).toBe(to)
-    expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
-    expect(readdirSync(from)).toEqual([expect.stringMatching(/^\.tesselwick\.moved-\d+$/)])
-  } finally {
-    rmSync(to, { recursive: true })
-  }
-})
+test.runIf(hasOtherDisk)(
+  'what a move to another disk leaves behind opens nothing, and goes to the Trash once the copy has opened',
+  async () => {
+    const { id, path: from } = openedOnce('mine')
+    const { id: workspaceId } = readWorkspaceIdentity(from)
+    const to = mkdtempSync(path.join(otherDisk, 'picked-'))
+    try {
+      requestMove({ id, to, userDataDir })
+      const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
+      expect(workspace.path).toBe(to)
+      expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
+      const [aside] = readdirSync(from)
+      expect([aside, readdirSync(from)]).toEqual([expect.stringMatching(/^\.tesselwick\.moved-\d+$/), [aside]])
+      const trashed: string[] = []
+      const clear = (isFailing: boolean) =>
+        clearOldPlace({
+          id,
+          userDataDir,
+          run: async () => ({ code: 0, stdout: '', stderr: '' }) as never,
+          trash: async (paths) => (isFailing ? fail(new Error('No Trash')) : (trashed.push(...paths), ok(undefined))),
+        })
+      await expect(clear(true)).rejects.toThrow('No Trash')
+      await clear(false)
+      await clear(false)
+      expect(trashed).toEqual([path.join(from, aside)])
+    } finally {
+      rmSync(to, { recursive: true })
+    }
+  },
+)
 
 test('the process ends with code 1 where setup would be skipped without a workspace, or the pinned one is lost', () => {
   writeFileSync(path.join(root, 'file'), '')

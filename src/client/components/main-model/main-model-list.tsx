@@ -3,7 +3,7 @@ import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from '../../lib/cn.ts'
-import { longListGroups } from '../../lib/model-lists/main-model.ts'
+import { firstOf, longListGroups } from '../../lib/model-lists/main-model.ts'
 import { Command, CommandGroup, CommandInput, CommandItem, CommandList } from '../ui/command.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { ModelGroupLabel, ModelIcon } from './model-icon.tsx'
@@ -29,7 +29,6 @@ export function MainModelList({ choice, className }: MainModelListProps) {
       </div>
     )
   }
-  let room = MOST_DRAWN
   return (
     <Command
       className={cn('h-auto rounded-xl bg-card shadow-sm', isLong && 'h-80', className)}
@@ -40,19 +39,13 @@ export function MainModelList({ choice, className }: MainModelListProps) {
       {isLong && <CommandInput onValueChange={setQuery} placeholder="Search models" value={query} />}
       <CommandList className="max-h-none min-h-0 flex-1">
         {!query.trim() && <CurrentModel choice={choice} />}
-        {groups.map(({ label, models: own }) => {
-          const drawn = own.slice(0, room)
-          room -= drawn.length
-          return (
-            drawn.length > 0 && (
-              <CommandGroup heading={label && <ModelGroupLabel>{label}</ModelGroupLabel>} key={label}>
-                {drawn.map((model) => (
-                  <Row choice={choice} key={model.uri} model={model} />
-                ))}
-              </CommandGroup>
-            )
-          )
-        })}
+        {firstOf(groups, MOST_DRAWN).map(({ label, models: own }) => (
+          <CommandGroup heading={label && <ModelGroupLabel>{label}</ModelGroupLabel>} key={label}>
+            {own.map((model) => (
+              <Row choice={choice} key={model.uri} model={model} />
+            ))}
+          </CommandGroup>
+        ))}
         {!groups.length && <p className="p-4 text-center text-sm text-muted-foreground">No models match “{query.trim()}”</p>}
       </CommandList>
     </Command>

@@ -135,8 +135,11 @@ export const Zoomed = () => <Composer chosen={catalog.models[0].uri} zoom={1.5} 
 export const FarDown = () => <Composer chosen={catalog.models[300].uri} />
 export const NoneChosen = () => <Composer chosen={null} />
 export const Gone = () => <Composer chosen={model(connection('chatgpt-account', 'ChatGPT'), 'openai', 'gpt-6').uri} />
-export function Nothing() {
+function disconnectAll() {
   catalog = { connections: [], errors: [], models: [], routes: {}, signedOut: [], waiting: [] }
+}
+export function Nothing() {
+  useState(disconnectAll)
   return <Composer chosen={null} />
 }
 

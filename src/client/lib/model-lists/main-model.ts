@@ -7,7 +7,7 @@ import { sortByName } from './connections.ts'
 
 // The one model that new chats start on, chosen out of many.
 
-export type ModelGroup = { label: string; models: AIGatewayModel[] }
+export type ModelGroup = { label: string; models: readonly AIGatewayModel[] }
 
 /** Past these, suggestions are a list of their own. */
 export const SUGGESTED_MOST = 5
@@ -63,3 +63,11 @@ export const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AI
   Array.from(Map.groupBy(models, labelOf), ([label, own]) => ({ label, models: own })).toSorted((one, other) =>
     one.label.localeCompare(other.label),
   )
+
+/** The first `most` models of some groups. */
+export function firstOf(groups: readonly ModelGroup[], most: number): ModelGroup[] {
+  const before = groups.map((_, place) => groups.slice(0, place).reduce((count, { models }) => count + models.length, 0))
+  return groups
+    .map(({ label, models }, place) => ({ label, models: models.slice(0, Math.max(0, most - before[place])) }))
+    .filter(({ models }) => models.length)
+}

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { readText } from '../../providers/proxy/read-text.ts'
 import { platformServices } from '../from-above.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
@@ -8,6 +9,7 @@ import { hasToken } from '../session/session-store.ts'
 import { dictationFailureOf, type DictationFailure } from './dictation-failure.ts'
 
 const TRANSCRIBE_TIMEOUT_MS = 120_000
+const MAX_ANSWER_BYTES = 1024 * 1024
 export const DICTATION_SURFACE_HEADER = 'x-tesselwick-dictation-surface'
 const TranscriptSchema = z.object({ text: z.string() })
 
@@ -43,7 +45,7 @@ export async function transcribeDictation({ audio, language, signal, surface }: 
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     // A body that breaks off is as good as none: the status says enough.
-    const body = await answer.text().catch(() => '')
+    const body = await readText(answer, MAX_ANSWER_BYTES).catch(() => '')
     if (signal?.aborted) return failed('canceled')
     if (!answer.ok) return { ok: false, failure: dictationFailureOf(answer.status, body) }
     const { data } = TranscriptSchema.safeParse(jsonOf(body))

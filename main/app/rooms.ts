@@ -1,6 +1,7 @@
 import { agentRoom } from '../agent/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
+import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { noticesRoom } from '../notices/room.ts'
@@ -32,6 +33,7 @@ import { workspaceBrowserDir } from './workspaces/run.ts'
 export const ROOMS = [
   appRoom,
   setupRoom,
+  desktopServicesRoom,
   diagnosticsRoom,
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),

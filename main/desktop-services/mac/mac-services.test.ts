@@ -55,7 +55,7 @@ test.each([
 
 test('an answer that the helper can’t give is no answer', async () => {
   await expect(macWith({ helper: 'echo "No such data" >&2; exit 1' }).dataAccess('mail')).rejects.toThrow('No such data')
-  await expect(macWith({ helper: `echo '{"status":"perhaps"}'` }).dataAccess('calendar')).rejects.toThrow()
+  await expect(macWith({ helper: `echo '{"status":"perhaps"}'` }).dataAccess('calendar')).rejects.toThrow('Invalid')
 })
 
 test.each([
@@ -74,7 +74,7 @@ test('a rename takes no taken name, and is left to others on a disk that can’t
   expect(await answering({ renamed: true })).toBe(true)
   expect(await answering({ code: 'ENOTSUP', error: 'Not supported' })).toBe(false)
   await expect(answering({ code: 'EEXIST', error: 'File exists' })).rejects.toMatchObject({ code: 'EEXIST', message: 'File exists: /b c' })
-  await expect(answering({ renamed: 'yes' })).rejects.toThrow()
+  await expect(answering({ renamed: 'yes' })).rejects.toThrow('Invalid')
 })
 
 test('the Finder’s facts and pictures come as they are', async () => {

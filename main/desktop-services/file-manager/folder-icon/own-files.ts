@@ -1,0 +1,23 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+
+/** Whether a file is the app's own, by its bytes, or was never made. */
+export async function stateOfFile(at: string, own: Uint8Array): Promise<'absent' | 'own' | 'foreign'> {
+  try {
+    return (await readFile(at)).equals(own) ? 'own' : 'foreign'
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return 'absent'
+    throw error
+  }
+}
+
+/** Writes a file where nothing has its name. */
+export async function makeFile(at: string, own: Uint8Array): Promise<'made' | 'own' | 'foreign'> {
+  try {
+    await writeFile(at, own, { flag: 'wx' })
+    return 'made'
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error
+    return (await readFile(at)).equals(own) ? 'own' : 'foreign'
+  }
+}

@@ -1,0 +1,59 @@
+import path from 'node:path'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { makeFile, stateOfFile } from './own-files.ts'
+import { folderPicture, PICTURE_WIDTH } from './pictures.ts'
+
+const ICON_NAME = '.tesselwick-folder.ico'
+const DESKTOP_INI = Buffer.from(`[.ShellClassInfo]\r\nIconResource=${ICON_NAME},0\r\n`)
+const ATTRIB_TIMEOUT_MS = 5000
+const REFRESH_TIMEOUT_MS = 10_000
+
+/** Explorer reads a folder's look from its `desktop.ini`. One that is not the app's belongs to the person. */
+export async function applyWindowsFolderIcon(folder: string, { run }: { run: RunProgram }): Promise<void> {
+  const [settings, icon] = [path.join(folder, 'desktop.ini'), path.join(folder, ICON_NAME)]
+  const found = await stateOfFile(settings, DESKTOP_INI)
+  if (found === 'foreign') return
+  if ((await makeFile(icon, iconOf(folderPicture('win32')))) === 'foreign') return
+  if (found === 'absent' && (await makeFile(settings, DESKTOP_INI)) !== 'made') return
+
+  const marks = [
+    ['+h', icon],
+    ['+h', '+s', settings],
+    // What Explorer wants of a folder before it reads the file in it. The folder stays as writable as it was.
+    ['+r', folder],
+  ]
+  for (const mark of marks) await succeed(run('attrib.exe', mark, { timeoutMs: ATTRIB_TIMEOUT_MS }))
+  await succeed(
+    run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', '-'], {
+      input: refreshScript(folder),
+      timeoutMs: REFRESH_TIMEOUT_MS,
+    }),
+  )
+}
+
+async function succeed(running: ReturnType<RunProgram>) {
+  const { code, stderr } = await running
+  if (code !== 0) throw new Error(stderr.trim() || `Marking the folder ended with ${code}`)
+}
+
+/** Tells Explorer that the folder changed, and waits until it knows. As base64, no letter of the path can end its text. */
+const refreshScript = (
+  folder: string,
+) => `$folder = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${Buffer.from(folder).toString('base64')}'))
+$shell = Add-Type -PassThru -Namespace Tesselwick -Name Shell -MemberDefinition '[DllImport("shell32.dll", CharSet = CharSet.Unicode)] public static extern void SHChangeNotify(int what, uint flags, string item, IntPtr other);'
+$shell::SHChangeNotify(0x2000, 0x1005, $folder, [IntPtr]::Zero)
+`
+
+/** An icon file of one picture: its head, where the picture is, and the picture. */
+function iconOf(png: Uint8Array): Uint8Array {
+  const head = Buffer.alloc(22)
+  head.writeUInt16LE(1, 2) // an icon
+  head.writeUInt16LE(1, 4) // with one picture
+  head.writeUInt8(PICTURE_WIDTH % 256, 6)
+  head.writeUInt8(PICTURE_WIDTH % 256, 7)
+  head.writeUInt16LE(1, 10)
+  head.writeUInt16LE(32, 12) // bits of a pixel
+  head.writeUInt32LE(png.length, 14)
+  head.writeUInt32LE(head.length, 18)
+  return Buffer.concat([head, png])
+}

@@ -1,6 +1,5 @@
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import type { CaptureException, Logger } from '@tesselwick/shared/logger.ts'
-import { unwrap } from '@tesselwick/shared/result.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { logger as appLogger } from '../../../base/logger.ts'
 import { getDesktop } from '../../desktop.ts'
@@ -39,7 +38,9 @@ export function createOpenExternal({ system, logger, capture }: OpenExternalServ
     }
     const opener = system()
     if (!opener) throw new Error('Nothing on this computer opens addresses for the app.')
-    unwrap(await opener.openAddress(url.href))
+    const opened = await opener.openAddress(url.href)
+    // Some systems quote the address in their own words.
+    if (!opened.ok) throw new Error(opened.error.message.replaceAll(url.href, `${url.protocol}//${url.host}`))
     return true
   }
 }

@@ -30,11 +30,11 @@ test.each<[address: string, opened?: string, warning?: string]>([
   expect(records.map(String).join()).not.toContain(SECRET)
 })
 
-test('an address that the system cannot open is a failure', async () => {
+test('an address that the system cannot open is a failure, which does not repeat it', async () => {
   const { system } = createMemoryDesktop().capabilities
-  system.answers.failure = 'No program on this computer opens this.'
+  system.answers.failure = `No application knows how to open URL https://a.test/?state=${SECRET} (-10814).`
   const openExternal = createOpenExternal({ system: () => system, logger: { warn() {} }, capture: () => {} })
-  await expect(openExternal('https://a.test')).rejects.toThrow('No program')
+  await expect(openExternal(`https://a.test/?state=${SECRET}`)).rejects.toThrow('how to open URL https://a.test (-10814).')
 })
 
 test.each([

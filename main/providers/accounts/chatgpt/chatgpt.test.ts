@@ -149,7 +149,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   {
     name: 'without a browser',
     given: (at) => installPlatformServices({ apiBaseUrl: () => at.url }),
-    ends: { error: 'Your browser couldn’t be opened.' },
+    ends: { error: 'Your browser couldn’t be opened. Nothing on this computer opens addresses for the app.' },
   },
 ])('a sign-in $name ends once, with words, and leaves nothing behind', async ({ ends, given }) => {
   given(issuer)

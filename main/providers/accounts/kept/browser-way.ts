@@ -29,12 +29,14 @@ export const NO_WAY_BACK = 'Your browser couldn’t come back to Tesselwick. Res
 export async function openInBrowser(address: string): Promise<void> {
   const { protocol } = new URL(address)
   const isPage = protocol === 'https:' || protocol === 'http:'
-  const isOpen =
-    isPage &&
-    (await platformServices()
-      .openExternal(address)
-      .catch(() => false))
-  if (!isOpen) throw new SignInError('Your browser couldn’t be opened.')
+  let reason = ''
+  try {
+    if (isPage && (await platformServices().openExternal(address))) return
+  } catch (error) {
+    // What to install, where that is missing.
+    if (error instanceof Error) reason = ` ${error.message}`
+  }
+  throw new SignInError(`Your browser couldn’t be opened.${reason}`)
 }
 
 /** An error's words for the person: ours as they are, others in ours. */

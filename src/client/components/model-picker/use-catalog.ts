@@ -9,7 +9,7 @@ export function useCatalog() {
     /** Nothing of it came, and nothing will without another try. */
     hasFailed: isError && !data,
     /** Settles once every connection was asked again. */
-    async retry() {
+    retry: async () => {
       if (isError) void refetch()
       await rpcClient.gateway.models.readAgain.call()
     },

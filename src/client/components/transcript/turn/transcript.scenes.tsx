@@ -93,7 +93,10 @@ const Surroundings = ({ children }: { children: ReactNode }) => (
   </QueryClientProvider>
 )
 
-const AUTO = { modelId: 'auto', aiGatewayModel: { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Auto' } }
+const AUTO = {
+  modelId: 'auto',
+  aiGatewayModel: { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Auto' },
+}
 const BUDGET = `With 34 of you, it comes to **€ 227.75 each**. Book the hostel first: its price holds until 15 January.
 
 | What it covers | Each | All 34 |

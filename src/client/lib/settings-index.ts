@@ -1,15 +1,4 @@
-export const SETTINGS_TABS = [
-  'General',
-  'Account',
-  'Providers',
-  'Memory',
-  'Permissions',
-  'Skills',
-  'Storage',
-  'Activity',
-  'Developer',
-] as const
-export type SettingsTab = (typeof SETTINGS_TABS)[number]
+import type { SettingsTab } from './settings-tabs.ts'
 
 /** One thing that the search of Settings finds: a page, or a row on one. */
 export type SettingsEntry = {
@@ -21,6 +10,8 @@ export type SettingsEntry = {
   /** The anchor to land on when it is another one than the id. */
   mark?: string
   developerOnly?: boolean
+  /** Where the app has no platform of its own there is no such row. */
+  needsPlatform?: boolean
   /** The entry stands for the whole page. */
   page?: true
 }
@@ -30,6 +21,8 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'theme', tab: 'General', title: 'Theme' },
   { id: 'zoom', tab: 'General', title: 'Zoom' },
   { id: 'notifications', tab: 'General', title: 'Notify when tasks finish', detail: 'Notifications' },
+  { id: 'dictation-microphone', tab: 'General', title: 'Microphone', detail: 'Dictation', needsPlatform: true },
+  { id: 'dictation-sounds', tab: 'General', title: 'Dictation sounds', needsPlatform: true },
   { id: 'suggest-next-message', tab: 'General', title: 'Suggest a next message' },
   { id: 'share-actions', tab: 'General', title: 'Share what you do in the app with chats' },
   { id: 'developer-mode', tab: 'General', title: 'Developer mode' },

@@ -1,5 +1,6 @@
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from './bounded-fuzzy.ts'
-import { SETTINGS_INDEX, SETTINGS_TABS, type SettingsEntry, type SettingsTab } from './settings-index.ts'
+import { SETTINGS_INDEX, type SettingsEntry } from './settings-index.ts'
+import { SETTINGS_TABS, type SettingsTab } from './settings-tabs.ts'
 
 export type SettingsTarget =
   | { kind: 'page'; tab: SettingsTab }

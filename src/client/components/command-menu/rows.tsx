@@ -2,7 +2,7 @@ import { AppWindow, Globe, MessageCircle, Settings, Star, type LucideIcon } from
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
-import type { SettingsTab } from '../../lib/settings-index.ts'
+import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { dotOf } from '../window/chat-list/row/row-marks.tsx'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
-import { SETTINGS_TABS, type SettingsTab } from '../../lib/settings-index.ts'
+import { SETTINGS_TABS, type SettingsTab } from '../../lib/settings-tabs.ts'
 import { SETTINGS_PAGES } from '../settings/settings-pages.ts'
 
 /** The pages of Settings in the order of its side list. */

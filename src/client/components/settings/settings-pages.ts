@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { SettingsTab } from '../../lib/settings-index.ts'
+import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { late } from '../late.tsx'
 
 export type SettingsPageProps = {

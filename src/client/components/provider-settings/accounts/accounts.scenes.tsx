@@ -5,7 +5,7 @@ import { LucideProvider } from 'lucide-react'
 import { settingsModalAtom } from '../../../atoms/settings-modal.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
-import type { SettingsTab } from '../../../lib/settings-index.ts'
+import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 import { scriptedAccounts } from '../../connect-button/scripted-accounts.fixture.ts'
 

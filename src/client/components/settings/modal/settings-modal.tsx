@@ -1,6 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
-import type { SettingsTab } from '../../../lib/settings-index.ts'
+import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import type { SettingsMatch, SettingsTarget } from '../../../lib/settings-links.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { cn } from '../../../lib/cn.ts'

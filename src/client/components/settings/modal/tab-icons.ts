@@ -10,7 +10,7 @@ import {
   Wrench,
   type LucideIcon,
 } from 'lucide-react'
-import type { SettingsTab } from '../../../lib/settings-index.ts'
+import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 
 export const TAB_ICONS: Record<SettingsTab, LucideIcon> = {
   General: SlidersHorizontal,

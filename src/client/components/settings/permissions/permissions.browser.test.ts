@@ -42,5 +42,5 @@ test('permissions that can’t be read are told, and a reset brings the page bac
   await page.getByRole('button', { name: 'Reset permissions…' }).click()
   await page.getByRole('button', { name: 'Reset', exact: true }).click()
   await page.getByRole('combobox', { name: 'Access for Documents' }).waitFor()
-  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })

@@ -1,9 +1,11 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { providerDisplayNames } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { useEffect, useMemo, useState } from 'react'
+import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
 import { useDecision, useDecisionModelAvailable } from '../../../lib/decision/use-decision.ts'
-import { SETTINGS_INDEX, type SettingsEntry, type SettingsTab } from '../../../lib/settings-index.ts'
+import { SETTINGS_INDEX, type SettingsEntry } from '../../../lib/settings-index.ts'
+import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import { matchSettings, type SettingsMatch } from '../../../lib/settings-links.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { fitting, questionsFor } from './meaning.ts'
@@ -37,6 +39,7 @@ export function useSettingsSearch({ query, tabs }: { query: string; tabs: readon
 /** Everything that can be found while there is a search, in the order of the pages' own lists. */
 export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
   const isDeveloperMode = useDeveloperMode()
+  const { hasAccounts } = usePlatform()
   const live = liveOptions(rpcClient.providerConfig.live.list)()
   const { data: providers } = useQuery({ ...live, ...(!active && { queryFn: skipToken }) })
   return useMemo(() => {
@@ -46,10 +49,11 @@ export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: re
       const kind = providerDisplayNames[type] ?? type
       return { detail: kind, id: `provider:${id}`, tab: 'Providers', title: displayName || kind }
     })
-    return [...pages, ...SETTINGS_INDEX.filter(({ developerOnly }) => !developerOnly || isDeveloperMode), ...connections].filter(
-      ({ tab }) => tabs.includes(tab),
+    const rows = SETTINGS_INDEX.filter(
+      ({ developerOnly, needsPlatform }) => (!developerOnly || isDeveloperMode) && (!needsPlatform || hasAccounts),
     )
-  }, [active, isDeveloperMode, providers, tabs])
+    return [...pages, ...rows, ...connections].filter(({ tab }) => tabs.includes(tab))
+  }, [active, hasAccounts, isDeveloperMode, providers, tabs])
 }
 
 type Meaning = {

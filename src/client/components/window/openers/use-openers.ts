@@ -6,7 +6,6 @@ import { useEffect, useEffectEvent, useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { openExternalLink } from '../../../hooks/open-files/open-outside.ts'
-import { settingsTargetOf } from '../../../lib/settings-links.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -23,13 +22,19 @@ import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
+/** What Settings finds things by is not for the window's start. */
+async function openSetting(name: string): Promise<void> {
+  const { settingsTargetOf } = await import('../../../lib/settings-links.ts')
+  openSettings(settingsTargetOf(name))
+}
+
 const openNamed: OpenersServices['openNamed'] = (kind, name) => {
   if (kind === 'project') {
     void showProject(name, () => rpcClient.workspace.projects.list.call())
     return true
   }
   if (kind !== 'setting' && kind !== 'memory') return false
-  openSettings(settingsTargetOf(kind === 'memory' ? `memory:${name}` : name))
+  void openSetting(kind === 'memory' ? `memory:${name}` : name)
   return true
 }
 

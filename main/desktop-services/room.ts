@@ -22,6 +22,7 @@ async function showOutputFolder() {
 
 /** How the app fits into the system's own desktop. */
 export const desktopServicesRoom = {
+  procedures: {},
   starts({ userDataDir }) {
     const system = { platform: process.platform, home: os.homedir(), run: runProgram, disk: thisDisk }
     const { computerPlaces } = createComputerPlaces({ ...system, environment: process.env, outputFolder: () => undefined })

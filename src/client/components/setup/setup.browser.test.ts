@@ -114,3 +114,30 @@ test('notifications are proved by one that the person clicks', async () => {
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect.poll(() => asked(page)).toEqual(['answer notifications'])
 })
+
+test('a subscription that can’t be used says why, with every way on; one that can leads to its own models', async () => {
+  const page = await openScene(import.meta.url, 'WithoutAI')
+  await page.getByRole('button', { name: 'Sign in to an account' }).click()
+  const signIn = page.getByRole('button', { name: 'Sign in to ChatGPT' })
+  await signIn.click()
+  await page.getByRole('heading', { name: 'Finish signing in to ChatGPT' }).waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await signIn.click()
+  await page.getByRole('heading', { name: 'Finish signing in to ChatGPT' }).waitFor()
+  await expect.poll(async () => (await asked(page)).length).toBe(3)
+  await page.evaluate(() => script.comeBack({ kind: 'no-plan' }))
+  await page.getByRole('heading', { name: 'Your ChatGPT account doesn’t have a paid plan' }).waitFor()
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('main').getByRole('button').allTextContents()).toEqual([
+    'Sign in',
+    'Sign in',
+    'Use a key instead',
+    'Try again',
+  ])
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(async () => (await asked(page)).length).toBe(5)
+  await page.evaluate(() => script.comeBack({ kind: 'ready' }))
+  await page.getByRole('heading', { name: 'Pick your main ChatGPT model' }).waitFor()
+  const again = ['sign in to ChatGPT', 'check chatgpt']
+  expect(await asked(page)).toEqual(['sign in to ChatGPT', 'cancel ChatGPT', ...again, ...again, 'answer ai'])
+})

@@ -1,4 +1,5 @@
 import { os } from '@orpc/server'
+import type { ConnectOutcome } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import {
   currentSetupStep,
   stepBefore,
@@ -62,11 +63,18 @@ const places: Record<string, Destination> = {
 let picked = '/home/maren/Choir'
 let placeAnswer: unknown = { kind: 'on-next-launch' }
 const signIn = Promise.withResolvers<void>()
+let browser = Promise.withResolvers<void>()
+let outcome: ConnectOutcome = { kind: 'no-plan' }
 let theme = document.documentElement.classList.contains('dark') ? 'dark' : 'light'
 
 const script = {
   asked,
   signedIn: () => signIn.resolve(),
+  /** The browser comes back, and the plan is found to be so. */
+  comeBack(next: ConnectOutcome) {
+    outcome = next
+    browser.resolve()
+  },
   setFacts,
   places,
   setPicked: (path: string) => (picked = path),
@@ -139,6 +147,25 @@ serveInPage({
     request: os.handler(() => ({ granted: true })),
     status: os.handler(() => 'allowed'),
     testInSetup: os.handler(() => ({ answer: 'clicked' })),
+  },
+  chatgptAccount: {
+    cancelSignIn: os.handler(() => {
+      asked.push('cancel ChatGPT')
+      browser.resolve()
+    }),
+    signIn: os.handler(async () => {
+      asked.push('sign in to ChatGPT')
+      browser = Promise.withResolvers<void>()
+      await browser.promise
+      return { outcome: 'signed-in', account: { id: 'one' } }
+    }),
+  },
+  accountCheck: {
+    connect: os.input(z.object({ provider: z.string() })).handler(({ input }) => {
+      if (outcome.kind === 'ready') setFacts({ hasOwnAI: true, hasUsableAI: true })
+      asked.push(`check ${input.provider}`)
+      return { outcome }
+    }),
   },
   claudeAccount: { live: { status: live(() => ({ kind: 'signed-out' })) } },
 })

@@ -13,7 +13,7 @@ import { ThemeOptionButton } from './theme-option-button.tsx'
 const THEMES: readonly { label: string; value: Theme }[] = [
   { label: 'Light', value: 'light' },
   { label: 'Dark', value: 'dark' },
-  { label: 'Like the system', value: 'system' },
+  { label: 'System', value: 'system' },
 ]
 const STEPS: Partial<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }
 

@@ -2,6 +2,7 @@ import { generateKeyPairSync } from 'node:crypto'
 import { inspect } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport } from '../../../base/logger.ts'
+import { publisher } from '../../../base/publisher.ts'
 import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
 import { installPlatformServices } from '../../../platform/from-above.ts'
 import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
@@ -291,6 +292,18 @@ test('by a clock that is a day behind, the time of the next token is not a day l
   vi.useFakeTimers({ now: Date.now() - 86_400_000, toFake: ['Date'] })
   await signIn()
   expect((first().earliestRefreshAt ?? 0) - Date.now()).toBeLessThan(3600_000)
+})
+
+test('tokens that are due as they come are not replaced without a pause', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  issuer.tokens = { expires_in: 60 }
+  // As a list of models does, which is read again with each change.
+  const stop = publisher.subscribe('provider-config.updated', () => setImmediate(chatGPTAccountProviderConfigs))
+  await signIn()
+  await vi.waitFor(() => expect(issuer.asked('/token').length).toBeGreaterThan(1))
+  for (let count = 0; count < 5; count++) await fetch(issuer.url)
+  stop()
+  expect(issuer.asked('/token')).toHaveLength(2)
 })
 
 test('new tokens that a full disk refuses are kept as soon as it takes them', async () => {

@@ -38,7 +38,7 @@ type GrantWork = {
 type Context = {
   id: AIProviderConfigId
   ended?: Ended
-  /** Refreshes that failed one after another, and when the last one did: by a clock that nobody sets. */
+  /** Refreshes that failed, or brought nothing lasting, one after another, and when the last one did: by a clock that nobody sets. */
   failures: number
   failedAt: number
   refused?: string | undefined
@@ -63,6 +63,12 @@ export function createGrants<Kept extends Registration>(
     if (!account || !isDue(account)) return false
     const hasJustFailed = performance.now() - failedAt < LEAST_DELAY_MS
     return !hasJustFailed && (signIns === 0 || isExpired(account))
+  }
+
+  /** A token that is due again as it comes would be replaced without end. */
+  function isStillDue({ id }: Context): boolean {
+    const account = registrations.find(id)
+    return account !== undefined && isDue(account)
   }
 
   function endRefusedSession({ id, refused }: Context) {
@@ -131,7 +137,7 @@ export function createGrants<Kept extends Registration>(
               input: ({ context }) => ({ id: context.id }),
               onDone: [
                 {
-                  guard: ({ event }) => event.output === 'failed',
+                  guard: ({ context, event }) => event.output === 'failed' || isStillDue(context),
                   actions: assign({ failures: ({ context }) => context.failures + 1, failedAt: () => performance.now() }),
                   target: 'waiting',
                 },

@@ -1,6 +1,7 @@
 import type { Room } from '../room.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { chats } from './rpc/chats.ts'
+import { dictation } from './rpc/dictation.ts'
 import { features } from './rpc/features.ts'
 import { network } from './rpc/network.ts'
 import { preferences } from './rpc/preferences.ts'
@@ -11,6 +12,6 @@ import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, features, network, notifications, preferences, utils, window, workspace: { chats }, workspaces },
+  procedures: { appCommands, dictation, features, network, notifications, preferences, utils, window, workspace: { chats }, workspaces },
   follows: () => startUnreadMarks(),
 } satisfies Room

@@ -40,6 +40,8 @@ const paths = z.array(z.string())
 /** Which server of the app's platform this computer talks to; none means the build's own. */
 export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging', 'local']), z.object({ custom: z.string() })])
 export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
+/** One that records, by the browser's id for it. Where that has changed since, it is found by its name. */
+const MicrophoneSchema = z.object({ deviceId: z.string(), label: z.string() }).optional()
 
 /** What the person chose for a workspace on this computer. */
 export const WORKSPACE_PREFERENCES = {
@@ -70,6 +72,18 @@ export const WORKSPACE_PREFERENCES = {
 
 /** What the person chose for this computer, whichever workspace is open. */
 export const MACHINE_PREFERENCES = {
+  /** None is the system's default. */
+  dictationMicrophone: {
+    kept: MicrophoneSchema,
+    chosen: {
+      ...choice('microphone', MicrophoneSchema, 'Microphone', (microphone) => microphone?.label ?? 'System default'),
+      procedure: 'dictation.setMicrophone',
+    },
+  },
+  dictationSounds: {
+    kept: z.boolean().default(true),
+    chosen: { ...choice('on', z.boolean(), 'Dictation sounds', (on) => (on ? 'On' : 'Off')), procedure: 'dictation.setSounds' },
+  },
   platformApiServer: { kept: PlatformApiServerSchema.optional() },
   /** None is the default channel. */
   releaseChannel: {

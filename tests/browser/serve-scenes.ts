@@ -47,6 +47,8 @@ export default async function serveScenes(project: TestProject) {
   const browser = await chromium.launchServer({
     executablePath: light ?? locateBrowser(undefined),
     headless: true,
+    // A tone in place of a microphone, which every page may use.
+    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
     chromiumSandbox: process.getuid?.() !== 0,
   })
   project.provide('scenes', { address: `http://127.0.0.1:${(http.address() as AddressInfo).port}`, browser: browser.wsEndpoint() })

@@ -28,7 +28,6 @@ function recorder<Input, Output>(
 
 const setting = <Input>(name: string, schema: z.ZodType<Input>, valueOf: (input: Input) => string): Recorder =>
   recorder(schema, z.unknown(), (input) => [{ kind: 'setting', name, value: valueOf(input) }])
-const inWords = (isOn: boolean) => (isOn ? 'On' : 'Off')
 
 /** What a change of each preference is recorded as, by the procedure that sets it. */
 const choicesOf = (rows: Preferences): [string, Recorder][] =>
@@ -51,7 +50,6 @@ export const placing = (kind: 'copy' | 'move'): Recorder =>
 
 /** The procedures that are something the person did, by path. */
 export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
-  ['dictation.setSounds', setting('Dictation sounds', z.object({ on: z.boolean() }), ({ on }) => inWords(on))],
   ['files.copyInto', placing('copy')],
   [
     'files.duplicate',

@@ -11,6 +11,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
 import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
@@ -90,7 +91,7 @@ export function openApp(services: AppServices): App {
   let askDriver: AskDriver | undefined
 
   const work: RunningWork = {
-    isDictationInProgress: () => false,
+    isDictationInProgress,
     countRunningAgents,
     runningJobNames: async () => [
       ...runningJobNames(),

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
+import { holdRecording } from './held-recordings.ts'
 import { feedDictation, finishDictation, listenForDictation } from './live-dictation.ts'
 import { microphoneAccess, openMicrophoneSettings, requestMicrophoneAccess } from './microphone.ts'
 import { transcribeDictation } from './transcribe.ts'
@@ -18,6 +19,8 @@ export const dictation = {
     .input(ofSurface.extend({ audio: z.instanceof(Blob) }))
     .handler(({ input, signal }) => transcribeDictation({ ...input, signal })),
   live: {
+    /** For as long as a window listens to it, something is being recorded there. */
+    hold: procedure.handler(({ signal }) => holdRecording(signal)),
     listen: procedure.input(ofSurface).handler(({ input, signal }) => listenForDictation({ ...input, signal })),
   },
   feed: procedure

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import type { Submit } from '../transcript/contexts.ts'
+import type { ComposerDictationProps } from './composer-services.ts'
 import type { PromptInputHandle, PromptInputProps } from './prompt-input.tsx'
 
 /** Files named "slow" are asked for until the test lets them go; those of "here" have a place on the computer. */
@@ -149,9 +150,15 @@ export const Zoomed = () => (
 /** What no field can be quicker than. */
 export const PlainField = () => <textarea aria-label="Message" className="h-80 w-full text-read" />
 
+function Speaking({ onTake }: ComposerDictationProps) {
+  useEffect(() => onTake({ words: { settled: 'to all', interim: 'of you' } }), [onTake])
+  return null
+}
 export const Dictating = () => (
   <Window>
-    <Composer defaultContent={{ prompt: 'Hello', items: [] }} dictating dictatingWords={{ settled: 'to all', interim: 'of you' }} />
+    <ComposerServicesContext value={{ Dictation: Speaking }}>
+      <Composer defaultContent={{ prompt: 'Hello', items: [] }} />
+    </ComposerServicesContext>
   </Window>
 )
 

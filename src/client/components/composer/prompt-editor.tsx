@@ -44,7 +44,8 @@ export type PromptEditorHandle = {
   /** Puts text in at the caret, parted by spaces from the words around it. */
   insertText: (text: string) => void
   insertSkill: (id: string) => void
-  appendDictated: (words: string) => void
+  /** Puts words at the end. False when the field is gone. */
+  appendDictated: (words: string) => boolean
   /** Begins anew with other words: nothing before them can be undone. */
   replace: (text: string) => void
   /** Puts text before all that is written, which stays as it is, with its caret and its undo steps. False when the field is gone. */

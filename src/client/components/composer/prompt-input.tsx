@@ -15,11 +15,11 @@ import type { LooseFile } from './attachments/draft-folder.ts'
 import { useAttach } from './attachments/use-attach.ts'
 import { BarButton, pressProps } from './bar-button.tsx'
 import { createComposerBox, type ComposerBox, type ComposerSnapshot } from './composer-box.ts'
-import { ComposerServicesContext } from './composer-services.ts'
+import { ComposerServicesContext, type ComposerTake } from './composer-services.ts'
 import { useFileDropRegion } from './drop-region.tsx'
 import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
 import type { ReadingKey } from './reading-keys.ts'
-import type { LandingWords } from './prompt-document/dictation.ts'
+import { withDictated } from './prompt-document/dictation.ts'
 import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
 import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
 
@@ -80,10 +80,6 @@ export type PromptInputProps = MenuSource & {
   /** Says where a dropped file goes. */
   dropNote?: string
 
-  dictating?: boolean
-  dictatingWords?: LandingWords
-  /** The microphone's button and what stands there while it listens. */
-  dictation?: ReactNode
   modelPicker?: ReactNode
   /** Over the frame: what is wrong with the model, context, asks. */
   above?: ReactNode
@@ -98,7 +94,7 @@ export function PromptInput(props: PromptInputProps) {
   const picker = useRef<HTMLInputElement>(null)
 
   const [box] = useState(() => props.box ?? createComposerBox(defaultContent))
-  const { hasWords, isReading, items } = useSyncExternalStore(box.subscribe, box.shown)
+  const shown = useSyncExternalStore(box.subscribe, box.shown)
   useLayoutEffect(() => {
     const { onChange } = props
     box.tie({ editor: editor.current, ...(onChange && { onChange }) })
@@ -114,7 +110,7 @@ export function PromptInput(props: PromptInputProps) {
   })
 
   useImperativeHandle(ref, () => ({
-    appendDictated: (text) => editor.current?.appendDictated(text),
+    appendDictated: (text) => editor.current?.appendDictated(text) ?? false,
     focus: () => editor.current?.focus(),
     insertText: (text) => editor.current?.insertText(text),
     moveCaretToEnd: () => editor.current?.moveCaretToEnd(),
@@ -130,13 +126,20 @@ export function PromptInput(props: PromptInputProps) {
 
   /** How many sends the lack of a model has stopped. */
   const [refused, setRefused] = useState(0)
-  const canSend = hasWords || items.length > 0 || isReading || (props.hasMore ?? false)
-  const send = () => {
+  const [take, setTake] = useState<ComposerTake>()
+  const isEmpty = (now: typeof shown) => !now.hasWords && !now.items.length && !now.isReading && !props.hasMore
+  const canSend = !isEmpty(shown) || take?.send !== undefined
+  const sendNow = () => {
     const { modelURI, onSubmit } = props
-    if (!canSend || props.isLoading) return
+    if (isEmpty(box.shown()) || props.isLoading) return
     if (props.validateSubmission?.(box.snapshot()) === false) return
     if (modelURI === undefined) return setRefused((count) => count + 1)
     box.send((content) => onSubmit(submitOf(content.prompt, content.items, modelURI)))
+  }
+  const send = take?.send ?? sendNow
+  const landDictated = (words: string) => {
+    // The composer may have closed since: its draft keeps them.
+    if (!editor.current?.appendDictated(words)) box.setWords(withDictated(box.words(), words))
   }
 
   const open = (item: AttachedItem) => {
@@ -147,7 +150,7 @@ export function PromptInput(props: PromptInputProps) {
   }
 
   return (
-    <div className={cn('mx-auto w-[min(var(--transcript-column)+26px,100%-24px)]', props.className)}>
+    <div className={cn('mx-auto w-[min(var(--transcript-column)+26px,100%-24px)]', props.className)} data-dictating={take ? '' : undefined}>
       {props.above}
       {refused > 0 && props.modelURI === undefined && (
         <ReplyNote
@@ -171,7 +174,7 @@ export function PromptInput(props: PromptInputProps) {
         ref={frameRef}
       >
         <AttachmentRow
-          items={items}
+          items={shown.items}
           onOpen={open}
           onRemove={({ id }) => {
             box.mergeItems({ added: [], gone: [id] })
@@ -189,8 +192,8 @@ export function PromptInput(props: PromptInputProps) {
             bounds={frame}
             commands={props.commands}
             defaultValue={box.words()}
-            dictating={props.dictating}
-            dictatingWords={props.dictatingWords}
+            dictating={take !== undefined}
+            dictatingWords={take?.words}
             disabled={props.isLoading}
             isKeyboardHome={props.isKeyboardHome}
             label={props.label}
@@ -213,10 +216,10 @@ export function PromptInput(props: PromptInputProps) {
             skills={props.skills}
           />
           {services.chooseFolder && <BarButton icon={<FolderPlus />} label="Add a folder" onPress={() => void attach.chooseFolder()} />}
-          {props.dictation}
           <span className="grow" />
           {/* It comes and goes in the empty middle: nothing else may move under a pointer that is about to press. */}
           {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
+          {services.Dictation && <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} />}
           {props.modelPicker}
           <ToolbarTooltip label="Send">
             <button

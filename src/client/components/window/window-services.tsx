@@ -37,6 +37,7 @@ const computersHolding = ({ filePaths, id }: { filePaths: string[]; id: string }
   rpcClient.workspace.chats.files.computersHolding.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths })
 
 const composerServices: ComposerServices = {
+  Dictation: late(async () => (await import('../dictation/composer-dictation.tsx')).ComposerDictation),
   look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })

@@ -1,6 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import { Plugin, PluginKey, Selection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { EditorState, Plugin, PluginKey, Selection, type Transaction } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
+import { promptDocFromText, promptTextFromDoc } from './prompt-text.ts'
 import { promptSchema, textNodes } from './schema.ts'
 
 /** The words of a dictation under way: what the speech service has settled, and what it still revises. */
@@ -42,6 +43,10 @@ export function appendDictated(state: EditorState, words: string): Transaction {
   // A caret that stood at the end stays there; any other where it is.
   return state.selection.head === state.doc.content.size - 1 ? transaction.setSelection(Selection.atEnd(transaction.doc)) : transaction
 }
+
+/** The same for a prompt's text that no field shows. */
+export const withDictated = (prompt: string, words: string): string =>
+  promptTextFromDoc(appendDictated(EditorState.create({ doc: promptDocFromText(prompt) }), words).doc)
 
 /** What parts dictated words from those before them: takes that follow one another read as one text. */
 export function dictationLead(doc: Node): string {

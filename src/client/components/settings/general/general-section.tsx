@@ -4,6 +4,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { ZoomStepper } from '../zoom-stepper.tsx'
+import { DictationGroup } from './dictation-settings.tsx'
 import { NotificationRow } from './notification-row.tsx'
 import { ThemeSwitch } from './theme-switch.tsx'
 
@@ -25,6 +26,7 @@ export const GeneralSection = () => (
         <NotificationRow />
       </SettingsRows>
     </SettingsSection>
+    <DictationGroup />
     <SettingsSection title="Chats">
       <SettingsRows>
         <NextMessageSuggestions />

@@ -54,7 +54,7 @@ type ChatComposerProps = {
 /** The box in which the person replies. It keeps what they write as the chat's draft. */
 export function ChatComposer(props: ChatComposerProps) {
   const { chatId, composer, isUp, reply } = props
-  const { BesideReply, dictation, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
+  const { BesideReply, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
   const { box, draft } = reply
   const drafts = useAtomValue(draftsAtom)
   useEffect(() => {
@@ -100,7 +100,6 @@ export function ChatComposer(props: ChatComposerProps) {
       autoFocus={isUp && !isKeyboardInList()}
       box={box}
       chooseModel={props.chooseModel}
-      dictation={dictation?.(chatId)}
       hasMore={hasMarkedAsks?.(chatId)}
       isKeyboardHome
       label="Reply"
@@ -120,7 +119,12 @@ export function ChatComposer(props: ChatComposerProps) {
 
 /** Another reply that was begun here: put aside, written in another window, or not sent while the chat was closed. */
 const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
-  <ReplyNote action={<ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>} data-slot="other-reply">
+  // What is being dictated belongs to the one that is written now.
+  <ReplyNote
+    action={<ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>}
+    className="in-data-dictating:hidden"
+    data-slot="other-reply"
+  >
     Another reply: {words.trim() || 'a message with files'}
   </ReplyNote>
 )

@@ -1,4 +1,4 @@
-import { createContext, type ComponentType, type ReactNode } from 'react'
+import { createContext, type ComponentType } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DraftPath } from '../../../../shared/drafts.ts'
@@ -25,8 +25,6 @@ export type ChatScreenServices = {
   nextSteps?: (chatId: ChatId) => readonly string[]
   /** The task whose page stands beside the chat. */
   shownTask?: (chatId: ChatId) => string | undefined
-  /** The microphone's button. */
-  dictation?: (chatId: ChatId) => ReactNode
   /** This window lies beneath another one whose tab is being dragged: nobody reads in it. */
   isBeneathCarry?: boolean
 }

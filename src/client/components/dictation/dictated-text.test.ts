@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { appendDictatedText, appendDictatedTextWithin } from './dictated-text.ts'
+
+test.each([
+  ['Note:  ', 'hello', 'Note: hello'],
+  ['Note:\n', ' hello ', 'Note:\nhello'],
+  ['Note:\n  ', 'hello', 'Note:\nhello'],
+  [' \n', 'hello', 'hello'],
+  ['Note:  ', '  ', 'Note:  '],
+])('%j goes on with %j', (text, words, whole) => {
+  expect(appendDictatedText(text, words)).toBe(whole)
+})
+
+test.each([
+  ['abc', 'hello', 'abc hello', false],
+  ['abc', 'hello world', 'abc hello', true],
+  ['abc ', 'hi to you all', 'abc hi to', true],
+  ['abc', 'abcdefghijklmnopqrst', 'abc abcdef', true],
+  ['abcdefghij', 'hello', 'abcdefghij', true],
+  ['abcdefghi', 'hello', 'abcdefghi', true],
+  ['abcdefghijkl', '  ', 'abcdefghijkl', false],
+])('of what is said after %j, %j fits into ten characters as %j', (text, words, whole, trimmed) => {
+  expect(appendDictatedTextWithin(text, words, 10)).toEqual({ text: whole, trimmed })
+})

@@ -1,0 +1,34 @@
+import type { ComponentProps } from 'react'
+import { cn } from '../../lib/cn.ts'
+import { Textarea } from '../ui/textarea.tsx'
+import { DictationControls } from './dictation-controls.tsx'
+import { landingWords } from './landing-words.ts'
+import { isDictating } from './session/dictation.ts'
+import type { DictationSession } from './session/use-dictation.ts'
+
+type DictatedTextareaProps = ComponentProps<typeof Textarea> & { dictation: DictationSession }
+
+/** A text box with a microphone at its foot, for those who can dictate. `useDictatedText` has the session. */
+export function DictatedTextarea({ className, dictation, ...props }: DictatedTextareaProps) {
+  const isUnderWay = isDictating(dictation.phase)
+  if (!dictation.isLoggedIn && !isUnderWay) return <Textarea {...props} className={className} />
+  return (
+    <div className="relative grid">
+      <Textarea {...props} className={cn(className, 'pb-10')} />
+      <div className="pointer-events-none absolute inset-x-1.5 bottom-1.5 flex items-center gap-2">
+        <div className="min-w-0 flex-1">{isUnderWay && <DictationReadout dictation={dictation} />}</div>
+        <DictationControls className="pointer-events-auto" dictation={dictation} disabled={props.disabled} size="sm" />
+      </div>
+    </div>
+  )
+}
+
+/** The last of the words being heard, or the line that stands in for them. */
+function DictationReadout({ dictation }: { dictation: DictationSession }) {
+  const { interim, settled } = landingWords(dictation)
+  return (
+    <p aria-live="polite" className="flex justify-end truncate pl-1 text-xs text-muted-foreground" data-slot="dictation-readout">
+      <span className="shrink-0">{[settled, interim].filter(Boolean).join(' ') || 'Listening…'}</span>
+    </p>
+  )
+}

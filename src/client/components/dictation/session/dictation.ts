@@ -1,0 +1,251 @@
+import type { MicrophoneAccess } from '../../../../../main/platform/dictation/microphone.ts'
+import type { Transcript } from '../../../../../main/platform/dictation/transcribe.ts'
+import { currentOs } from '../../../../shared/os-conventions.ts'
+import type { DictationCue } from './cues.ts'
+import { openLiveStream, type LiveService, type LiveStream, type LiveView } from './live-stream.ts'
+import { MicrophoneError, resolveMicrophone, type ChosenMicrophone } from './microphone.ts'
+import { describeDictationProblem, type DictationProblem } from './problems.ts'
+import type { MicCapture } from './recorder.ts'
+
+export type DictationPhase =
+  | { kind: 'idle' }
+  /** `asking`: the system asks the person whether the app may use the microphone. */
+  | { kind: 'starting'; asking: boolean }
+  | { kind: 'recording' }
+  /** `live`: the last words of the live stream are on their way. */
+  | { kind: 'transcribing'; live: boolean }
+
+export type DictationView = {
+  phase: DictationPhase
+  live?: LiveView
+  /** What the microphone hears, while it records. */
+  stream?: MediaStream
+}
+
+/** A form with a dictated field holds its submit while this is true. */
+export const isDictating = ({ kind }: DictationPhase) => kind !== 'idle'
+
+/** Takes what was said, and answers whether it had a place for it. */
+export type Deliver = (words: string) => boolean
+type Recorder = Pick<MicCapture, 'cancel' | 'elapsedMs' | 'onChunk' | 'onEnded' | 'stop' | 'stream'>
+
+export type DictationServices = {
+  access: { status: () => Promise<MicrophoneAccess>; request: () => Promise<MicrophoneAccess> }
+  cue: (cue: DictationCue) => void
+  devices: () => Promise<readonly Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>[]>
+  /** Keeps the app from quitting unasked, until the answered function is called. */
+  hold: () => () => void
+  live: LiveService
+  open: (deviceId?: string) => Promise<Recorder>
+  notices: {
+    dismiss: () => void
+    missing: (microphone: ChosenMicrophone) => void
+    show: (problem: DictationProblem, retry?: () => void) => void
+  }
+  transcribe: (audio: Blob) => Promise<Transcript>
+}
+
+/** Where words go, and what follows once they are there. */
+type Landing = { deliver: Deliver; onLanded?: () => void }
+export type DictationStart = {
+  deliver: Deliver
+  /** The one to record from; none is the system's default. */
+  microphone?: ChosenMicrophone
+  /** Without the cues. */
+  isSilent?: boolean
+}
+type Take = Landing & {
+  isSilent: boolean
+  /** By Stop or Cancel. */
+  isEnded: boolean
+  capture?: Recorder
+  live?: LiveStream
+  release?: () => void
+  ticker?: ReturnType<typeof setInterval>
+}
+type Recording = Landing & { audio: Blob }
+
+const IDLE = { kind: 'idle' } as const
+export const MIN_RECORDING_MS = 500
+/** The service takes more, but nobody wants to lose so much at once. */
+export const DICTATION_MAX_MS = 10 * 60_000
+const TICK_MS = 250
+
+export type Dictation = ReturnType<typeof createDictation>
+
+/** One surface's dictation: a take at a time, from the press of the microphone until its words have landed. */
+export function createDictation(services: DictationServices) {
+  const { access, cue, notices } = services
+  const listeners = new Set<() => void>()
+  let view: DictationView = { phase: IDLE }
+  let current: Take | undefined
+  /** That whose words are on their way. */
+  let landing: Landing | undefined
+  /** The last one that could not be turned into text. */
+  let kept: Recording | undefined
+
+  const publish = (change: Partial<DictationView>) => {
+    view = { ...view, ...change }
+    for (const listener of listeners) listener()
+  }
+  const rest = () => publish({ phase: IDLE, live: undefined, stream: undefined })
+
+  async function start({ deliver, isSilent = false, microphone }: DictationStart): Promise<void> {
+    if (isDictating(view.phase) || current) return
+    const take: Take = { deliver, isEnded: false, isSilent }
+    current = take
+    const status = await access.status().catch(() => undefined)
+    if (take.isEnded) return
+    const isAsked = status === 'not-determined'
+    if (isAsked) publish({ phase: { kind: 'starting', asking: true } })
+    const answer = isAsked ? await access.request().catch(() => undefined) : status
+    if (take.isEnded) return
+    if (answer === 'reopen') return giveUp(take, 'microphone-reopen')
+    if (answer === 'denied' || answer === 'restricted') return giveUp(take, 'microphone-refused')
+
+    publish({ phase: { kind: 'starting', asking: false } })
+    kept = undefined
+    notices.dismiss()
+    take.live = openLiveStream({
+      ...services.live,
+      onChange: (live) => (current === take || landing === take) && publish({ live }),
+      onLimit: () => current === take && void stop(),
+      onSignedOut() {
+        if (current !== take) return
+        cancel()
+        notices.show('signed-out')
+      },
+    })
+    publish({ live: take.live.view() })
+    try {
+      const devices = await services.devices().catch(() => [])
+      if (take.isEnded) return
+      const { deviceId, missing } = resolveMicrophone(microphone, devices)
+      if (missing && microphone) notices.missing(microphone)
+      const capture = await services.open(deviceId)
+      if (take.isEnded) return capture.cancel()
+      record(take, capture)
+    } catch (error) {
+      giveUp(take, error instanceof MicrophoneError ? error.kind : 'capture-failed')
+    }
+  }
+
+  function record(take: Take, capture: Recorder) {
+    take.capture = capture
+    take.release = services.hold()
+    capture.onChunk = (chunk) => take.live?.send(chunk)
+    capture.onEnded = () => current === take && void stop()
+    take.ticker = setInterval(() => capture.elapsedMs() >= DICTATION_MAX_MS && void stop(), TICK_MS)
+    publish({ phase: { kind: 'recording' }, stream: capture.stream })
+    if (!take.isSilent) cue('start')
+  }
+
+  function giveUp(take: Take, problem: DictationProblem) {
+    take.live?.close()
+    if (current !== take) return
+    current = undefined
+    rest()
+    if (!take.isEnded) notices.show(problem)
+  }
+
+  /** Throws the take away. Once its words are on their way there is nothing left to throw away. */
+  function cancel() {
+    const take = current
+    if (!take) return
+    current = undefined
+    take.isEnded = true
+    clearInterval(take.ticker)
+    take.capture?.cancel()
+    take.live?.close()
+    take.release?.()
+    rest()
+  }
+
+  /** Ends the recording; its words land a moment later, and then `onLanded` runs. */
+  async function stop(onLanded?: () => void): Promise<void> {
+    const take = current
+    if (!take?.capture) {
+      // Pressed again while the words are on their way.
+      if (landing && onLanded) landing.onLanded = onLanded
+      return
+    }
+    const { capture, live } = take
+    current = undefined
+    landing = take
+    take.isEnded = true
+    take.onLanded = onLanded
+    clearInterval(take.ticker)
+    if (!take.isSilent) cue('stop')
+    const length = capture.elapsedMs()
+    const isLive = live?.view().status === 'live'
+    publish({ phase: { kind: 'transcribing', live: isLive }, stream: undefined })
+    try {
+      const audio = await capture.stop()
+      if (length < MIN_RECORDING_MS) {
+        settle()
+        return notices.show('too-short')
+      }
+      const end = isLive ? await live.finish() : undefined
+      if (live && end?.complete) {
+        settle()
+        land(live.words(), take)
+        if (end.reason === 'limit') notices.show('limit')
+      } else {
+        live?.close()
+        publish({ phase: { kind: 'transcribing', live: false } })
+        await transcribe({ audio, deliver: take.deliver, onLanded: take.onLanded })
+      }
+    } catch {
+      // The recorder has nothing to give.
+      settle()
+      notices.show('capture-failed')
+    } finally {
+      live?.close()
+      take.release?.()
+    }
+  }
+
+  function settle() {
+    landing = undefined
+    rest()
+  }
+
+  function land(words: string, { deliver, onLanded }: Landing) {
+    kept = undefined
+    notices.dismiss()
+    if (!words.trim()) return notices.show('nothing-heard')
+    if (deliver(words)) onLanded?.()
+  }
+
+  /** Has a whole recording turned into text. One that fails is kept where another try may help. */
+  async function transcribe(recording: Recording): Promise<void> {
+    landing = recording
+    const answer = await services.transcribe(recording.audio).catch(() => ({ ok: false, failure: { kind: 'server' } }) as const)
+    settle()
+    if (answer.ok) return land(answer.text, recording)
+    const { kind } = answer.failure
+    if (kind === 'canceled') return
+    if (kind === 'no-audio') return notices.show('nothing-heard')
+    if (!describeDictationProblem(kind, currentOs()).keepsRecording) return notices.show(kind)
+    kept = recording
+    notices.show(kind, retry)
+  }
+
+  function retry() {
+    if (!kept || current || isDictating(view.phase)) return
+    publish({ phase: { kind: 'transcribing', live: false } })
+    const release = services.hold()
+    void transcribe(kept).finally(release)
+  }
+
+  return {
+    view: () => view,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    start,
+    stop,
+    cancel,
+  }
+}

@@ -1,0 +1,116 @@
+import type { DictationEvent } from '../../../../../main/platform/dictation/live-dictation.ts'
+
+/** What the service is asked while the person speaks. */
+export type LiveService = {
+  listen: (signal: AbortSignal) => Promise<AsyncIterable<DictationEvent>>
+  feed: (id: string, audio: Blob) => Promise<unknown>
+  finish: (id: string) => Promise<unknown>
+}
+/** `settled` no longer changes, `interim` is still being revised. `lost`: it broke off after it had opened. */
+export type LiveView = { status: 'connecting' | 'live' | 'unavailable' | 'lost'; settled: string; interim: string }
+export type LiveEnd = Extract<DictationEvent, { type: 'end' }>
+
+type LiveStreamServices = LiveService & {
+  onChange: (view: LiveView) => void
+  /** The service takes no more of this recording. */
+  onLimit: () => void
+  onSignedOut: () => void
+}
+export type LiveStream = ReturnType<typeof openLiveStream>
+
+/** The rest of the words comes within a moment; what takes longer is as good as lost. */
+const FINISHED_WITHIN_MS = 15_000
+
+/** Hears a recording while it is being made. It never fails: a recording is whole without it. */
+export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSignedOut }: LiveStreamServices) {
+  const abort = new AbortController()
+  const closed = Promise.withResolvers<void>()
+  let end: LiveEnd | undefined
+  const finals: string[] = []
+  let status: LiveView['status'] = 'connecting'
+  let interim = ''
+  let id: string | undefined
+  /** Recorded before the stream has opened. */
+  let pending: Blob[] = []
+  let sending: Promise<unknown> = Promise.resolve()
+  let isFinishing = false
+
+  const words = () => finals.join(' ')
+  const pass = (opened: string, chunk: Blob) => {
+    // One after the other. That the stream is lost is told by its events.
+    sending = sending.then(() => feed(opened, chunk)).catch(() => {})
+  }
+  const apply = (event: DictationEvent) => {
+    switch (event.type) {
+      case 'open':
+        status = 'live'
+        id = event.id
+        for (const chunk of pending) pass(id, chunk)
+        pending = []
+        break
+      case 'text':
+        interim = event.final ? '' : event.text.trim()
+        if (event.final && event.text.trim()) finals.push(event.text.trim())
+        break
+      case 'end':
+        // What is said after an end that nobody asked for is in no text.
+        if (isFinishing || event.reason === 'limit') end = event
+        else status = 'lost'
+        if (event.reason === 'limit') onLimit()
+        break
+      case 'unavailable':
+        status = 'unavailable'
+        if (event.failure.kind === 'signed-out') onSignedOut()
+        break
+      case 'lost':
+        status = 'lost'
+    }
+  }
+  const follow = async () => {
+    try {
+      for await (const event of await listen(abort.signal)) {
+        if (abort.signal.aborted) return
+        apply(event)
+        onChange(view())
+      }
+    } catch {
+      // The same as one that ends without a word.
+    }
+    closed.resolve()
+    if (end || abort.signal.aborted) return
+    if (status === 'connecting') status = 'unavailable'
+    if (status === 'live') status = 'lost'
+    onChange(view())
+  }
+  const view = (): LiveView => ({ status, settled: words(), interim })
+  void follow()
+
+  return {
+    view,
+    words,
+    send(chunk: Blob) {
+      if (id !== undefined && status === 'live') pass(id, chunk)
+      else if (status === 'connecting') pending.push(chunk)
+    },
+    /** Says that nothing more comes, and answers how the stream ended; nothing when it broke off. */
+    async finish(): Promise<LiveEnd | undefined> {
+      isFinishing = true
+      const late = Promise.withResolvers<undefined>()
+      const timer = setTimeout(late.resolve, FINISHED_WITHIN_MS)
+      const told = async () => {
+        await sending
+        if (id !== undefined && !end) await finish(id)
+        await closed.promise
+        return end
+      }
+      try {
+        return await Promise.race([told(), late.promise])
+      } catch {
+        return undefined
+      } finally {
+        clearTimeout(timer)
+      }
+    },
+    close: () => abort.abort(),
+  }
+}

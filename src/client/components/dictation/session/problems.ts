@@ -1,0 +1,70 @@
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import type { DictationFailure } from '../../../../../main/platform/dictation/dictation-failure.ts'
+import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
+import type { MicrophoneFailure } from './microphone.ts'
+
+/** Why a dictation brought no words, or ended before the person was done. */
+export type DictationProblem =
+  | Exclude<DictationFailure['kind'], 'canceled' | 'no-audio'>
+  | MicrophoneFailure
+  | 'limit'
+  | 'microphone-reopen'
+  | 'nothing-heard'
+  | 'too-short'
+
+export type ProblemNotice = {
+  title: string
+  description?: string
+  tone: 'info' | 'error'
+  /** The recording may still bring its words. */
+  keepsRecording?: boolean
+  action?: 'retry' | 'sign-in' | 'open-settings' | 'reopen'
+}
+
+const KEPT = 'Your recording is kept until you dictate again.'
+const again = (title: string): ProblemNotice => ({ title, description: KEPT, tone: 'error', keepsRecording: true, action: 'retry' })
+
+/** How a problem is told to the person, and what they can do about it. */
+export function describeDictationProblem(problem: DictationProblem, os: OperatingSystem): ProblemNotice {
+  switch (problem) {
+    case 'too-short':
+      return { title: 'That was too short', description: 'Press the microphone, speak, and press Stop when you’re done.', tone: 'info' }
+    case 'nothing-heard':
+      return { title: 'Nothing was heard', description: 'Settings shows which microphone is in use.', tone: 'info' }
+    case 'limit':
+      return { title: 'That’s as long as one dictation can be', description: 'Press the microphone again to go on.', tone: 'info' }
+    case 'server':
+      return again('Couldn’t turn your words into text')
+    case 'connection':
+      return again(`${APP_NAME}’s servers can’t be reached`)
+    case 'rate-limited':
+      return again('Too much was dictated in a short time')
+    case 'signed-out':
+      return { title: 'You’re logged out', description: 'Log in to dictate.', tone: 'error', keepsRecording: true, action: 'sign-in' }
+    case 'too-large':
+      return { title: 'Your recording is too long', description: 'Dictate it in shorter pieces.', tone: 'error' }
+    case 'unsupported-audio':
+    case 'rejected':
+      return { title: 'Your recording can’t be turned into text', tone: 'error' }
+    case 'microphone-refused':
+      return {
+        title: `${APP_NAME} may not use the microphone`,
+        description: os === 'linux' ? 'Allow it in your system’s settings.' : undefined,
+        tone: 'error',
+        ...(os !== 'linux' && { action: 'open-settings' }),
+      }
+    case 'microphone-reopen':
+      return {
+        title: `Reopen ${APP_NAME} to use the microphone`,
+        description: 'What you allowed in System Settings counts from the next start.',
+        tone: 'info',
+        action: 'reopen',
+      }
+    case 'no-microphone':
+      return { title: 'No microphone found', description: 'Connect one and try again.', tone: 'error' }
+    case 'microphone-busy':
+      return { title: 'The microphone can’t be used right now', description: 'Another app may be using it.', tone: 'error' }
+    case 'capture-failed':
+      return { title: 'Couldn’t record', tone: 'error' }
+  }
+}

@@ -1,0 +1,93 @@
+import { useQuery } from '@tanstack/react-query'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { useLivePreferences } from '../../settings/use-choice.ts'
+import { playDictationCue } from './cues.ts'
+import { createDictation, isDictating, type DictationServices, type DictationView } from './dictation.ts'
+import { createDictationNotices, logInToDictate } from './notices.ts'
+import { MicCapture } from './recorder.ts'
+
+/** Where the composer says that it is the one being spoken into. */
+export const COMPOSER = 'composer'
+
+export type DictationOptions = {
+  /** Takes the words of a take; false when it has no place for them. */
+  onText: (words: string) => boolean | void
+  /** A short name of where the person dictates. */
+  surface: string
+}
+export type DictationSession = DictationView & {
+  /** Whether somebody is logged in to the app's own account; undefined until that is known. */
+  isLoggedIn?: boolean
+  start: () => void
+  /** Ends the recording. `onLanded` runs once its words are where they belong. */
+  stop: (onLanded?: () => void) => void
+  cancel: () => void
+}
+
+/** Dictation into one field. What is said while the composer closes still lands in its draft; any other field takes it along. */
+export function useDictation({ onText, surface }: DictationOptions): DictationSession {
+  const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
+  const preferences = useLivePreferences()
+  const latest = useRef({ isLoggedIn, onText, preferences })
+  useLayoutEffect(() => {
+    latest.current = { isLoggedIn, onText, preferences }
+  })
+  const [{ dictation, notices }] = useState(() => {
+    const made = createDictationNotices()
+    return { notices: made, dictation: createDictation(servicesOf(surface, made)) }
+  })
+  useEffect(
+    () => () => {
+      if (surface === COMPOSER && dictation.view().phase.kind === 'recording') void dictation.stop()
+      else dictation.cancel()
+    },
+    [dictation, surface],
+  )
+
+  const start = useCallback(() => {
+    if (isDictating(dictation.view().phase)) return
+    const now = latest.current
+    if (now.isLoggedIn !== false)
+      void dictation.start({
+        deliver: (words) => latest.current.onText(words) !== false,
+        isSilent: now.preferences?.dictationSounds === false,
+        microphone: now.preferences?.dictationMicrophone,
+      })
+    else if (surface === COMPOSER) logInToDictate()
+    else notices.logIn()
+  }, [dictation, notices, surface])
+  const view = useSyncExternalStore(dictation.subscribe, dictation.view)
+  return { ...view, cancel: dictation.cancel, isLoggedIn, start, stop: dictation.stop }
+}
+
+function servicesOf(surface: string, notices: DictationServices['notices']): DictationServices {
+  const { access, feed, finish, live, transcribe } = rpcClient.dictation
+  return {
+    access: { request: () => access.request.call(), status: () => access.status.call() },
+    cue: playDictationCue,
+    devices: () => navigator.mediaDevices.enumerateDevices(),
+    hold() {
+      const held = new AbortController()
+      void listenUntil(held.signal)
+      return () => held.abort()
+    },
+    live: {
+      feed: (id, audio) => feed.call({ audio, id }),
+      finish: (id) => finish.call({ id }),
+      listen: (signal) => live.listen.call({ surface }, { signal }),
+    },
+    notices,
+    open: (deviceId) => MicCapture.open(deviceId),
+    transcribe: (audio) => transcribe.call({ audio, surface }),
+  }
+}
+
+/** Tells the main process of a recording, for as long as it goes on. */
+async function listenUntil(signal: AbortSignal): Promise<void> {
+  try {
+    for await (const _ of await rpcClient.dictation.live.hold.call(undefined, { signal })) if (signal.aborted) return
+  } catch {
+    // The end of the recording is the end of the call.
+  }
+}

@@ -1,0 +1,20 @@
+import { toast } from '../ui/toast/index.ts'
+import { appendDictatedText, appendDictatedTextWithin } from './dictated-text.ts'
+import { useDictation, type DictationSession } from './session/use-dictation.ts'
+
+type DictatedText = { value: string; onChange: (value: string) => void; surface: string; maxLength?: number }
+
+/** Dictation into a plain text field: words go to the end of what it holds when they come. */
+export const useDictatedText = ({ maxLength, onChange, surface, value }: DictatedText): DictationSession =>
+  useDictation({
+    surface,
+    onText(words) {
+      if (maxLength === undefined) return onChange(appendDictatedText(value, words))
+      const { text, trimmed } = appendDictatedTextWithin(value, words, maxLength)
+      onChange(text)
+      if (trimmed)
+        toast.info('Some of what you said didn’t fit', {
+          description: `This box holds up to ${maxLength.toLocaleString('en-US')} characters, so the rest was left out.`,
+        })
+    },
+  })

@@ -1,0 +1,134 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { useEffect, useRef } from 'react'
+import type { MicrophoneAccess } from '../../../../../main/platform/dictation/microphone.ts'
+import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { microphoneName, resolveMicrophone } from '../../dictation/session/microphone.ts'
+import { openMicrophoneSettings, reopenApp, SETTINGS_LABEL } from '../../dictation/session/notices.ts'
+import { StateArrival } from '../../state-arrival.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
+import { useChoice, useLivePreferences } from '../use-choice.ts'
+import { useInputDevices } from './use-input-devices.ts'
+
+/** The group of a build that has a platform which can listen. */
+export const DictationGroup = () =>
+  usePlatform().hasAccounts && (
+    <SettingsSection title="Dictation">
+      <DictationSettings />
+    </SettingsSection>
+  )
+
+type CardState = Exclude<MicrophoneAccess, 'granted' | 'unsupported'>
+
+/** What there is to choose for dictation, or what keeps the app from the microphone. */
+export function DictationSettings() {
+  const { data: access, refetch } = useQuery(rpcClient.dictation.access.status.queryOptions())
+  const focus = useQuery(liveOptions(rpcClient.utils.events.windowFocusChanged)()).data
+  const seen = useRef(focus)
+  useEffect(() => {
+    if (seen.current === focus) return
+    seen.current = focus
+    void refetch()
+  }, [focus, refetch])
+  const card = access === 'granted' || access === 'unsupported' ? undefined : access
+  return (
+    <StateArrival state={access && (card ?? 'allowed')}>
+      {access && (card ? <MicrophoneAccessCard onAnswered={() => void refetch()} state={card} /> : <DictationChoices />)}
+    </StateArrival>
+  )
+}
+
+const ACCESS: Readonly<Record<CardState, { help: string; button?: string }>> = {
+  'not-determined': { help: `${APP_NAME} listens only while you dictate.`, button: 'Allow' },
+  denied: { help: 'The microphone is turned off for it in the system’s settings.', button: SETTINGS_LABEL },
+  restricted: { help: 'Whoever manages this computer has turned the microphone off.' },
+  reopen: { help: 'What you allowed counts from the next start.', button: `Reopen ${APP_NAME}` },
+}
+
+function MicrophoneAccessCard({ onAnswered, state }: { onAnswered: () => void; state: CardState }) {
+  const asking = useMutation(
+    rpcClient.dictation.access.request.mutationOptions({
+      onError: (cause) => toast.error('Couldn’t ask for the microphone', { cause }),
+      onSettled: onAnswered,
+    }),
+  )
+  const { button, help } = ACCESS[state]
+  const press = { 'not-determined': () => asking.mutate(undefined), denied: openMicrophoneSettings, restricted() {}, reopen: reopenApp }[
+    state
+  ]
+  return (
+    <SettingsRows>
+      <SettingRow anchor="dictation-microphone" help={help} title={`${APP_NAME} can’t use the microphone yet`}>
+        {button && (
+          <Button
+            disabled={asking.isPending}
+            onClick={press}
+            size="sm"
+            type="button"
+            variant={state === 'not-determined' ? 'brand' : 'outline'}
+          >
+            {button}
+          </Button>
+        )}
+      </SettingRow>
+    </SettingsRows>
+  )
+}
+
+const DEFAULT = 'default'
+
+function DictationChoices() {
+  const preferences = useLivePreferences()
+  const devices = useInputDevices()
+  const microphone = useChoice(rpcClient.dictation.setMicrophone)
+  const sounds = useChoice(rpcClient.dictation.setSounds)
+  const chosen = preferences?.dictationMicrophone
+  const { deviceId = DEFAULT, missing } = resolveMicrophone(chosen, devices ?? [])
+  const isAway = chosen !== undefined && missing
+  return (
+    <SettingsRows>
+      <SettingRow
+        anchor="dictation-microphone"
+        help={
+          isAway && devices
+            ? 'It isn’t connected right now. The system default is used until it is.'
+            : 'What you say is recorded from here.'
+        }
+        title="Microphone"
+      >
+        <Select
+          onValueChange={(id) => {
+            const device = devices?.find((each) => each.deviceId === id)
+            if (device || id === DEFAULT) microphone.set({ microphone: device && { deviceId: id, label: device.label } })
+          }}
+          value={isAway ? chosen.deviceId : deviceId}
+        >
+          <SelectTrigger aria-label="Microphone" className="w-56">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value={DEFAULT}>System default</SelectItem>
+            {isAway && <SelectItem value={chosen.deviceId}>{microphoneName(chosen.label)}</SelectItem>}
+            {devices?.map((device) => (
+              <SelectItem key={device.deviceId} value={device.deviceId}>
+                {microphoneName(device.label)}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </SettingRow>
+      <SettingSwitch
+        anchor="dictation-sounds"
+        help="A short sound as the microphone opens and closes."
+        isOn={preferences?.dictationSounds !== false}
+        isPending={sounds.isPending}
+        onChange={(on) => sounds.set({ on })}
+        title="Dictation sounds"
+      />
+    </SettingsRows>
+  )
+}

@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto'
+import { cpSync } from 'node:fs'
 import { inspect } from 'node:util'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport } from '../../../base/logger.ts'
@@ -275,6 +276,19 @@ test('an account that was signed out elsewhere reads as signed out after one ref
   expect(signedOut).toMatchObject([{ providerConfigId: id }])
   expect(await signIn(id)).toMatchObject({ outcome: 'signed-in', account: { id } })
   expect(signedOut).toEqual([])
+})
+
+test('behind a locked keyring an account that lost its sign-in is still told as that', async () => {
+  await signIn()
+  change({ accessToken: undefined, refreshToken: undefined })
+  const told = signedOut
+  expect(told).toHaveLength(1)
+  // The app starts anew, and the keyring has not answered yet.
+  const { machineDir, protector } = openKeysForTest()
+  protector.isLocked = true
+  cpSync(keys.machineDir, machineDir, { recursive: true })
+  expect(chatGPTAccountsStatus()).toEqual([])
+  expect(signedOut).toBe(told)
 })
 
 test('a session that only ran out by the provider’s clock is renewed, not ended', async () => {

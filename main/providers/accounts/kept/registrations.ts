@@ -8,7 +8,7 @@ import { hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { noteSignedOut } from '../../../notices/signed-out.ts'
 import type { AccountKind } from '../../configurations/account-configurations.ts'
 import { openKeyStore, workspaceKeysDir, type KeyStoreName } from '../../configurations/key-file.ts'
-import { keyProtector } from '../../configurations/key-protector.ts'
+import { canSaveKeys, keyProtector } from '../../configurations/key-protector.ts'
 
 /** An account that the person signed in to. Without tokens its session ended, and signing in again is required. */
 export const RegistrationSchema = z.object({
@@ -76,6 +76,8 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
 
   /** A sign-out by the person removes the account: one that is still here without tokens ended by itself. */
   function noteSignedOutAccounts() {
+    // Those behind a locked keyring are not known to be well: a notice that was dismissed would come back with the keyring.
+    if (!canSaveKeys() && existsSync(getStore().file)) return
     const accounts = all()
     const ended = accounts.filter((account) => account.accessToken === undefined && account.refreshToken === undefined)
     noteSignedOut(

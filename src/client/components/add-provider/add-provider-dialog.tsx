@@ -6,7 +6,7 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dia
 import { SheetFrame } from './sheet/sheet-frame.tsx'
 
 const AddProviderForm = late(async () => (await import('./add-provider-form.tsx')).AddProviderForm)
-const ModelView = late(async () => (await import('./sheet/model-view.tsx')).ModelView)
+const ModelStep = late(async () => (await import('./sheet/model-view.tsx')).ModelView)
 
 type AddProviderDialogProps = {
   onOpenChange: (open: boolean) => void
@@ -30,7 +30,7 @@ export const AddProviderDialog = ({ onOpenChange, onSuccess, open, providers = N
 
 function Steps({ onDone, providers }: { onDone: () => void; providers: readonly { type: AIProviderType }[] }) {
   const [connection, setConnection] = useState<NewConnection>()
-  if (connection) return <ModelView connection={connection} onDone={onDone} />
+  if (connection) return <ModelStep connection={connection} onDone={onDone} />
   return (
     <SheetFrame>
       <AddProviderForm onSuccess={(id) => setConnection({ kind: 'key', providerConfigId: id })} providers={providers} />

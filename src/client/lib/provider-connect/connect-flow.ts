@@ -35,7 +35,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
 
   return {
     /** Answers how the attempt ended, and nothing when another one or the surface's end took its place. */
-    start(input?: Input): Promise<ConnectResult | undefined> {
+    start: (input?: Input): Promise<ConnectResult | undefined> => {
       giveUp(undefined)
       const { promise, resolve } = Promise.withResolvers<ConnectResult | undefined>()
       const own: Running = { abort: new AbortController(), end: resolve, phase: 'signing-in' }
@@ -59,7 +59,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
     /** The surface has gone: nobody is told. */
     drop: () => giveUp(undefined),
     phase: (): ConnectPhase | undefined => current?.phase,
-    subscribe(listener: () => void): () => void {
+    subscribe: (listener: () => void): (() => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },

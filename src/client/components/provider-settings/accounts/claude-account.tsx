@@ -76,7 +76,9 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
         name="Claude"
         onOpenChange={setIsLeaving}
         open={isLeaving}
-        signOut={async () => void (await rpcClient.claudeAccount.signOut.call())}
+        signOut={async () => {
+          await rpcClient.claudeAccount.signOut.call()
+        }}
       />
     </AccountRow>
   )

@@ -105,7 +105,9 @@ test('a forgotten memory comes back as it was, whatever its file is called, and 
   await call(memories.putBack, { memories: forgotten }, { context })
   expect(read('Trailing .md')).toBe('newer')
   for (const name of ['../AGENTS', '.hidden', 'a/b']) {
-    await expect(call(memories.putBack, { memories: [{ at: 0, name, written: 'x' }] }, { context })).rejects.toThrow('No memory can have the name')
+    await expect(call(memories.putBack, { memories: [{ at: 0, name, written: 'x' }] }, { context })).rejects.toThrow(
+      'No memory can have the name',
+    )
   }
   expect(readdirSync(root)).not.toContain('AGENTS.md')
 })

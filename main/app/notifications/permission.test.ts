@@ -16,7 +16,7 @@ test('macOS’s answer counts, also when it refuses without asking', async () =>
   expect(await permission({ module: moduleWith('provisional', {}) }).notificationStatus()).toBe('provisional')
   const blocked = moduleWith('denied', { granted: false, error: 'Managed by a profile' })
   expect(await permission({ module: blocked }).requestNotifications()).toEqual({ granted: false, error: 'Managed by a profile' })
-  await expect(permission({ module: moduleWith('perhaps', {}) }).notificationStatus()).rejects.toThrow()
+  await expect(permission({ module: moduleWith('perhaps', {}) }).notificationStatus()).rejects.toThrow('Invalid')
 })
 
 test('the environment stands in for macOS until that was asked itself, and in no released build', async () => {

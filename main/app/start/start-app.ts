@@ -43,6 +43,8 @@ export async function startApp(given: string[]): Promise<void> {
   timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
+  // A dozen rooms end what is theirs with the process.
+  process.setMaxListeners(30)
   process.once('exit', keptState.flushKeptState)
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY

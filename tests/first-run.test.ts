@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
@@ -21,6 +21,8 @@ async function tabTo(window: Page, name: string) {
   }
   throw new Error(`The keyboard does not reach “${name}”`)
 }
+/** By the mouse. What lies behind setup has buttons too. */
+const press = (window: Page, name: string) => window.locator('[data-setup]').getByRole('button', { name, exact: true }).click()
 const heading = (window: Page, name: string) => window.getByRole('heading', { name }).waitFor()
 
 test('a person comes from the first picture to the first answer by the keyboard alone, also when the app dies on the way', async () => {
@@ -78,4 +80,42 @@ test('a person comes from the first picture to the first answer by the keyboard 
   await window.keyboard.type('Hello')
   await window.keyboard.press('Enter')
   await window.getByRole('region', { name: 'Messages' }).getByText('Good to meet you.').waitFor()
+})
+
+test('a server on the computer is enough; who quits at the last page finds setup again, and who finished does not', async () => {
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  const home = mkdtempSync(path.join(tmpdir(), 'first-run-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  const start = async () => {
+    forgetEndedBrowser(home)
+    const app = await startApp({ home, environment: { TESSELWICK_WORKSPACE: undefined } })
+    return { app, window: await sizedWindow(app) }
+  }
+
+  const { window, ...first } = await start()
+  await press(window, 'Get started')
+  // This home has no Documents.
+  await window.getByText('There’s no Documents folder here').waitFor()
+  await press(window, 'Continue')
+  await press(window, 'Connect a server on this computer')
+  await window.locator('[data-setup]').getByLabel('Base URL').fill(`${provider.address}/v1`)
+  await press(window, 'Continue')
+  await heading(window, 'Pick your main model')
+  await press(window, 'Continue')
+  await heading(window, 'Pick a theme')
+  await press(window, 'Continue')
+  await heading(window, 'You’re all set!')
+  await first.app.stop()
+  expect(existsSync(path.join(home, 'Tesselwick/.tesselwick/workspace.json'))).toBe(true)
+
+  const second = await start()
+  await press(second.window, 'Continue')
+  await press(second.window, 'Open Tesselwick')
+  await second.window.getByRole('textbox', { name: 'New chat' }).click()
+  await second.app.stop()
+
+  const third = await start()
+  await third.window.getByRole('textbox', { name: 'New chat' }).click()
+  expect(await third.window.locator('[data-setup]').count()).toBe(0)
 })

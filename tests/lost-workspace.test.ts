@@ -15,7 +15,7 @@ function newHome() {
     const folder = path.join(home, place)
     mkdirSync(path.join(folder, '.tesselwick'), { recursive: true })
     const name = path.basename(folder)
-    writeFileSync(path.join(folder, '.tesselwick/workspace.json'), JSON.stringify({ id: name, name, formatVersion: 2 }))
+    writeFileSync(path.join(folder, '.tesselwick/workspace.json'), JSON.stringify({ id: name, name, formatVersion: 2, settingsVersion: 2 }))
     return { id: name.toLowerCase(), path: folder, workspaceId: name }
   })
   mkdirSync(path.join(home, 'data'))
@@ -55,8 +55,7 @@ test('a workspace on a disk that is not there is named, and opens by one key onc
   await window.getByRole('status').getByText('The folder still isn’t there.').waitFor()
   renameSync(path.join(home, 'away'), path.dirname(folders[0]))
   await window.keyboard.press('Enter')
-  const next = await windowAfterRestart(app)
-  await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
+  await window.getByRole('complementary', { name: 'Inbox' }).waitFor()
   expect(activeIn(home)).toBe('choir')
 })
 
@@ -82,8 +81,15 @@ test('a workspace whose record is damaged can be left for now, by a new one or b
   expect(await first.ended).toBe(0)
   forgetEndedBrowser(home)
   const second = await start(home)
-  await (await second.window()).getByRole('button', { name: 'A new workspace' }).click()
+  const window = await second.window()
+  await window.getByRole('button', { name: 'A new workspace' }).click()
+  await window.getByText('Tesselwick', { exact: true }).filter({ visible: true }).first().waitFor()
+  await window.getByRole('button', { name: 'Continue' }).click()
   const next = await windowAfterRestart(second)
   await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
-  expect(activeIn(home)).toBe('workspace')
+  const identity = JSON.parse(readFileSync(path.join(home, 'Tesselwick/.tesselwick/workspace.json'), 'utf8')) as { id: string }
+  expect([identity.id === 'Choir', readFileSync(path.join(folders[0], '.tesselwick/workspace.json'), 'utf8')]).toEqual([
+    false,
+    '{"id": "Ch',
+  ])
 })

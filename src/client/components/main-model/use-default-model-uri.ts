@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { useState } from 'react'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { toast } from '../ui/toast/index.ts'
 
 const save = (modelURI: AIGatewayModelURI): Promise<void> => rpcClient.preferences.setDefaultModelURI.call({ modelURI })
@@ -21,6 +22,6 @@ export async function keepDefaultModel(modelURI: AIGatewayModelURI): Promise<voi
   try {
     await save(modelURI)
   } catch (cause) {
-    toast.error('Couldn’t keep your choice of model', { cause })
+    toast.error('Couldn’t keep your choice of model', { description: reasonOf(cause), cause })
   }
 }

@@ -5,6 +5,7 @@ import { accountTypeOf, type NewConnection } from '../../lib/provider-connect/co
 import { recommendedModel } from '../../lib/model-lists/main-model.ts'
 import { chatModels } from '../../lib/model-lists/places.ts'
 import { useCatalog } from '../model-picker/use-catalog.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { toast } from '../ui/toast/index.ts'
 import { useDefaultModelURI } from './use-default-model-uri.ts'
 
@@ -66,7 +67,7 @@ export function useMainModelChoice(connection: NewConnection | undefined): MainM
         try {
           await saveDefault(chosen)
         } catch (cause) {
-          toast.error('Couldn’t keep your choice of model', { cause })
+          toast.error('Couldn’t keep your choice of model', { description: reasonOf(cause), cause })
           return
         } finally {
           setSaving(false)

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { toast } from '../ui/toast/index.ts'
 
 export type ProviderSwitch = ReturnType<typeof useProviderSwitch>
@@ -13,6 +14,8 @@ export function useProviderSwitch() {
     setEnabled: (id: AIProviderConfigId, enabled: boolean) =>
       void rpcClient.providerConfig.setEnabled
         .call({ id, enabled })
-        .catch((cause: unknown) => toast.error(enabled ? 'Couldn’t enable the provider' : 'Couldn’t disable the provider', { cause })),
+        .catch((cause: unknown) =>
+          toast.error(enabled ? 'Couldn’t enable the provider' : 'Couldn’t disable the provider', { description: reasonOf(cause), cause }),
+        ),
   }
 }

@@ -3,6 +3,7 @@ import { openLogin } from '../../../atoms/login-modal.ts'
 import { useSignInAgain } from '../../../hooks/use-sign-in-again.ts'
 import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useCatalog } from '../use-catalog.ts'
 
@@ -14,7 +15,7 @@ export function useNoticeActions({ chooseModel, onChoose }: Given) {
   const { cancel, signIn, waiting } = useSignInAgain()
 
   function act(action: ModelNoticeAction): void {
-    const tell = (cause: unknown) => toast.error(`Couldn’t do that: ${action.label}`, { cause })
+    const tell = (cause: unknown) => toast.error(`Couldn’t do that: ${action.label}`, { description: reasonOf(cause), cause })
     switch (action.kind) {
       case 'switch':
         return onChoose(action.model.uri)

@@ -77,7 +77,8 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
         onOpenChange={setIsLeaving}
         open={isLeaving}
         signOut={async () => {
-          await rpcClient.claudeAccount.signOut.call()
+          const { kind } = await rpcClient.claudeAccount.signOut.call()
+          if (kind === 'signed-in') throw new Error('Claude Code is still signed in')
         }}
       />
     </AccountRow>

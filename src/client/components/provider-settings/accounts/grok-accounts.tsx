@@ -5,6 +5,7 @@ import { useState, type ReactNode } from 'react'
 import { useGrokConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
 import { GROK_PLANS } from '../../../lib/provider-connect/connect-words.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { grokWaitingLine } from '../../connect-button/waiting-line.tsx'
@@ -34,7 +35,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
     setChecking(accountId)
     await rpcClient.grokAccount.checkSubscriptions
       .call({ accountId })
-      .catch((cause: unknown) => toast.error('Couldn’t check your Grok plan', { cause }))
+      .catch((cause: unknown) => toast.error('Couldn’t check your Grok plan', { description: reasonOf(cause), cause }))
     setChecking(undefined)
   }
   return (

@@ -8,6 +8,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '../../ui/alert-dialog.tsx'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 type SignOutDialogProps = {
@@ -30,7 +31,7 @@ export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDial
         })
       }
     } catch (cause) {
-      toast.error(`Couldn’t sign out of ${name}`, { cause })
+      toast.error(`Couldn’t sign out of ${name}`, { description: reasonOf(cause), cause })
     }
   }
   return (

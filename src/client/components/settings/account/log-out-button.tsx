@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -17,7 +18,8 @@ import { toast } from '../../ui/toast/index.ts'
 /** Asks first: chats on the app's own models need another one afterwards. */
 export function LogOutButton(look: Pick<ButtonProps, 'className' | 'size' | 'variant'>) {
   const [isOpen, setOpen] = useState(false)
-  const logOut = () => void rpcClient.auth.signOut.call().catch((cause: unknown) => toast.error('Couldn’t log out', { cause }))
+  const logOut = () =>
+    void rpcClient.auth.signOut.call().catch((cause: unknown) => toast.error('Couldn’t log out', { description: reasonOf(cause), cause }))
   return (
     <AlertDialog onOpenChange={setOpen} open={isOpen}>
       <AlertDialogTrigger asChild>

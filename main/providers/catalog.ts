@@ -96,7 +96,8 @@ function createModelLists() {
       models: lists.flatMap(({ answer, last }) => (!answer ? last : answer.ok ? answer.value : [])),
       routes: diskModelRoutes.read(),
       signedOut: signedOutAccounts(),
-      waiting: [...inUse.map(({ id }) => id).filter((id) => !answers.has(id)), ...(isClaudeKnown ? [] : [CLAUDE_ACCOUNT_ID])],
+      // Claude's own list may be out already, before all have been told that it is signed in.
+      waiting: [...new Set([...inUse.map(({ id }) => id).filter((id) => !answers.has(id)), ...(isClaudeKnown ? [] : [CLAUDE_ACCOUNT_ID])])],
     }
   }
   return { follow, read }

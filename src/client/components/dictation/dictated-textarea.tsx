@@ -11,14 +11,17 @@ type DictatedTextareaProps = ComponentProps<typeof Textarea> & { dictation: Dict
 /** A text box with a microphone at its foot, for those who can dictate. `useDictatedText` has the session. */
 export function DictatedTextarea({ className, dictation, ...props }: DictatedTextareaProps) {
   const isUnderWay = isDictating(dictation.phase)
-  if (!dictation.isLoggedIn && !isUnderWay) return <Textarea {...props} className={className} />
+  const canDictate = dictation.isLoggedIn || isUnderWay
+  // The box itself stays the same one whoever logs in: it keeps the keyboard.
   return (
     <div className="relative grid">
-      <Textarea {...props} className={cn(className, 'pb-10')} />
-      <div className="pointer-events-none absolute inset-x-1.5 bottom-1.5 flex items-center gap-2">
-        <div className="min-w-0 flex-1">{isUnderWay && <DictationReadout dictation={dictation} />}</div>
-        <DictationControls className="pointer-events-auto" dictation={dictation} disabled={props.disabled} size="sm" />
-      </div>
+      <Textarea {...props} className={cn(className, canDictate && 'pb-10')} />
+      {canDictate && (
+        <div className="pointer-events-none absolute inset-x-px bottom-px flex h-9 items-center gap-2 rounded-b-md bg-field px-1">
+          <div className="min-w-0 flex-1">{isUnderWay && <DictationReadout dictation={dictation} />}</div>
+          <DictationControls className="pointer-events-auto" dictation={dictation} disabled={props.disabled} size="sm" />
+        </div>
+      )}
     </div>
   )
 }
@@ -27,8 +30,8 @@ export function DictatedTextarea({ className, dictation, ...props }: DictatedTex
 function DictationReadout({ dictation }: { dictation: DictationSession }) {
   const { interim, settled } = landingWords(dictation)
   return (
-    <p aria-live="polite" className="flex justify-end truncate pl-1 text-xs text-muted-foreground" data-slot="dictation-readout">
-      <span className="shrink-0">{[settled, interim].filter(Boolean).join(' ') || 'Listening…'}</span>
+    <p aria-live="polite" className="flex justify-end truncate pl-1.5 text-xs text-muted-foreground" data-slot="dictation-readout">
+      <span className="mr-auto shrink-0">{[settled, interim].filter(Boolean).join(' ') || 'Listening…'}</span>
     </p>
   )
 }

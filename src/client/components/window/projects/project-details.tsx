@@ -21,11 +21,12 @@ import {
   AlertDialogTitle,
   AlertDialogTrigger,
 } from '../../ui/alert-dialog.tsx'
+import { DictatedTextarea } from '../../dictation/dictated-textarea.tsx'
+import { useDictatedText } from '../../dictation/use-dictated-text.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
-import { Textarea } from '../../ui/textarea.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { useWindow } from '../context.ts'
 import { MarkPicker } from './mark/mark-picker.tsx'
@@ -169,6 +170,24 @@ function KeptField({ begun, children, className, label, problemOf, save, value }
   )
 }
 
+function InstructionsText({ onChange, ...field }: FieldProps) {
+  const dictation = useDictatedText({
+    surface: 'project-instructions',
+    onChange: (value) => onChange({ target: { value } }),
+    value: field.value,
+  })
+  return (
+    <DictatedTextarea
+      {...field}
+      aria-invalid={false}
+      className="max-h-80 min-h-28"
+      dictation={dictation}
+      onChange={onChange}
+      placeholder="What every chat here is to know and keep to"
+    />
+  )
+}
+
 /** Instructions that met those of somebody else, by project: closing the details loses none of the words. */
 const unsettled = new Map<string, { began: string; theirs: string; words: string }>()
 
@@ -203,16 +222,13 @@ function Instructions({ project }: { project: ListedProject }) {
     <div className="grid gap-2">
       <KeptField begun={round ? undefined : left?.words} key={round} label="Instructions" save={(words) => save(words)} value={standing}>
         {({ onChange, ...field }) => (
-          <Textarea
+          <InstructionsText
             {...field}
-            aria-invalid={false}
-            className="max-h-80 min-h-28"
             onChange={(event) => {
               if (field.value === standing) began.current = standing
               mine.current = event.target.value
               onChange(event)
             }}
-            placeholder="What every chat here is to know and keep to"
           />
         )}
       </KeptField>

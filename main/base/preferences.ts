@@ -1,5 +1,6 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { z } from 'zod'
+import { NOTIFICATION_MODES } from '../../src/shared/notification-modes.ts'
 import { publisher } from './publisher.ts'
 import { createSettingsStore, type SettingsStore } from './settings-store.ts'
 import { getWorkspaceConfig } from './workspace-config.ts'
@@ -47,12 +48,7 @@ const MicrophoneSchema = z.object({ deviceId: z.string(), label: z.string() }).o
 export const WORKSPACE_PREFERENCES = {
   agentCompletionNotifications: {
     kept: z.string().optional(),
-    chosen: choice(
-      'mode',
-      z.string(),
-      'Notify when tasks finish',
-      wordsIn({ always: 'Always', never: 'Never', unfocused: 'When the app is in the background' }),
-    ),
+    chosen: choice('mode', z.string(), 'Notify when tasks finish', wordsIn(NOTIFICATION_MODES)),
   },
   blockAds: { kept: z.boolean().default(true), chosen: isOn('Block ads') },
   /** The model that new chats start on. */

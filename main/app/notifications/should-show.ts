@@ -1,9 +1,5 @@
 import type { NotificationStatus } from './permission.ts'
 
-/** When the person wants to hear that a chat came to rest. */
-export const NOTIFICATION_MODES = { unfocused: 'When the app is in the background', always: 'Always', never: 'Never' } as const
-export type NotificationMode = keyof typeof NOTIFICATION_MODES
-
 export function shouldShowAgentCompletionNotification(given: {
   /** A click could show the chat. */
   canRevealChat: boolean

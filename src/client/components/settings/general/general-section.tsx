@@ -76,7 +76,9 @@ function SharedActions() {
 
 function About() {
   const { data: version } = useQuery(rpcClient.utils.appVersion.queryOptions({ staleTime: Infinity }))
-  return <SettingRow help="The version that runs on this computer." title={version ? `${APP_NAME} ${version}` : APP_NAME} />
+  return (
+    <SettingRow anchor="version" help="The version that runs on this computer." title={version ? `${APP_NAME} ${version}` : APP_NAME} />
+  )
 }
 
 function DeveloperMode() {

@@ -1,17 +1,32 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
+import { NOTIFICATION_MODES } from '../../../../shared/notification-modes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { SettingRow } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
+import { NotificationsPermission } from './notifications-permission.tsx'
 
-const MODES = { unfocused: 'When I’m elsewhere', always: 'Always', never: 'Never' }
+/** The system's answers by which nothing reaches the person's screen. */
+const HELD_BACK = { denied: 'off', 'not-asked': 'not-asked', provisional: 'quiet' } as const
 
 /** When the person hears that a chat is done, and a way to try whether they do. */
 export function NotificationRow() {
   const mode = useLivePreferences()?.agentCompletionNotifications ?? 'unfocused'
   const { set } = useChoice(rpcClient.preferences.setAgentCompletionNotifications)
+  const permission = useQuery({
+    ...rpcClient.notifications.status.queryOptions(),
+    // The person comes back from the system's settings.
+    refetchOnWindowFocus: 'always',
+  })
+  const asking = useMutation(
+    rpcClient.notifications.request.mutationOptions({
+      onError: (cause) => toast.error('Couldn’t turn on notifications', { cause }),
+      onSuccess: ({ error }) => error !== undefined && toast.error('Couldn’t turn on notifications', { description: error }),
+      onSettled: () => permission.refetch(),
+    }),
+  )
   const { data: hasSettings } = useQuery(rpcClient.notifications.hasSettings.queryOptions({ staleTime: Infinity }))
   const openSettings = () =>
     void rpcClient.notifications.openSettings
@@ -21,7 +36,7 @@ export function NotificationRow() {
   const trying = useMutation(
     rpcClient.notifications.test.mutationOptions({
       onSuccess({ supported }) {
-        if (!supported) return toast.error("This computer doesn't support notifications")
+        if (!supported) return toast.error('This computer doesn’t support notifications')
         return toast.success('Test notification sent', {
           description: 'Not seeing it? Turn on notifications for Tesselwick.',
           ...(hasSettings && { action: { label: 'Open settings', onClick: openSettings } }),
@@ -29,6 +44,16 @@ export function NotificationRow() {
       },
     }),
   )
+  const status = permission.data
+  if (status === 'denied' || status === 'not-asked' || status === 'provisional')
+    return (
+      <NotificationsPermission
+        isPending={asking.isPending}
+        onAllow={() => asking.mutate(undefined)}
+        onOpenSettings={openSettings}
+        state={HELD_BACK[status]}
+      />
+    )
   return (
     <SettingRow anchor="notifications" help="Get a notification when a task finishes or needs you." title="Notify when tasks finish">
       <Button disabled={trying.isPending} onClick={() => trying.mutate()} size="sm" type="button" variant="ghost">
@@ -39,7 +64,7 @@ export function NotificationRow() {
           <SelectValue />
         </SelectTrigger>
         <SelectContent>
-          {Object.entries(MODES).map(([value, words]) => (
+          {Object.entries(NOTIFICATION_MODES).map(([value, words]) => (
             <SelectItem key={value} value={value}>
               {words}
             </SelectItem>

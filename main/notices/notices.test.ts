@@ -45,7 +45,7 @@ test('an account that lost its sign-in is told of once for each time, louder whe
   expect(readFileSync(getNoticesStore().file, 'utf8')).toBe(before)
   expect(listed({ defaultModel: { name: 'Claude Opus 5', providerConfigId: 'c' } })).toMatchObject([
     { body: 'Sign in to ida@example.org again to keep using Claude Opus 5.', id: 'signed-out-c-2', severity: 'critical' },
-    { body: "Sign in again to use Grok's models.", severity: 'info', title: "You're signed out of Grok" },
+    { body: 'Sign in again to use Grok’s models.', severity: 'info', title: 'You’re signed out of Grok' },
   ])
   mark(['signed-out-c-2'], 'dismissedAt', NOW)
   recordSignedOut('claude-account', [])

@@ -54,9 +54,9 @@ function updatedNotice(update: Update): Notice {
     kind: 'update',
     severity: asked || restarted ? 'important' : 'info',
     title: restarted ? 'Tesselwick restarted to finish updating' : `Tesselwick updated to ${to}`,
-    body: restarted ? `You're on version ${to} now.` : `See what's changed since version ${from}.`,
+    body: restarted ? `You’re on version ${to} now.` : `See what’s changed since version ${from}.`,
     publishedAt: iso(at),
-    action: { label: "What's new", href: `/release-notes?since=${encodeURIComponent(from)}` },
+    action: { label: 'What’s new', href: `/release-notes?since=${encodeURIComponent(from)}` },
   }
 }
 
@@ -112,8 +112,8 @@ const chatsLeftBehindNotice = ({ at, count }: NonNullable<NoticesState['chatsLef
   title: count > 1 ? 'Some chats are still being brought over' : 'One chat is still being brought over',
   body:
     count > 1
-      ? `Tesselwick couldn't finish bringing ${count} of your chats over, so they aren't in your list yet. Their conversations are safe where they are, and Tesselwick tries again the next time it starts.`
-      : "Tesselwick couldn't finish bringing one of your chats over, so it isn't in your list yet. The conversation is safe where it is, and Tesselwick tries again the next time it starts.",
+      ? `Tesselwick couldn’t finish bringing ${count} of your chats over, so they aren’t in your list yet. Their conversations are safe where they are, and Tesselwick tries again the next time it starts.`
+      : 'Tesselwick couldn’t finish bringing one of your chats over, so it isn’t in your list yet. The conversation is safe where it is, and Tesselwick tries again the next time it starts.',
   publishedAt: iso(at),
 })
 
@@ -121,8 +121,8 @@ const startedOverNotice = ({ at, path: folder }: NonNullable<NoticesState['start
   id: `started-over-${at}`,
   kind: 'announcement',
   severity: 'important',
-  title: "Your chats weren't in your folder",
-  body: `Tesselwick couldn't find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, put the folder back from the ${trashName}, and open Tesselwick again.`,
+  title: 'Your chats weren’t in your folder',
+  body: `Tesselwick couldn’t find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, put the folder back from the ${trashName}, and open Tesselwick again.`,
   publishedAt: iso(at),
 })
 
@@ -141,12 +141,12 @@ function signedOutNotice(id: string, { at, label, type }: SignedOutRecord, { def
   const name = SIGN_IN_NAMES[type]
   const isWaitedFor = defaultModel?.providerConfigId === id
   const phrase = label ? `Sign in to ${label} again` : 'Sign in again'
-  const models = `${name}'s models`
+  const models = `${name}’s models`
   return {
     id: `signed-out-${id}-${at}`,
     kind: 'account',
     severity: isWaitedFor ? 'critical' : 'info',
-    title: `You're signed out of ${name}`,
+    title: `You’re signed out of ${name}`,
     body: isWaitedFor
       ? `${phrase} to keep using ${defaultModel?.name ?? models}.`
       : label

@@ -10,10 +10,11 @@ const FILES = [
   'main/app/{quit,menus}/**/*.ts',
   'main/app/launch/translation-warning.ts',
   'main/app/workspaces/{opening/launch-verdict,registry/listing}.ts',
-  'main/{files/actions,files/finder-placing,providers/configurations}/**/*.ts',
+  'main/{files/actions,files/finder-placing,notices,providers/configurations}/**/*.ts',
   'packages/workspace/src/lib/{transcript,chat-list}/**/*.ts',
 ]
 const ASIDE = /\.(?:test|bench|scenes|fixture)\.|\/debug\//
+const FOR_MODELS = /\/settings\/(?:search\/meaning|memory\/import-prompts)\.ts$/
 
 const TYPED = [/\p{L}'(?:\p{L}|$)/u, /\p{L}\.\.\.(?!\p{L})/u]
 /** Errors and the log are read by developers. */
@@ -40,7 +41,7 @@ function textsIn(file: string): { at: string; text: string }[] {
 }
 
 test('what a person reads has curly apostrophes and whole ellipses', () => {
-  const files = FILES.flatMap((pattern) => globSync(pattern, { cwd: ROOT })).filter((file) => !ASIDE.test(file))
+  const files = FILES.flatMap((pattern) => globSync(pattern, { cwd: ROOT })).filter((file) => !ASIDE.test(file) && !FOR_MODELS.test(file))
   const typed = files.flatMap(textsIn).filter(({ text }) => TYPED.some((mark) => mark.test(text)))
   expect(typed.map(({ at, text }) => `${at} ${text}`)).toEqual([])
 })

@@ -7,6 +7,7 @@ import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { logFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { expect, onTestFinished, test } from 'vitest'
+import { APP_VERSION } from '../launch/build.ts'
 import { launchOutcome } from '../start/version-change.ts'
 import { createSetupAccountAnswers } from './account-answers.ts'
 import { hasChatOfTestBuild, isTestBuild, workspaceHasChats } from './test-builds.ts'
@@ -76,6 +77,8 @@ test('a workspace was used by a test build when one made a chat of its own in it
   }
   write('2026-10-14-plans-x1', '2.4.0')
   write('2026-10-14-plans-x1', '1.0.0', StoreId.newSessionId())
+  // A run of the source files has a version below every release's.
+  write('2026-10-12-first-x0', APP_VERSION)
   expect([workspaceHasChats(chats), hasChatOfTestBuild(chats)]).toEqual([true, false])
   write('2026-10-13-older-x2', '2.0.0-rc.1')
   expect(hasChatOfTestBuild(chats)).toBe(true)

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { HEADER_BYTES, HeaderSchema, type LogHeader } from '@tesselwick/workspace/lib/records/format/record-schemas.ts'
+import { APP_VERSION } from '../launch/build.ts'
 
 /** Chats are named by their day: those of test builds are the first. */
 const CHATS_LOOKED_AT = 100
@@ -17,15 +18,15 @@ export function isTestBuild(version: string): boolean {
   return prerelease !== undefined && (prerelease.startsWith('beta.') || (minor === 0 && patch === 0))
 }
 
-/** Whether a test build made the chat in this folder. */
-export function chatFromTestBuild(chatFolder: string): boolean {
+/** Whether a test build made the chat in this folder. What this very build makes is nothing from before. */
+export function chatFromTestBuild(chatFolder: string, version: string = APP_VERSION): boolean {
   const names = readdirSync(chatFolder)
   // The format of the first builds.
   if (names.includes('chat.db')) return true
   for (const name of names) {
     if (parseRecordFileName(name)?.kind !== 'log') continue
     const header = readHeader(path.join(chatFolder, name))
-    if (header && header.parent === undefined) return isTestBuild(header.app)
+    if (header && header.parent === undefined) return header.app !== version && isTestBuild(header.app)
   }
   return false
 }

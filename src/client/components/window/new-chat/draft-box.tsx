@@ -138,7 +138,7 @@ function useNewChatBox(tabId: string, draftId: string | undefined, { follow }: D
     addEventListener('pagehide', box.leave)
     return () => {
       removeEventListener('pagehide', box.leave)
-      box.leave()
+      box.close()
     }
   }, [box])
   return { box, opened }

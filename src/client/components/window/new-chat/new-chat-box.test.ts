@@ -67,6 +67,15 @@ test('a tab that goes elsewhere leaves its words in their draft, written or not,
   expect(look()).toBe('First, longer')
 })
 
+test('what is dictated when the box is gone still comes into its draft, and leaves the tab where it is', async () => {
+  const { address, box, drafts, type } = openBox()
+  box.close()
+  type('Spoken')
+  type('Spoken on')
+  await vi.advanceTimersByTimeAsync(300)
+  expect([drafts().map(([, words]) => words), address()]).toEqual([['Spoken on'], undefined])
+})
+
 test('words that were typed a moment ago stay behind where another new chat is begun', async () => {
   const { box, drafts, look, type } = openBox()
   type('First')

@@ -35,6 +35,8 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   let agreed: DraftContent | undefined = EMPTY
   /** What the box holds now. */
   let inBox: DraftContent = EMPTY
+  /** The draft that the words of a box which is gone went to. */
+  let left: { in: string | undefined } | undefined
   const unsaved = createUnsavedContent(flush, now)
   const folder = createDraftFolder()
 
@@ -107,17 +109,29 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     if (content) await save(content).catch(captureException)
   }
   /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
-  function leave(): void {
+  function leave(): string | undefined {
     const content = unsaved.take() ?? (agreed ? undefined : inBox)
     const draft = heldAlone()
-    if (!content || (!draft && isEmpty(content))) return
-    const written = draft ? update(draft, content) : apply({ type: 'create', draft: newDraft(content) })
+    return !content || (!draft && isEmpty(content)) ? draft?.id : putAside(content, draft)
+  }
+  function putAside(content: DraftContent, held: Draft | undefined): string {
+    const draft = held ?? newDraft(content)
+    const written = held ? update(held, content) : apply({ type: 'create', draft })
     written.catch(captureException)
+    return draft.id
+  }
+  /** The tab is elsewhere by now, and may have another box: what comes late goes into the draft alone. */
+  function keepLate(content: DraftContent, draft: Draft | undefined): string {
+    const isFree = draft && !isWrittenElsewhere(draft, inBox)
+    inBox = content
+    return putAside(content, isFree ? draft : undefined)
   }
 
   return {
     folder,
-    leave,
+    leave: () => void leave(),
+    /** The box goes. Words that were being dictated, and files that were being read, still come into its draft. */
+    close: () => void (left = { in: leave() }),
     /** What the box opens with. */
     open(addressedNow: string | undefined): ComposerSnapshot {
       addressed = addressedNow ?? null
@@ -131,6 +145,11 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     },
     /** Takes in what the box holds after a change. */
     keep: (content: DraftContent): void => {
+      if (left) {
+        // Emptied after that, it was sent.
+        if (!isEmpty(content)) left = { in: keepLate(content, draftOf(left.in)) }
+        return
+      }
       const id = bound()
       if (id !== null) store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
       const draft = draftOf(id)

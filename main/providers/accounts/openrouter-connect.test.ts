@@ -108,8 +108,9 @@ test('a window’s connection is kept under its name, and refused before the bro
   const asked = ask()
   await pageOpens(1)
   await comeBack({ code: 'c' })
-  expect(await asked).toEqual({ outcome: 'connected' })
-  expect(storedConnections()).toMatchObject([{ apiKey: 'sk-or-2', displayName: 'Desk', type: 'openrouter' }])
+  const { id, outcome } = await asked
+  expect(outcome).toBe('connected')
+  expect(storedConnections()).toMatchObject([{ apiKey: 'sk-or-2', displayName: 'Desk', id, type: 'openrouter' }])
   await expect(ask()).rejects.toThrow('A provider named "Desk" already exists.')
   setAuthServerPort(null)
   await expect(ask()).rejects.toThrow('Your browser couldn’t come back')

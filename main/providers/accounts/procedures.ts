@@ -89,7 +89,7 @@ export const accountCheck = {
     .handler(({ input, signal }) => connectAccount(input, signal)),
 }
 
-/** OpenRouter makes a key for the app in the browser; it is kept as a connection like any other. */
+/** OpenRouter makes a key for the app in the browser; it is kept as a connection like any other, whose id is answered. */
 export const openRouterConnection = {
   connect: procedure
     .errors({ BAD_REQUEST: {} })
@@ -102,13 +102,14 @@ export const openRouterConnection = {
       const refusal = duplicateNameMessage({ displayName }, storedConnections())
       if (refusal) throw errors.BAD_REQUEST({ message: refusal })
       signal?.addEventListener('abort', cancelOpenRouterConnection, { once: true })
+      let id: AIProviderConfigId | undefined
       try {
         const outcome = await connectOpenRouter({
           callbackPort,
           keyLabel: displayName,
-          save: (key) => saveOpenRouterKey(key, displayName),
+          save: async (key) => void (id = await saveOpenRouterKey(key, displayName)),
         })
-        return { outcome }
+        return { outcome, id }
       } catch (cause) {
         throw errors.BAD_REQUEST({ message: wordsOf(cause, 'OpenRouter'), cause })
       } finally {
@@ -127,4 +128,5 @@ async function saveOpenRouterKey(apiKey: string, displayName: string | undefined
     { afterAdd: settleSoon, verify: () => Promise.reject(new Error('Not asked for')) },
   )
   if (!added.ok) throw new Error(added.error.message)
+  return added.value
 }

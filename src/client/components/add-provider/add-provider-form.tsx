@@ -12,6 +12,7 @@ import { EMPTY_FORM } from './add-provider-reducer.ts'
 import { ConnectionFields } from './connection-fields.tsx'
 import { KeyringNotice } from './keyring-notice.tsx'
 import { LabeledField, ProviderLinks } from './labeled-field.tsx'
+import { OpenRouterWay } from './openrouter-way.tsx'
 import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
 import { useConnectionForm } from './use-connection-form.ts'
 
@@ -91,7 +92,12 @@ export function AddProviderForm({
         {whyNoKeys ? (
           <KeyringNotice isAsking={keyring.isFetching} onRetry={() => void keyring.refetch()} why={whyNoKeys} />
         ) : (
-          type && <ConnectionFields {...fieldsProps} type={type} />
+          type && (
+            <>
+              {type === 'openrouter' && <OpenRouterWay disabled={isSaving} displayName={state.displayName} onConnected={onSuccess} />}
+              <ConnectionFields {...fieldsProps} type={type} />
+            </>
+          )
         )}
       </div>
       {(back || !whyNoKeys) && (

@@ -49,6 +49,20 @@ test('an empty key is asked for, and is not saved anyway', async () => {
   expect(await page.getByLabel('Base URL').count()).toBe(0)
 })
 
+test('OpenRouter makes its key in the browser: given up, refused and made, with no key to copy', async () => {
+  const page = await openNewChat('NewChat')
+  await choose(page, 'OpenRouter')
+  const way = page.getByRole('button', { name: 'Continue with OpenRouter' })
+  await way.click()
+  await page.getByText('Finish connecting OpenRouter in your browser').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await way.click()
+  await page.getByText('OpenRouter made no key.').waitFor()
+  await way.click()
+  await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  expect(await added(page)).toEqual([])
+})
+
 test('without a keyring the form says how to get one before a key is typed, and takes the key once there is one', async () => {
   const page = await openNewChat('WithoutKeyring')
   await choose(page, 'Anthropic')

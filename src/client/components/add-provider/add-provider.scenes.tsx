@@ -58,6 +58,19 @@ function modelsOf({ displayName, id, type }: Shown): AIGatewayModel[] {
   })
 }
 
+function connect(given: Omit<Shown, 'id'>): string {
+  const id = `config-${providers.length}`
+  providers = [...providers, { id, ...given }]
+  changed()
+  setTimeout(() => {
+    defaultModelURI ??= modelsOf(providers[0])[0].uri
+    changed()
+  }, 300)
+  return id
+}
+
+/** OpenRouter's page stays open the first time, refuses the second, and then makes a key. */
+let openRouterTries = 0
 const accounts = scriptedAccounts()
 const refusedField = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
 serveInPage({
@@ -78,18 +91,20 @@ serveInPage({
         if (apiKey.includes('wrong') && !input.skipValidation)
           throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key', data: { field: 'apiKey' } })
         if (apiKey.includes('crash')) throw new Error('something of ours')
-        providers = [...providers, { id: `config-${providers.length}`, type, displayName }]
-        changed()
-        setTimeout(() => {
-          defaultModelURI ??= modelsOf(providers[0])[0].uri
-          changed()
-        }, 300)
+        connect({ type, displayName })
       }),
     live: { list: live(() => providers) },
     whyKeysAreNotSaved: os.handler(() => (keyReads++ ? null : whyNoKeys)),
     whyLocked: os.handler(() => {
       if (whyLocked && lockedReads++) haveTwo()
       return whyLocked
+    }),
+  },
+  openRouterConnection: {
+    connect: os.input(z.object({ displayName: z.string() })).handler(async ({ input, signal }) => {
+      const tries = ++openRouterTries
+      if (tries === 1) await new Promise((resolve) => signal?.addEventListener('abort', resolve))
+      return tries < 3 ? { outcome: 'declined' } : { id: connect({ type: 'openrouter', ...input }), outcome: 'connected' }
     }),
   },
   gateway: {

@@ -72,7 +72,10 @@ export function scriptedAccounts() {
       cancelSignIn: os.handler(() => answer('claude', { status: state.claude })),
       live: { status: live(() => state.claude) },
       signIn: os.handler(() => wait('claude')),
-      signOut: note('claude sign-out'),
+      signOut: os.handler(() => {
+        asked.push(['claude sign-out'])
+        return { kind: 'signed-out' }
+      }),
       submitCode: os
         .input(z.object({ code: z.string() }))
         .handler(({ input }) => (input.code === 'good' ? {} : { error: 'That code isn’t the one from the page.' })),

@@ -24,6 +24,7 @@ import {
   whyConnectionsAreLocked,
   whyKeysAreNotSaved,
 } from './configurations/provider-configs-store.ts'
+import { findRunningServers } from './configurations/running-servers.ts'
 import { verifyAPIKey } from './configurations/verify-key.ts'
 import { settleDefaultModel } from './default-model.ts'
 import { fetchModelResultsForProviders } from './fetch-model.ts'
@@ -117,6 +118,8 @@ export const providerConfig = {
     removeConnection(input.id)
     afterChange()
   }),
+  /** The model servers that run on this computer, connected or not. */
+  runningServers: procedure.handler(() => findRunningServers()),
   setEnabled: procedure.input(byId.extend({ enabled: z.boolean() })).handler(({ input }) => setConnectionEnabled(input.id, input.enabled)),
   update,
   verify,

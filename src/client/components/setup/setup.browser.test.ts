@@ -87,7 +87,11 @@ test('the folder is what the person picked: one of its own among other files, an
 
 test('Back and Not now lead through the steps, the theme holds at once, and the app is there after the last one', async () => {
   const page = await openScene(import.meta.url, 'WithoutAI', { reducedMotion: true })
+  await page.getByText('One is running here, with 4 models').waitFor()
   await page.getByRole('button', { name: 'Not now' }).click()
+  // A page that leaves without moving would lie over the next one until its time is up.
+  const isStuck = (leaving: Element[]) => leaving.some((frame) => getComputedStyle(frame).animationName === 'none')
+  expect(await page.locator('[data-setup-leaving]').evaluateAll(isStuck)).toBe(false)
   await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
   await page.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('heading', { name: 'Connect your AI' }).waitFor()

@@ -139,7 +139,11 @@ serveInPage({
       changed()
     }),
   },
-  providerConfig: { live: { list: live(() => []) }, whyKeysAreNotSaved: os.handler(() => null) },
+  providerConfig: {
+    live: { list: live(() => []) },
+    runningServers: os.handler(() => [{ type: 'lmstudio', models: 4 }]),
+    whyKeysAreNotSaved: os.handler(() => null),
+  },
   gateway: { models: { live: { list: live(() => ({ connections: [], errors: [], models: [], waiting: [] })) } } },
   notifications: {
     hasSettings: os.handler(() => true),

@@ -1,9 +1,11 @@
 import type { ConnectOutcome, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { useQuery } from '@tanstack/react-query'
 import { CreditCard, KeyRound, Server, UserRound } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { useConnectFlows } from '../../../../hooks/provider-connect/use-connect-flows.ts'
 import type { NewConnection } from '../../../../lib/provider-connect/connect-providers.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { ExternalLink } from '../../../links/external-link.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { SetupFooter } from '../../frame/setup-footer.tsx'
@@ -18,7 +20,8 @@ import { PLAN_PROVIDERS } from './subscriptions.ts'
 import { WaitingPage } from './waiting-page.tsx'
 
 export type ChooseAIView =
-  | { kind: 'choices' | 'subscriptions' | 'key' | 'server' }
+  | { kind: 'choices' | 'subscriptions' | 'key' }
+  | { kind: 'server'; type: AIProviderConfig['type'] }
   | { kind: 'outcome'; outcome: ConnectOutcome; provider: PlanAccount }
   | { kind: 'no-credits'; id: AIProviderConfigId }
 
@@ -78,7 +81,7 @@ export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, sta
       case 'server':
         return (
           <KeyPage
-            isServer={view.kind === 'server'}
+            server={view.kind === 'server' ? view.type : undefined}
             onAdded={(id) => done({ kind: 'key', providerConfigId: id })}
             onBack={toChoices}
             onNoCredits={(id) => setView({ kind: 'no-credits', id })}
@@ -105,53 +108,65 @@ export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, sta
 
 type ChoicesPageProps = Pick<ChooseAIProps, 'hasAI' | 'onBack' | 'onContinue'> & { open: (view: ChooseAIView) => void }
 
-const ChoicesPage = ({ hasAI, onBack, onContinue, open }: ChoicesPageProps) => (
-  <SetupPage
-    align="center"
-    footer={
-      hasAI ? (
-        <SetupFooter onBack={onBack} onContinue={onContinue} />
-      ) : (
-        <SetupFooter next="none" onBack={onBack} skip={{ label: 'Not now', onClick: onContinue }} />
-      )
-    }
-    subtitle="Tesselwick works with AI you already have. One is enough to start."
-    title="Connect your AI"
-  >
-    <SetupRowList>
-      <SetupRow
-        end={
-          <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI}>
-            Sign in
-          </SetupRowButton>
-        }
-        icon={<ChoiceWell icon={<UserRound />} />}
-        inList
-        line="With the plan that you pay an AI company for"
-        title="Sign in to an account"
-      />
-      <SetupRow
-        end={<SetupRowButton onClick={() => open({ kind: 'key' })}>Add key</SetupRowButton>}
-        icon={<ChoiceWell icon={<KeyRound />} />}
-        inList
-        line="From an AI company that bills you for what you use"
-        title="Use a key"
-      />
-      <SetupRow
-        end={
-          <SetupRowButton aria-label="Connect a server on this computer" onClick={() => open({ kind: 'server' })}>
-            Connect
-          </SetupRowButton>
-        }
-        icon={<ChoiceWell icon={<Server />} />}
-        inList
-        line="Ollama, LM Studio and others"
-        title="Use a server on this computer"
-      />
-    </SetupRowList>
-    <p className="mt-5 text-center text-xs text-muted-foreground">You can add more, or change this, in Settings.</p>
-  </SetupPage>
-)
+function ChoicesPage({ hasAI, onBack, onContinue, open }: ChoicesPageProps) {
+  // Whoever starts one now comes back to this window.
+  const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
+  const running = servers.find(({ models }) => models > 0)
+  return (
+    <SetupPage
+      align="center"
+      footer={
+        hasAI ? (
+          <SetupFooter onBack={onBack} onContinue={onContinue} />
+        ) : (
+          <SetupFooter next="none" onBack={onBack} skip={{ label: 'Not now', onClick: onContinue }} />
+        )
+      }
+      subtitle="Tesselwick works with AI you already have. One is enough to start."
+      title="Connect your AI"
+    >
+      <SetupRowList>
+        <SetupRow
+          end={
+            <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI}>
+              Sign in
+            </SetupRowButton>
+          }
+          icon={<ChoiceWell icon={<UserRound />} />}
+          inList
+          line="With the plan that you pay an AI company for"
+          title="Sign in to an account"
+        />
+        <SetupRow
+          end={<SetupRowButton onClick={() => open({ kind: 'key' })}>Add key</SetupRowButton>}
+          icon={<ChoiceWell icon={<KeyRound />} />}
+          inList
+          line="From an AI company that bills you for what you use"
+          title="Use a key"
+        />
+        <SetupRow
+          end={
+            <SetupRowButton
+              aria-label="Connect a server on this computer"
+              onClick={() => open({ kind: 'server', type: running?.type ?? 'ollama' })}
+            >
+              Connect
+            </SetupRowButton>
+          }
+          icon={<ChoiceWell icon={<Server />} />}
+          inList
+          line={
+            running
+              ? `One is running here, with ${running.models} ${running.models === 1 ? 'model' : 'models'}`
+              : 'Ollama, LM Studio and others'
+          }
+          title="Use a server on this computer"
+        />
+      </SetupRowList>
+      <p className="mt-5 text-center text-xs text-muted-foreground">You can add more, or change this, in Settings.</p>
+    </SetupPage>
+  )
+}
 
 const ChoiceWell = ({ icon }: { icon: ReactNode }) => <IconWell className="size-10 rounded-lg">{icon}</IconWell>
 

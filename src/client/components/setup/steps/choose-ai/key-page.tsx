@@ -1,4 +1,4 @@
-import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { AddProviderForm } from '../../../add-provider/add-provider-form.tsx'
 import { useProviderConfigs } from '../../../add-provider/connections.ts'
@@ -6,8 +6,8 @@ import { SetupFooter } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
 
 type KeyPageProps = {
-  /** For a server on the person's computer rather than a company's key. */
-  isServer?: boolean
+  /** The kind of a server on the person's computer; without it the page is for a company's key. */
+  server?: AIProviderConfig['type']
   onAdded: (id?: AIProviderConfigId) => void
   onBack: () => void
   onNoCredits: (id: AIProviderConfigId) => void
@@ -15,7 +15,7 @@ type KeyPageProps = {
 
 const NONE: never[] = []
 
-export function KeyPage({ isServer = false, onAdded, onBack, onNoCredits }: KeyPageProps) {
+export function KeyPage({ onAdded, onBack, onNoCredits, server }: KeyPageProps) {
   const providers = useProviderConfigs() ?? NONE
   const added = async (id: AIProviderConfigId | undefined) => {
     if (id && (await hasNoCredits(id))) onNoCredits(id)
@@ -25,18 +25,18 @@ export function KeyPage({ isServer = false, onAdded, onBack, onNoCredits }: KeyP
     <SetupPage
       footer={<SetupFooter next="none" onBack={onBack} />}
       subtitle={
-        isServer
+        server
           ? 'Start it first. What you write then stays on this computer.'
           : 'Use a key from an AI company you already pay. They bill you directly.'
       }
-      title={isServer ? 'Use a server on this computer' : 'Add an AI provider'}
+      title={server ? 'Use a server on this computer' : 'Add an AI provider'}
     >
       <div className="w-full max-w-104 self-center rounded-2xl bg-card p-5 text-sm shadow-sm" data-way-in>
         <AddProviderForm
           onSuccess={(id) => void added(id)}
           providers={providers}
           showTitle={false}
-          startType={isServer ? 'ollama' : undefined}
+          startType={server}
           submitLabel="Continue"
         />
       </div>

@@ -1,6 +1,7 @@
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
 import { HandOffSchema } from '../agent-tools/tools/bash.ts'
+import { NO_IMAGE_MODEL } from '../agent-tools/tools/generate-image.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { MessageId, SessionId } from '../ids/store-id.ts'
 import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/part.ts'
@@ -50,6 +51,8 @@ export type StepPart = {
   /** The person's settings or answer refused it; `inSettings`: the Settings page can lift that. */
   blocked?: { why: string; inSettings?: true }
   couldnt?: string
+  /** It was to make an image, and nothing connected makes any: the free account does. */
+  needsSignIn?: true
   /** The background process that it left running. */
   processId?: string
   /** It asked the person something on a card. */
@@ -80,6 +83,7 @@ export type StepInput = z.infer<typeof StepInputSchema>
 /** What steps read of a call's output. */
 export const StepOutputSchema = z.object({
   state: text,
+  errorType: text,
   processId: text,
   handOffs: z.array(HandOffSchema).optional(),
   asks: z.array(z.unknown()).optional(),
@@ -121,6 +125,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     activity: isStillArriving(call, 'activity') ? undefined : input.activity?.trim() || undefined,
     blocked: blockedOf(call.type, output),
     couldnt: couldntOf(call),
+    needsSignIn: output.errorType === NO_IMAGE_MODEL || undefined,
     processId: output.processId || undefined,
     putsUpCard: putsUpCard(call.type, output) || undefined,
     sentTasks: sentTasks.length ? sentTasks : undefined,

@@ -4,6 +4,7 @@ import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.f
 import { describeForProvider, providerSentence } from './describe-failure.ts'
 import { errorActions, type ErrorActionOptions } from './error-actions.ts'
 import { detailFacts } from './failure-details.ts'
+import { isImageWaiting } from './image-waiting.ts'
 
 const all: Omit<ErrorActionOptions, 'kind'> = {
   chooseModel() {},
@@ -48,4 +49,21 @@ test('the facts leave out what is not known, and only some accounts are named', 
   const described = { summary: 'General', detail: '' }
   const summaryFor = (classification: string) => describeForProvider({ classification, described, provider: 'claude-account' }).summary
   expect([summaryFor('auth'), summaryFor('usage-limit')]).toEqual(['Signed out of Claude', 'General'])
+})
+
+test('an image that nothing could make waits for a sign-in until the person goes on, or one is made', () => {
+  const chat = createSession()
+  const make = (output: object) =>
+    chat.agent([{ type: 'tool-generate_image', toolCallId: 'a', state: 'output-available', input: { prompt: 'A heron' }, output }])
+  const isWaiting = () => isImageWaiting(chat.transcript())
+  make({ state: 'failure', errorType: 'no-image-model', errorMessage: 'None' })
+  chat.agent('You can sign in for that.')
+  chat.user([{ type: 'data-signedIn', data: { waitedFor: 'image' } }])
+  expect(isWaiting()).toBe(true)
+  make({ state: 'failure', errorType: 'refused', errorMessage: 'No' })
+  expect(isWaiting()).toBe(false)
+  make({ state: 'failure', errorType: 'no-image-model', errorMessage: 'None' })
+  expect(isWaiting()).toBe(true)
+  chat.user('Never mind')
+  expect(isWaiting()).toBe(false)
 })

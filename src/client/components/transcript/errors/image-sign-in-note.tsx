@@ -1,0 +1,23 @@
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { openLogin } from '../../../atoms/login-modal.ts'
+import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
+import { useLiveUser } from '../../../hooks/use-live-user.ts'
+import { ReplyNote, ReplyNoteButton } from '../composer-dock/index.ts'
+import { isImageWaiting } from './image-waiting.ts'
+
+type ImageSignInNoteProps = { isAgentRunning: boolean; messages: readonly TranscriptMessage[] }
+
+/** Offers the free account after an image that nothing connected could make. Once the person is signed in, the agent makes it. */
+export function ImageSignInNote({ isAgentRunning, messages }: ImageSignInNoteProps) {
+  const { hasAccounts } = usePlatform()
+  const { data: user } = useLiveUser()
+  if (!hasAccounts || user?.id || isAgentRunning || !isImageWaiting(messages)) return null
+  return (
+    <ReplyNote
+      action={<ReplyNoteButton onClick={() => openLogin({ tesselwickOnly: true })}>Log in to Tesselwick</ReplyNoteButton>}
+      data-slot="image-sign-in-note"
+    >
+      A free Tesselwick account makes images in any chat
+    </ReplyNote>
+  )
+}

@@ -42,11 +42,12 @@ export function DictationSettings() {
   )
 }
 
-const ACCESS: Readonly<Record<CardState, { help: string; button?: string }>> = {
-  'not-determined': { help: `${APP_NAME} listens only while you dictate.`, button: 'Allow' },
-  denied: { help: 'The microphone is turned off for it in the system’s settings.', button: SETTINGS_LABEL },
-  restricted: { help: 'Whoever manages this computer has turned the microphone off.' },
-  reopen: { help: 'What you allowed counts from the next start.', button: `Reopen ${APP_NAME}` },
+const CLOSED = `${APP_NAME} can’t use the microphone`
+const ACCESS: Readonly<Record<CardState, { title: string; help: string; button?: string }>> = {
+  'not-determined': { title: `Let ${APP_NAME} use the microphone`, help: 'It listens only while you dictate.', button: 'Allow' },
+  denied: { title: CLOSED, help: 'It is turned off in the system’s settings.', button: SETTINGS_LABEL },
+  restricted: { title: CLOSED, help: 'Whoever manages this computer has turned it off.' },
+  reopen: { title: `Reopen ${APP_NAME} to use the microphone`, help: 'What you allowed counts from the next start.', button: 'Reopen' },
 }
 
 function MicrophoneAccessCard({ onAnswered, state }: { onAnswered: () => void; state: CardState }) {
@@ -56,13 +57,13 @@ function MicrophoneAccessCard({ onAnswered, state }: { onAnswered: () => void; s
       onSettled: onAnswered,
     }),
   )
-  const { button, help } = ACCESS[state]
+  const { button, help, title } = ACCESS[state]
   const press = { 'not-determined': () => asking.mutate(undefined), denied: openMicrophoneSettings, restricted() {}, reopen: reopenApp }[
     state
   ]
   return (
     <SettingsRows>
-      <SettingRow anchor="dictation-microphone" help={help} title={`${APP_NAME} can’t use the microphone yet`}>
+      <SettingRow anchor="dictation-microphone" help={help} title={title}>
         {button && (
           <Button
             disabled={asking.isPending}

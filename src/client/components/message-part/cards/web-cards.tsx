@@ -1,9 +1,9 @@
-import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import type { WebSearchResults } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { partEndedAt } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { formatDuration } from '../../../lib/format-time.ts'
+import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 import { UNTRUSTED_FILE_IMAGE_KINDS } from '../../markdown/image-policy.ts'
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 import { SourceLink } from '../../source-link.tsx'
@@ -85,7 +85,7 @@ type SearchFactsProps = { part: ToolPart; results?: WebSearchResults; searching:
 
 /** How many sources a search found, how long it took, and who answered it. */
 export function SearchFacts({ part, results, searching }: SearchFactsProps) {
-  const { modelName = nameOfModel } = useTranscriptServices()
+  const { modelName = modelDisplayName } = useTranscriptServices()
   const summary = results?.kind === 'summary' ? results : undefined
   const model = summary && (summary.modelIdServed ?? summary.modelId)
   const facts = searchFacts({ part, results, searching })
@@ -119,8 +119,6 @@ function searchFacts({ part, results, searching }: SearchFactsProps): string[] {
     ...(endedAt ? [formatDuration(endedAt.getTime() - part.metadata.createdAt.getTime())] : []),
   ]
 }
-
-const nameOfModel = (id: string) => generateModelName(id.split('/').at(-1) ?? id)
 
 /** A page as the agent read it. */
 export function ToolWebFetch({ chatId, part }: ToolCardProps) {

@@ -1,5 +1,5 @@
-import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 import type { ModelUsage } from './models-answering.ts'
 
 /** A line of a model's card. `tabular`: its figures stand under those of other lines. */
@@ -9,7 +9,7 @@ export type ModelInfoRow = { label: string; value: string; tabular?: boolean }
 export type RecordedSide = DataParts['modelChange']['from']
 
 type Named = { id: string; name?: string }
-const nameOf = ({ id, name }: Named) => name?.trim() || generateModelName(id)
+const nameOf = ({ id, name }: Named) => modelDisplayName(id, name)
 
 /** What is told of a model that answered: its name, who was asked instead, its provider and, where the name doesn't say it, its id. */
 export function getModelInfoRows({ kind, modelId, requested, served }: ModelUsage): ModelInfoRow[] {

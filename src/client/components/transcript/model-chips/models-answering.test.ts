@@ -25,7 +25,7 @@ test('the first and the last model of a run are summed over all their replies', 
 
 test('a router that chose and a provider that served another model are told apart', () => {
   const routed = repliesOf({ modelId: 'auto', aiGatewayModel: auto, modelIdServed: 'gpt-5' })
-  const replaced = repliesOf({ modelId: 'gpt-5', aiGatewayModel: { uri: 'openai:gpt-5', name: 'GPT 5' }, modelIdServed: 'gpt-4' })
+  const replaced = repliesOf({ modelId: 'gpt-5', aiGatewayModel: { uri: 'openai:gpt-5', name: 'GPT 5' }, modelIdServed: 'openai/gpt-4' })
   const usages = modelsAnswering([...routed, ...replaced])
   expect(usages.map((usage) => [usage.kind, usageName(usage)])).toEqual([
     ['substituted', 'GPT 4'],

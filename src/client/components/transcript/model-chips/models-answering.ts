@@ -1,7 +1,8 @@
-import { generateModelName, namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 
 /** What one requested model did over a run of replies. */
 export type ModelUsage = {
@@ -50,7 +51,7 @@ export function runUsage(replies: readonly Reply[], which: 'first' | 'last'): Mo
 /** What a usage is called in one word: by the substitute where another model answered. */
 export function usageName({ kind, modelId, requested, served }: ModelUsage): string {
   const [substitute] = kind === 'substituted' ? served : []
-  if (substitute) return substitute.model?.name?.trim() || generateModelName(substitute.providerId)
+  if (substitute) return modelDisplayName(substitute.providerId, substitute.model?.name)
   if (requested && isAuto(requested)) return 'Auto'
-  return requested?.name?.trim() || generateModelName(modelId)
+  return modelDisplayName(modelId, requested?.name)
 }

@@ -60,12 +60,13 @@ type SettingRowProps = {
 /** One setting: its name, what it does, and its control. */
 export const SettingRow = ({ anchor, children, className, help, mark, title }: SettingRowProps) => (
   <div
-    className={cn('flex min-h-14 items-center gap-4 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl', className)}
+    className={cn('flex min-h-14 flex-wrap items-center gap-x-4 gap-y-2 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl', className)}
     data-slot="setting-row"
     {...(anchor !== undefined && settingAnchor(anchor))}
   >
     {mark}
-    <div className="min-w-0 flex-1">
+    {/* Where the window is narrow, the control goes below the words. */}
+    <div className="min-w-0 flex-1 basis-36">
       <div className="font-medium wrap-anywhere">{title}</div>
       {help && <div className="max-w-[27rem] text-xs text-pretty text-muted-foreground">{help}</div>}
     </div>

@@ -1,6 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { rpcClient } from '../../../rpc/client.ts'
+import { STAYED_OPEN } from '../../setup/destination/destination-words.ts'
 import { Button } from '../../ui/button.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
@@ -10,13 +11,19 @@ import { optionOf, pickServer, SERVER_OPTIONS, serverOf, type Pick } from './ser
 
 /** Which server of the app's platform this computer talks to. It holds from the next start on. */
 export function PlatformApiServerSetting() {
-  const { data: chosen } = useQuery(rpcClient.preferences.platformApiServer.queryOptions())
+  const { data: chosen, refetch } = useQuery(rpcClient.preferences.platformApiServer.queryOptions())
   const [pick, setPick] = useState<Pick>({ address: '' })
   const current = { option: optionOf(chosen?.server), baseUrl: chosen?.baseUrl ?? '' }
   const applying = useMutation(
     rpcClient.preferences.setPlatformApiServer.mutationOptions({
       onError: (cause) => toast.error('Couldn’t change the server', { cause }),
-      onSuccess: ({ outcome }) => outcome === 'unsupported' && toast.info('Quit Tesselwick and open it again to use the server'),
+      onSuccess({ outcome }) {
+        if (outcome === 'relaunching') return
+        setPick({ address: '' })
+        void refetch()
+        if (outcome === 'unsupported') toast.info('Quit Tesselwick and open it again to use the server')
+        else toast.info('The server wasn’t changed', { description: STAYED_OPEN })
+      },
     }),
   )
   const { address, pending } = pick
@@ -39,7 +46,7 @@ export function PlatformApiServerSetting() {
       </SettingRow>
       {pending && (
         <form
-          className="flex items-center justify-end gap-2 px-3.5 py-2.5"
+          className="flex flex-wrap items-center justify-end gap-2 px-3.5 py-2.5"
           onSubmit={(event) => {
             event.preventDefault()
             if (stored) applying.mutate(stored)
@@ -49,7 +56,7 @@ export function PlatformApiServerSetting() {
             <Input
               aria-label="Address"
               autoFocus
-              className="h-8"
+              className="h-8 min-w-36 flex-1"
               onChange={({ target }) => setPick({ address: target.value, pending })}
               placeholder="https://"
               value={address}

@@ -17,7 +17,7 @@ export function ThemeSwitch() {
       <TabsList aria-label="Theme">
         {CHOICES.map(({ Icon, label, theme: value }) => (
           <TabsTrigger key={value} value={value}>
-            <Icon size={14} />
+            <Icon className="@max-[22rem]:hidden" size={14} />
             {label}
           </TabsTrigger>
         ))}

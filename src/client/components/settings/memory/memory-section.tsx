@@ -36,8 +36,8 @@ export function MemorySection({ mark }: SettingsPageProps) {
   const groups = groupMemories(held.memories.slice(0, shown))
   return (
     <>
-      <div className="flex items-center gap-4">
-        <p className="min-w-0 flex-1 text-pretty text-muted-foreground">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+        <p className="min-w-0 flex-1 basis-48 text-pretty text-muted-foreground">
           Tesselwick keeps these in mind in every chat. Each is a file that you can change.
         </p>
         <RevealFolder dir={held.dir} />

@@ -30,14 +30,14 @@ type RowProps = {
 /** One line of a list of permissions: what it is about, and how far the agent may go with it. */
 export const PermissionRow = ({ anchor, children, isNested = false, line, mark, name, note, onContextMenu }: RowProps) => (
   <div
-    className={cn('flex min-h-12 items-center gap-3 px-3.5 py-2', isNested && 'pl-12')}
+    className={cn('flex min-h-12 flex-wrap items-center gap-x-3 gap-y-1.5 px-3.5 py-2', isNested && 'pl-12')}
     data-slot="permission-row"
     onContextMenu={onContextMenu}
     ref={handKeyboardOn}
     {...(anchor !== undefined && settingAnchor(anchor))}
   >
     {mark}
-    <div className="min-w-0 flex-1 wrap-anywhere">
+    <div className="min-w-0 flex-1 basis-28 wrap-anywhere">
       <div className="font-medium">{name}</div>
       {line && <div className="text-xs text-muted-foreground">{line}</div>}
       {note}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
-import { refusalToast } from '../../setup/destination/destination-words.ts'
+import { refusalToast, STAYED_OPEN } from '../../setup/destination/destination-words.ts'
 import { showRefusal } from '../../setup/destination/show-refusal.ts'
 import { destinationStep, type Destination } from '../../setup/folder-flow.ts'
 import { toast } from '../../ui/toast/index.ts'
@@ -16,7 +16,6 @@ export type FolderChange =
   | { kind: 'move'; destination: Destination }
 
 const REST: FolderChange = { kind: 'rest' }
-const STAYED_OPEN = 'Tesselwick stayed open so your chats can finish.'
 const notAFolderOfOurs = (path: string) =>
   toast.error(`“${nameOf(path)}” isn’t a Tesselwick folder`, { description: 'Choose the folder that has your chats in it.' })
 const holdsAnother = (path: string) =>

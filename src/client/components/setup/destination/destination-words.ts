@@ -2,6 +2,9 @@ import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { pathCrumbs, type Volume } from '../../folder-trail/crumbs.ts'
 import type { Destination, RefusalReason } from '../folder-flow.ts'
 
+/** Why a choice that takes a new start of the app came to nothing. */
+export const STAYED_OPEN = 'Tesselwick stayed open so your chats can finish.'
+
 /** Why a folder can't be the workspace's. */
 const REFUSALS: Record<RefusalReason, string> = {
   pinned: 'This Tesselwick was started for one folder alone.',

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useReducer, useState } from 'react'
 import { folderOf } from '../../../../../shared/host-path.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { toast } from '../../../ui/toast/index.ts'
+import { STAYED_OPEN } from '../../destination/destination-words.ts'
 import { showRefusal } from '../../destination/show-refusal.ts'
 import {
   destinationStep,
@@ -17,7 +18,6 @@ import {
 
 /** What is begun stands on screen before the main process is busy with it. */
 const PAGE_SHOWN_MS = 350
-const NOT_CANCELED = 'Tesselwick stayed open so your chats can finish.'
 
 type Offered = { inDocuments: string; inHome: string }
 type Way = Extract<DestinationStep, { type: 'move' | 'open' }>
@@ -114,14 +114,14 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
         if (way.type === 'open') {
           const { outcome } = await rpcClient.workspaces.open.call({ path })
           if (outcome === 'relaunching' || outcome === 'unsupported') return onContinue()
-          if (outcome === 'canceled') toast.info('Your folder wasn’t opened', { description: NOT_CANCELED })
+          if (outcome === 'canceled') toast.info('Your folder wasn’t opened', { description: STAYED_OPEN })
           else toast.error('Tesselwick can’t open that folder')
           return send({ type: 'moveEnded' })
         }
         const moved = await rpcClient.workspaces.move.call({ create: way.create, path })
         if (moved.kind === 'relaunching' || moved.kind === 'on-next-launch') return onContinue()
         if (moved.kind === 'refused') return refuse(path, moved.reason)
-        if (moved.kind === 'canceled') toast.info('Your folder wasn’t moved', { description: NOT_CANCELED })
+        if (moved.kind === 'canceled') toast.info('Your folder wasn’t moved', { description: STAYED_OPEN })
         // It has become a Tesselwick folder since it was picked.
         else toast.error('Tesselwick can’t use that folder', { description: 'Something has changed in it. Choose it again to see what.' })
         return send({ type: 'moveEnded' })

@@ -26,6 +26,7 @@ import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { isMoveAsked } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
+import type { WorkspaceUpgrades } from '../workspaces/opening/upgrades.ts'
 import { installActionRecorder } from '../rpc/recorded-actions.ts'
 import { getNetworkStatus } from './network-status.ts'
 
@@ -39,8 +40,9 @@ export async function startApp(given: string[]): Promise<void> {
   startDiagnostics()
   // Before anything that talks to the keyring or opens an address.
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
-  const upgrades = await upgradesForMove()
+  const { hideSign, upgrades } = await beforeMove()
   timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
+  hideSign?.()
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
   // A dozen rooms end what is theirs with the process.
@@ -93,10 +95,14 @@ export async function startApp(given: string[]): Promise<void> {
 }
 
 /** Moving a workspace takes much that no other launch needs before its browser starts. */
-async function upgradesForMove() {
+async function beforeMove(): Promise<{ upgrades?: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
   if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return {}
   say('Tesselwick moves your workspace to its new folder first. On another disk that can take a while.')
-  return (await import('../workspaces/opening/workspace-upgrades.ts')).workspaceUpgrades
+  const [{ showCopying }, { workspaceUpgrades: upgrades }] = await Promise.all([
+    import('../workspaces/opening/copying-sign.ts'),
+    import('../workspaces/opening/workspace-upgrades.ts'),
+  ])
+  return { upgrades, hideSign: await showCopying(getUserDataDir()) }
 }
 
 /** What there is one app of: the person's, and one for each workspace that a run is pinned to. */

@@ -23,7 +23,7 @@ const hasRoomFor = (bytes: number, folder: string) => (freeBytes(folder) ?? Infi
 export const isFull = (folder: string): boolean => !hasRoomFor(NEEDED_TO_OPEN, folder)
 
 /** Whether two folders lie on different disks: what moves between them is copied. */
-function isOtherDisk(one: string, other: string) {
+export function isOtherDisk(one: string, other: string) {
   try {
     return statSync(one).dev !== statSync(other).dev
   } catch {

@@ -1,0 +1,32 @@
+import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { logger } from '../../../base/logger.ts'
+import { runProgram } from '../../../base/run-program.ts'
+import { settledWithin } from '../../windows/settled-within.ts'
+import { isOtherDisk } from '../folder-checks/free-space.ts'
+import { readRegistry } from '../registry/registry.ts'
+
+const SHOWN_WITHIN_MS = 2000
+
+const systemAlone = () => createSystem({ appName: APP_NAME, logger, run: runProgram, screens: async () => [] })
+
+/**
+ * Tells the person that a workspace goes to another disk, by the system's notification: no window opens until it is there. Answers
+ * what takes the notification back.
+ */
+export async function showCopying(userDataDir: string, system: Pick<System, 'notify'> = systemAlone()): Promise<() => void> {
+  const isCopy = readRegistry(userDataDir).workspaces.some(
+    ({ path: from, pendingMove }) => typeof pendingMove?.to === 'string' && isOtherDisk(from, pendingMove.to),
+  )
+  if (!isCopy) return () => {}
+  const shown = system.notify({
+    title: 'Moving your Tesselwick folder',
+    body: 'It goes to another disk, which can take a while. Tesselwick opens when it’s there.',
+    silent: true,
+    // Elsewhere it would look like a warning; here, others go after some seconds.
+    urgent: process.platform === 'linux',
+  })
+  await settledWithin(SHOWN_WITHIN_MS, shown)
+  return () => void shown.then((sign) => sign.ok && sign.value.withdraw()).catch((error) => logger.warn('The notification stays', error))
+}

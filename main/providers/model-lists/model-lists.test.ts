@@ -7,6 +7,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import type { ModelCache } from '../../base/workspace-config.ts'
+import { findRunningServers } from '../configurations/running-servers.ts'
 import { verifyAPIKey } from '../configurations/verify-key.ts'
 import { pricingPerMillionTokens } from './catalog-entry.ts'
 import { fetchModelsForProvider, shouldUseCachedModels } from './fetch-models.ts'
@@ -166,6 +167,15 @@ test.each([
   [new TypedError.Fetch('x', { cause: new Error("Can't reach host: connect ECONNREFUSED 127.0.0.1") }), true],
   [new TypedError.Parse('x', { cause: new SyntaxError('y') }), false],
 ])('%o passes by itself: %s', (error, passes) => expect(shouldUseCachedModels(error)).toBe(passes))
+
+test('a model server that runs on this computer is found with its models, and one that does not is left out', async () => {
+  provider.models = ['one', 'two']
+  const places = [
+    { type: 'ollama' as const, baseURL: 'http://127.0.0.1:1/v1' },
+    { type: 'lmstudio' as const, baseURL: `${provider.address}/v1` },
+  ]
+  expect(await findRunningServers(places)).toEqual([{ type: 'lmstudio', models: 2 }])
+})
 
 test('the cache writes only news, and starts anew from a damaged file', async () => {
   provider.models = ['gpt-6']

@@ -12,7 +12,7 @@ type OpenRouterWayProps = {
   onConnected: (id: AIProviderConfigId | undefined) => void
 }
 
-const OFFER = 'OpenRouter makes a key for Tesselwick there. You can also paste one below.'
+const OFFER = 'OpenRouter makes a key for Tesselwick in your browser. You can also paste one below.'
 
 /** Has OpenRouter make the key, on a page in the person's browser. */
 export function OpenRouterWay({ disabled, displayName, onConnected }: OpenRouterWayProps) {

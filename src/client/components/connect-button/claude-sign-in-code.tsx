@@ -1,4 +1,5 @@
 import { useId, useState, type SubmitEvent } from 'react'
+import { typographic } from '../../lib/typographic.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { CopyButton } from '../copy-button.tsx'
 import { Button } from '../ui/button.tsx'
@@ -19,7 +20,7 @@ export function ClaudeSignInCode({ link }: { link: string }) {
       .call({ code: code.trim() })
       .catch(() => ({ error: 'Couldn’t hand the code over. Try again.' }))
     setSending(false)
-    setRefusal(error)
+    setRefusal(error && typographic(error))
   }
   return (
     <form className="grid w-full gap-1.5 text-xs" onSubmit={(event) => void submit(event)}>

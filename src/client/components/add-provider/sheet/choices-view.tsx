@@ -28,6 +28,8 @@ type ConnectChoicesProps = {
 export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps) {
   const { hasAccounts } = usePlatform()
   const link = claudeCodeLink(flows.claude)
+  const { status } = flows.claude
+  const isWithoutClaude = status?.kind === 'not-installed' && !status.canInstall
   const providers: readonly ConnectProvider[] = hasAccounts ? [...PLAN_ACCOUNTS, 'tesselwick'] : PLAN_ACCOUNTS
   return (
     <div className="grid gap-3">
@@ -35,15 +37,23 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
         {providers.map((provider) => {
           const { cancel, waiting } = flows[provider]
           const name = CONNECT_NAMES[provider]
+          const isImpossible = provider === 'claude' && isWithoutClaude
           return (
             <li className="grid gap-3 px-3.5 py-2.5" key={provider}>
               <Choice
                 icon={<ConnectIcon className="size-5 shrink-0" provider={provider} />}
-                line={waiting ? waitingLineFor(provider, flows) : WHAT_IT_BRINGS[provider]}
+                line={
+                  waiting
+                    ? waitingLineFor(provider, flows)
+                    : isImpossible
+                      ? 'Claude Code doesn’t run on this computer'
+                      : WHAT_IT_BRINGS[provider]
+                }
                 name={name}
               >
                 <BrowserHandoffButton
                   aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
+                  disabled={isImpossible && !waiting}
                   onCancel={cancel}
                   onStart={() => onConnect(provider)}
                   size="sm"

@@ -27,7 +27,15 @@ export function recommendedModel(models: readonly AIGatewayModel[], defaultURI: 
 }
 
 const matcher = boundedFuzzy({ intraMode: 1 })
-const makerOf = ({ author, maker }: AIGatewayModel) => maker?.trim() || generateModelName(author)
+/** Makers who write themselves unlike their slugs. */
+const MAKER_NAMES: Record<string, string | undefined> = {
+  mistralai: 'Mistral',
+  nvidia: 'NVIDIA',
+  openai: 'OpenAI',
+  'x-ai': 'xAI',
+  xai: 'xAI',
+}
+const makerOf = ({ author, maker }: AIGatewayModel) => maker?.trim() || (MAKER_NAMES[author] ?? generateModelName(author))
 
 /** A long list, parted by connection or, with one connection, by maker; without a search it begins with what suits most people. */
 export function longListGroups({

@@ -4,6 +4,7 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { expect, test } from 'vitest'
 import { connectionsOf, rowsForConnection, searchConnections, type ModelListRow } from './connections.ts'
 import { longListGroups, recommendedModel } from './main-model.ts'
+import { chatModels } from './places.ts'
 
 const model = (id: string, more: Partial<AIGatewayModel> = {}, config = 'work') => ({ ...listedModel(id, { config }), ...more })
 const ours = (id: string, more: Partial<AIGatewayModel> = {}) => ({
@@ -90,4 +91,19 @@ test('the main model is suggested first: the one set already, else the one that 
     ['openai', 'alpha 9', 'old'],
   ])
   expect(groups('alpha')).toEqual([['openai', 'alpha 10', 'alpha 9']])
+})
+
+test('of all that OpenAI serves, what can talk is offered', () => {
+  const ids = [
+    'gpt-5',
+    'gpt-image-2',
+    'gpt-realtime',
+    'gpt-realtime-mini',
+    'text-embedding-3-small',
+    'whisper-1',
+    'gpt-4o-mini-tts',
+    'gpt-5-codex',
+  ]
+  const listed = ids.map((id) => model(id, { author: 'openai', features: ['outputText'] }))
+  expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(['gpt-5', 'gpt-5-codex'])
 })

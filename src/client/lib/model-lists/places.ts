@@ -18,8 +18,15 @@ export type PickerPlace = {
   | { kind: 'missing'; notice: ModelNotice }
 )
 
+/** OpenAI lists all that it serves, and says of none what it does: these make or read pictures, sound and numbers alone. */
+const NOT_FOR_CHATS =
+  /^(?:babbage|chatgpt-image|dall-e|davinci|gpt-image|omni-moderation|sora|text-embedding|tts|whisper)|-(?:audio|realtime|transcribe|tts)(?:-|$)/
+
 /** Those that a chat can talk to. */
-export const chatModels = (models: readonly AIGatewayModel[]) => models.filter(({ features }) => features.includes('outputText'))
+export const chatModels = (models: readonly AIGatewayModel[]) =>
+  models.filter(
+    ({ author, canonicalId, features }) => features.includes('outputText') && !(author === 'openai' && NOT_FOR_CHATS.test(canonicalId)),
+  )
 
 /** The connections to choose a model from: the platform's own first, the others in the order in which routing prefers them. */
 export function placesOf(

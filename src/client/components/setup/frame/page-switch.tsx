@@ -85,7 +85,7 @@ export function PageFrame({ children }: { children: ReactNode }) {
   }
   return (
     <div
-      className="absolute inset-0 flex flex-col outline-none"
+      className="absolute inset-0 flex flex-col outline-none [container-type:size]"
       data-setup-leaving={isPresent ? undefined : (move ?? 'forward')}
       data-setup-page={arrivedBy ?? 'first'}
       inert={!isPresent}

@@ -1,4 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { cn } from '../../../lib/cn.ts'
 import { Button } from '../../ui/button.tsx'
 
 export type SetupFooterProps = {
@@ -13,6 +15,13 @@ export type SetupFooterProps = {
   skip?: { label: string; onClick: () => void }
 }
 
+/** One row on the page's column, lower where the window is. */
+export const SetupFooterRow = ({ children }: { children: ReactNode }) => (
+  <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6 [@container(max-height:32rem)]:h-15 [@container(max-height:32rem)]:items-center">
+    {children}
+  </div>
+)
+
 /** The foot of every page: Back at its start, the way on at its end. */
 export const SetupFooter = ({
   back = true,
@@ -23,7 +32,7 @@ export const SetupFooter = ({
   pending = false,
   skip,
 }: SetupFooterProps) => (
-  <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6">
+  <SetupFooterRow>
     <div className="min-w-24">
       {back && onBack && (
         <Button className="-ml-3 pr-3 pl-2.5" onClick={onBack} type="button" variant="ghost">
@@ -34,7 +43,7 @@ export const SetupFooter = ({
     </div>
     <div className="flex items-center gap-2">
       {skip && (
-        <Button onClick={skip.onClick} type="button" variant="ghost">
+        <Button className={cn(next === 'none' && '-mr-3.5')} onClick={skip.onClick} type="button" variant="ghost">
           {skip.label}
         </Button>
       )}
@@ -50,5 +59,5 @@ export const SetupFooter = ({
         </Button>
       )}
     </div>
-  </div>
+  </SetupFooterRow>
 )

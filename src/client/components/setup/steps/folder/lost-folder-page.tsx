@@ -8,6 +8,7 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Spinner } from '../../../ui/spinner.tsx'
 import { toast } from '../../../ui/toast/index.ts'
+import { SetupFooterRow } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
 import { LOST_WORDS } from './lost-words.ts'
 
@@ -56,14 +57,14 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
     <SetupPage
       align="center"
       footer={
-        <div className="mx-auto flex h-21 w-full max-w-[38rem] items-start justify-between gap-4 px-6">
+        <SetupFooterRow>
           <Button className="-ml-3.5" onClick={() => void rpcClient.appCommands.quit.call()} type="button" variant="ghost">
             Quit
           </Button>
           <Button data-way-on onClick={() => void go(tryAgain)} type="button" variant="brand">
             Try again
           </Button>
-        </div>
+        </SetupFooterRow>
       }
       hero={
         <span className="grid size-11 place-items-center rounded-xl bg-card text-muted-foreground inset-ring inset-ring-border shadow-md-soft">

@@ -27,13 +27,15 @@ const BROUGHT: { icon: LucideIcon; line: string; name: string }[] = [
 /** Offers the free Tesselwick account: what it adds, and the sign-in to it. */
 export function FreeAccountPage({ calledOut, fit, footer, onSignedIn, onWaitingChange, planName }: FreeAccountPageProps) {
   const brought = BROUGHT.toSorted((one, other) => Number(other.name === calledOut) - Number(one.name === calledOut))
+  // In a dialog it stands below that one's own place in the page; setup's pages begin with it.
+  const Title = fit === 'dialog' ? 'h2' : 'h1'
   return (
     <div className={cn('grid justify-items-center gap-5', fit !== 'dialog' && 'mx-auto w-full max-w-[35rem] py-6')}>
       <TesselwickGlyph className="text-brand-ink" size={44} />
       <div className="grid gap-1 text-center">
-        <h2 className={cn('font-semibold text-balance', fit === 'dialog' ? 'text-lg' : 'text-xl')}>
+        <Title className={cn('font-semibold text-balance', fit === 'dialog' ? 'text-lg' : 'text-xl')}>
           {calledOut ? `${calledOut} comes with a free account` : 'Add a free Tesselwick account'}
-        </h2>
+        </Title>
         <p className="text-base text-balance text-muted-foreground">
           {planName ? `Your chats go on using your ${planName} plan. The account adds to it.` : 'Your chats go on using your own models.'}
         </p>

@@ -17,6 +17,7 @@ async function choose(page: Page, name: string) {
 async function openNewChat(scene: string) {
   const page = await openScene(import.meta.url, scene)
   await page.getByRole('button', { name: 'Add key' }).press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true)
   return page
 }
 

@@ -74,6 +74,7 @@ export function AddProviderSheet({
 
   const checked = PROVIDERS.find((provider) => flows[provider].phase === 'checking')
   if (checked) return <ReturningView line={waitingLineFor(checked, flows)} onCancel={flows[checked].cancel} provider={checked} />
+  // Each view is a frame of its own, which the keyboard moves on to.
   switch (view.kind) {
     case 'choices':
       return (
@@ -85,6 +86,7 @@ export function AddProviderSheet({
               </Button>
             )
           }
+          key="choices"
         >
           {head ?? <SheetHead subtitle="Use a plan that you already pay for, or a key." title="Add a provider" />}
           <ConnectChoices
@@ -99,7 +101,7 @@ export function AddProviderSheet({
       )
     case 'key':
       return (
-        <SheetFrame>
+        <SheetFrame key="key">
           <AddProviderForm
             back={
               <Button onClick={() => setView(CHOICES)} type="button" variant="outline">

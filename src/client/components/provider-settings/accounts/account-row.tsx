@@ -6,8 +6,10 @@ import { settingAnchor } from '../../settings/setting-anchor.ts'
 type AccountRowProps = {
   /** What can be done with the account, at the row's end. */
   actions: ReactNode
-  /** What links find the row by. */
+  /** What links find the row by that name the kind of account. */
   anchor?: string
+  /** The account's connection, by which others find it. */
+  connection?: string
   /** Under the row's line, over its whole width. */
   children?: ReactNode
   /** How the account stands. */
@@ -17,18 +19,20 @@ type AccountRowProps = {
 }
 
 /** An account that the person signs in to, without a key. */
-export const AccountRow = ({ actions, anchor, children, line, name, type }: AccountRowProps) => (
-  <li className="grid gap-3 px-3.5 py-2.5" {...(anchor !== undefined && settingAnchor(anchor))}>
-    <div className="flex min-h-9 items-center gap-3">
-      <AIProviderIcon className="size-5 shrink-0" colored type={type} />
-      <div className="min-w-0 flex-1">
-        <p className="font-medium">{name}</p>
-        <div className="text-xs text-muted-foreground" role="status">
-          {line}
+export const AccountRow = ({ actions, anchor, children, connection, line, name, type }: AccountRowProps) => (
+  <li {...(anchor !== undefined && settingAnchor(anchor))}>
+    <div className="grid gap-3 px-3.5 py-2.5" {...(connection !== undefined && settingAnchor(`provider:${connection}`))}>
+      <div className="flex min-h-9 items-center gap-3">
+        <AIProviderIcon className="size-5 shrink-0" colored type={type} />
+        <div className="min-w-0 flex-1">
+          <p className="font-medium">{name}</p>
+          <div className="text-xs text-muted-foreground" role="status">
+            {line}
+          </div>
         </div>
+        <div className="flex shrink-0 items-center gap-1">{actions}</div>
       </div>
-      <div className="flex shrink-0 items-center gap-1">{actions}</div>
+      {children}
     </div>
-    {children}
   </li>
 )

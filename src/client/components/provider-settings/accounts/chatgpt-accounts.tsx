@@ -81,7 +81,8 @@ export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
               </ChatGPTAccountActions>
             }
             // A jump names the kind alone: it lands on the first account.
-            anchor={place === 0 ? 'chatgpt-account' : `provider:${account.id}`}
+            anchor={place === 0 ? 'chatgpt-account' : undefined}
+            connection={account.id}
             key={account.id}
             line={isWaitingFor(account.id) ? waitingLine(flow.phase) : lineOf(account, off)}
             name="ChatGPT"

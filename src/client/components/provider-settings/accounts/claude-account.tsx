@@ -60,6 +60,7 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
         </>
       }
       anchor="claude-account"
+      connection={CONNECTION}
       line={flow.phase === 'checking' ? 'Checking your Claude plan' : status && describe(status)}
       name="Claude"
       type="claude-account"

@@ -91,7 +91,8 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
               </AccountActions>
             }
             // A jump names the kind alone: it lands on the first account.
-            anchor={place === 0 ? 'grok-account' : `provider:${account.id}`}
+            anchor={place === 0 ? 'grok-account' : undefined}
+            connection={account.id}
             key={account.id}
             line={<AccountLine account={account} off={off} />}
             name="Grok"

@@ -11,7 +11,8 @@ test('settings are found by their words, by their page, and by what they mean on
   const found = () => page.getByRole('option').allTextContents()
 
   await page.keyboard.type('provid')
-  await expect.poll(found).toEqual(['Providers', 'WorkProviders'])
+  await expect.poll(found).toEqual(['Providers', 'GrokProviders', 'WorkProviders', 'ClaudeProviders', 'ChatGPTProviders'])
+  await page.keyboard.press('ArrowDown')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Providers' }).getByRole('button', { name: 'Edit Work' }).waitFor()

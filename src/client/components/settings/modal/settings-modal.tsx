@@ -37,9 +37,6 @@ export function SettingsModal({ onClose, target }: SettingsModalProps) {
   )
 }
 
-/** In a narrow window the pages stand in a row that scrolls. */
-const showPage = (button: HTMLElement | null) => button?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-
 type Place = { tab: SettingsTab; jump?: { mark: string } }
 const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place => {
   const tab = target.kind === 'search' || !tabs.includes(target.tab) ? tabs[0] : target.tab
@@ -128,7 +125,6 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
                   )}
                   key={name}
                   onClick={() => setPlace({ tab: name })}
-                  ref={name === tab && name !== tabs[0] ? showPage : undefined}
                   type="button"
                 >
                   <Icon className="shrink-0" size={16} />

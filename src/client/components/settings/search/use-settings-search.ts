@@ -49,8 +49,11 @@ export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: re
       const kind = providerDisplayNames[type] ?? type
       return { detail: kind, id: `provider:${id}`, tab: 'Providers', title: displayName || kind }
     })
+    // An account that is connected is found as itself.
+    const connected = new Set<string>(providers?.map(({ type }) => type))
     const rows = SETTINGS_INDEX.filter(
-      ({ developerOnly, needsPlatform }) => (!developerOnly || isDeveloperMode) && (!needsPlatform || hasAccounts),
+      ({ developerOnly, id, needsPlatform }) =>
+        (!developerOnly || isDeveloperMode) && (!needsPlatform || hasAccounts) && !connected.has(id),
     )
     return [...pages, ...rows, ...connections].filter(({ tab }) => tabs.includes(tab))
   }, [active, hasAccounts, isDeveloperMode, providers, tabs])

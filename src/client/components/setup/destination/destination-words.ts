@@ -11,7 +11,7 @@ const REFUSALS: Record<RefusalReason, string> = {
   'not-absolute': 'Choose a folder on this computer.',
   unwritable: 'Nothing can be saved in it.',
   missing: 'It isn’t there any more.',
-  full: 'Its disk is full. Make room, or choose a folder on another disk.',
+  full: 'Its disk has too little room. Free some, or choose a folder on another disk.',
   taken: 'It has a folder “.tesselwick” that isn’t a workspace’s.',
   newer: 'A newer Tesselwick has used it. Update this one first.',
   slow: 'It doesn’t answer right now. Choose it again in a moment.',

@@ -81,8 +81,9 @@ export const BellRow = ({ action, alert, body, close, icon: Icon, isUnseen, mark
           aria-label={close.label}
           className="-my-0.5 grid size-5 shrink-0 place-items-center rounded-xs text-muted-foreground hover:bg-accent hover:text-foreground"
           data-dismiss
-          disabled={close.isBusy}
-          onClick={close.run}
+          // A disabled button would lose the keyboard.
+          aria-disabled={close.isBusy}
+          onClick={close.isBusy ? undefined : close.run}
           type="button"
         >
           <X size={12} />

@@ -48,7 +48,12 @@ export function NotificationsBell() {
               )}
             </Button>
           </PopoverTrigger>
-          <PopoverContent align="end" aria-label="Notifications" className="w-90 divide-y divide-border p-0" maxHeight="28rem">
+          <PopoverContent
+            align="end"
+            aria-label="Notifications"
+            className="w-90 divide-y divide-border overflow-y-auto p-0"
+            maxHeight="28rem"
+          >
             {notices.length ? (
               notices.map((notice) => (
                 <NoticeItem
@@ -92,14 +97,23 @@ export function NoticeItem({ notice, onAction }: { notice: ListedNotice; onActio
     rpcClient.notices.dismiss.mutationOptions({ onError: (cause) => toast.error('Couldn’t dismiss the notice', { cause }) }),
   )
   return (
-    <BellRow
-      {...noticeLook(notice)}
-      action={action && { label: action.label, run: onAction }}
-      body={body}
-      close={{ isBusy: dismissing.isPending, label: `Dismiss “${title}”`, run: () => dismissing.mutate({ id }) }}
-      isUnseen={!seen}
-      title={title}
-      when={formatWhen(Date.parse(publishedAt))}
-    />
+    <div ref={handKeyboardOn}>
+      <BellRow
+        {...noticeLook(notice)}
+        action={action && { label: action.label, run: onAction }}
+        body={body}
+        close={{ isBusy: dismissing.isPending, label: `Dismiss “${title}”`, run: () => dismissing.mutate({ id }) }}
+        isUnseen={!seen}
+        title={title}
+        when={formatWhen(Date.parse(publishedAt))}
+      />
+    </div>
   )
+}
+
+/** A row that goes while it has the keyboard hands it to its neighbour. */
+const handKeyboardOn = (row: HTMLElement | null) => () => {
+  if (!row?.contains(document.activeElement)) return
+  const neighbour = row.nextElementSibling ?? row.previousElementSibling
+  neighbour?.querySelector<HTMLElement>('[data-dismiss]')?.focus()
 }

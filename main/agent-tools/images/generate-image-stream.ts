@@ -6,7 +6,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { recordActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
-import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { APICallError, generateImage, NoImageGeneratedError, RetryError } from 'ai'
 import { PictureTooLargeError } from '../../providers/services/fetch-pictures.ts'
 import {

@@ -6,11 +6,8 @@ import { connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
-import {
-  GenerateImageInputSchema,
-  GenerateImageOutputSchema,
-  NO_IMAGE_MODEL,
-} from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { GenerateImageInputSchema, GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'

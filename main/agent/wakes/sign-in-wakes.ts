@@ -1,4 +1,5 @@
-import { GenerateImageOutputSchema, NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
+import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'

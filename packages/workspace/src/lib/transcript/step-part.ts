@@ -1,7 +1,7 @@
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
 import { HandOffSchema } from '../agent-tools/tools/bash.ts'
-import { NO_IMAGE_MODEL } from '../agent-tools/tools/generate-image.ts'
+import { NO_IMAGE_MODEL } from '../agent-tools/tools/no-image-model.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { MessageId, SessionId } from '../ids/store-id.ts'
 import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/part.ts'

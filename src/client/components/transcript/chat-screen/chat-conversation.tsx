@@ -43,8 +43,7 @@ import { TranscriptStream } from './transcript-stream.tsx'
 import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
-const ImageSignInNote = late(async () => (await import('../errors/image-sign-in-note.tsx')).ImageSignInNote)
-const PlanAccountNote = late(async () => (await import('../errors/plan-account-note.tsx')).PlanAccountNote)
+const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
 
 export type ChatConversationProps = {
   chatId: ChatId
@@ -235,8 +234,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               isUp={isUp}
               modelNotice={
                 <>
-                  <ImageSignInNote isAgentRunning={isRunning} messages={shown} />
-                  <PlanAccountNote chooseModel={chooseModel} isAgentRunning={isRunning} messages={shown} modelURI={modelURI} />
+                  <AccountNotes chooseModel={chooseModel} isAgentRunning={isRunning} messages={shown} modelURI={modelURI} />
                   <ModelTrouble
                     chooseModel={chooseModel}
                     modelURI={isKnown ? modelURI : undefined}

@@ -4,7 +4,7 @@ import { lastPlanAccountStop, planAccountNoteText } from '../../../lib/provider-
 import { useNow } from '../../window/use-now.ts'
 import { ReplyNote, ReplyNoteButton } from '../composer-dock/index.ts'
 
-type PlanAccountNoteProps = {
+export type PlanAccountNoteProps = {
   chooseModel?: (() => void) | undefined
   isAgentRunning: boolean
   messages: readonly TranscriptMessage[]

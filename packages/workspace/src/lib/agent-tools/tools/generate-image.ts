@@ -1,9 +1,6 @@
 import { z } from 'zod'
 import { AnsweringProviderSchema, RequestUsageSchema } from './web.ts'
 
-/** The failure of a call that found nothing to make an image with; a sign-in wakes the chat to make it. */
-export const NO_IMAGE_MODEL = 'no-image-model'
-
 export const GenerateImageInputSchema = z.object({
   prompt: z.string().describe('What the image shows, in as much detail as matters.'),
   filePath: z.string().describe('The path to save the image at, without its extension.'),

@@ -65,7 +65,7 @@ test('a session that the platform no longer knows reads as signed out, and an ac
 test('why nobody can sign in reaches the window', async () => {
   const { auth } = connect()
   setSessionToken(platform.url, 'mine')
-  await expect(auth.signInSocial()).rejects.toThrow('Auth server port is not set')
+  await expect(auth.signInSocial()).rejects.toThrow('Your browser couldn’t come back')
   setAuthServerPort(1)
   keys.protector.isLocked = true
   await expect(auth.signInSocial()).rejects.toThrow('The keyring is locked.')

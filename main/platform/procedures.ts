@@ -3,6 +3,7 @@ import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
+import { KeysNotSavableError } from '../providers/configurations/key-protector.ts'
 import { platformServices } from './from-above.ts'
 import { getToken, hasToken, sessionReadable } from './session/session-store.ts'
 import { readSignedInUser } from './session/signed-in-user.ts'
@@ -28,11 +29,19 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
   yield* distinct(liveRead({ changes: [onTokenChange], read, signal }))
 }
 
+/** What a person reads in place of words that are for the log. */
+const FOR_PERSON: Record<string, string | undefined> = {
+  'Auth server port is not set': 'Your browser couldn’t come back to Tesselwick. Restart Tesselwick and try again.',
+  'Login failed': 'Tesselwick’s servers didn’t finish the sign-in. Try again.',
+  'The browser could not be opened to sign in': 'Your browser couldn’t be opened.',
+}
+
 function wordsOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
+  if (error.cause instanceof KeysNotSavableError) return error.cause.message
   return isExpectedNetworkError(error.cause)
     ? 'Tesselwick’s servers can’t be reached right now. Check your connection and try again.'
-    : error.message
+    : (FOR_PERSON[error.message] ?? error.message)
 }
 
 export const auth = {

@@ -184,10 +184,9 @@ test('with nothing that makes images the agent says so, and has the tool only wh
 
 test('a script gets the saved files, or why there are none', async () => {
   await createConnectedChat(provider.address, ['openai'])
-  const { run } = GenerateImage.capability
   const stop = new AbortController()
   const context = { asker: {}, callingModel: async () => modelOf('openai'), chatId: CHAT, sessionId: SESSION, signal: stop.signal }
-  const ask = () => run?.({ prompt: 'A heron', filePath: 'heron' }, context as unknown as CallContext)
+  const ask = () => GenerateImage.capability.run?.({ prompt: 'A heron', filePath: 'heron' }, context as unknown as CallContext)
   provider.answer({ status: 200, body: { data: [{ b64_json }] } }, { status: 400, body: { error: { message: 'Not this.' } } }, () => {
     stop.abort()
     return { status: 500 }

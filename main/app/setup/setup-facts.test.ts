@@ -28,7 +28,7 @@ test('an account counts until a check finds that its plan can’t be used; keys 
   const [one, two, claude] = [account('chatgpt-account', 'one'), account('chatgpt-account', 'two'), account('claude-account')]
   expect([answers.hasUsableAI([]), answers.hasUsableAI([one])]).toEqual([false, true])
   await answers.checkAll([one, two, claude, account('openai')])
-  const usable = [[one], [two], [claude], [one, claude], [one, account('openai')]].map(answers.hasUsableAI)
+  const usable = [[one], [two], [claude], [one, claude], [one, account('openai')]].map((configs) => answers.hasUsableAI(configs))
   expect(usable).toEqual([false, true, false, false, true])
   // Nothing was learnt of the one that failed.
   await answers.checkAll([one, two, claude])

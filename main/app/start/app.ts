@@ -158,7 +158,13 @@ export function openApp(services: AppServices): App {
   /** The workspace has opened, so what its move to another disk left behind may go. */
   async function leaveOldPlace() {
     const { system } = getDesktop().capabilities
-    if (system) await clearOldPlace({ id: getResolvedWorkspace().id, run: runProgram, trash: system.trash, userDataDir: getUserDataDir() })
+    if (system)
+      await clearOldPlace({
+        id: getResolvedWorkspace().id,
+        run: runProgram,
+        trash: (paths) => system.trash(paths),
+        userDataDir: getUserDataDir(),
+      })
   }
   /** A build for another processor is slow: the person may rather leave, and install the one for theirs. */
   async function warnOfTranslation() {

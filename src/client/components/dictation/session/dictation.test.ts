@@ -69,13 +69,13 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
     isIn,
     landed: () => did.filter((each) => each.startsWith('landed ')),
     retry: () => retry?.(),
-    async say(...said: (DictationEvent | undefined)[]) {
+    say: async (...said: (DictationEvent | undefined)[]) => {
       events.push(...said)
       wake()
       await vi.waitFor(() => expect(events).toEqual([]))
       await new Promise((resolve) => setImmediate(resolve))
     },
-    async begin(options: Partial<DictationStart> = {}) {
+    begin: async (options: Partial<DictationStart> = {}) => {
       await dictation.start({ deliver: (words) => did.push(`landed ${words}`) > 0, ...options })
     },
   }

@@ -240,7 +240,7 @@ export function createDictation(services: DictationServices) {
 
   return {
     view: () => view,
-    subscribe(listener: () => void) {
+    subscribe: (listener: () => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },

@@ -21,7 +21,7 @@ export type DictationSession = DictationView & {
   isLoggedIn?: boolean
   start: () => void
   /** Ends the recording. `onLanded` runs once its words are where they belong. */
-  stop: (onLanded?: () => void) => void
+  stop: (onLanded?: () => void) => Promise<void>
   cancel: () => void
 }
 

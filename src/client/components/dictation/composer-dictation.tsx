@@ -23,7 +23,7 @@ function Controls({ disabled, onSend, onTake, onText }: ComposerDictationProps) 
   })
   const send = useCallback(() => stop(() => latestSend.current()), [stop])
   useEffect(() => {
-    onTake(isUnderWay ? { words: { interim, settled }, ...(isSpeaking && { send }) } : undefined)
+    onTake(isUnderWay ? { words: { interim, settled }, ...(isSpeaking && { send: () => void send() }) } : undefined)
   }, [interim, isSpeaking, isUnderWay, onTake, send, settled])
   useEffect(() => () => onTake(undefined), [onTake])
   return <DictationControls dictation={dictation} disabled={disabled} size="sm" />

@@ -62,7 +62,7 @@ function DictationButton({ dictation: { phase, start, stop }, disabled = false, 
   const isWaiting = phase.kind === 'starting' || phase.kind === 'transcribing'
   const press = () => {
     if (phase.kind === 'idle') start()
-    if (phase.kind === 'recording') stop()
+    if (phase.kind === 'recording') void stop()
   }
   return (
     <ToolbarTooltip label={LABELS[phase.kind]}>

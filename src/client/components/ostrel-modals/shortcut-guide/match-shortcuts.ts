@@ -1,4 +1,11 @@
-import { isOffered, resolveAccelerator, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from '../../../../shared/shortcuts.ts'
+import {
+  isOffered,
+  resolveAccelerator,
+  SHORTCUT_GUIDE,
+  WINDOW_MENU_SHORTCUTS,
+  WINDOW_SHORTCUTS,
+  type Shortcut,
+} from '../../../../shared/shortcuts.ts'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
 
@@ -7,7 +14,8 @@ export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number
 
 /** What the windows of this build answer to, as the system writes it. */
 export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): ShortcutEntry[] {
-  const all: [string, Shortcut][] = Object.entries({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS })
+  const guide: Shortcut = { ...SHORTCUT_GUIDE, group: 'App' }
+  const all: [string, Shortcut][] = Object.entries({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS, guide })
   return all.flatMap(([id, { accelerator, group, label, noChordOnWindows }]) => {
     const isLeftOut = !isOffered(id) || (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
     return isLeftOut ? [] : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: label.replace(/…$/, '') }]

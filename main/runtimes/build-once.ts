@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
+
+// Folders that many use and nobody changes once they stand. Each is built aside and moved into place whole, so that nobody
+// sees half of one: not while it is built, not after the process was killed, not when two processes build it at once.
+
+/** Why a step failed, worded for whoever asked for it. */
+export type FailureRecord = { exitCode: number; output: string }
+
+/** Whether what stands in a folder can be used as it is. */
+export type UsabilityTest = (folder: string) => boolean | Promise<boolean>
+
+export const failureFrom = (error: unknown): FailureRecord => ({
+  exitCode: 1,
+  output: `${error instanceof Error ? error.message : String(error)}\n`,
+})
+
+const running = new Map<string, Promise<FailureRecord | undefined>>()
+
+/** Makes sure that a usable folder stands at the target. All who ask for one target meanwhile wait for the same build. */
+export async function buildOnce(
+  target: string,
+  isUsable: UsabilityTest,
+  build: (buildingFolder: string) => Promise<FailureRecord | undefined>,
+): Promise<FailureRecord | undefined> {
+  const known = running.get(target)
+  if (known) return known
+  const work = (async () => ((await isUsable(target)) ? undefined : buildAside(target, isUsable, build)))()
+    .catch(failureFrom)
+    .finally(() => running.delete(target))
+  running.set(target, work)
+  return work
+}
+
+async function buildAside(
+  target: string,
+  isUsable: UsabilityTest,
+  build: (buildingFolder: string) => Promise<FailureRecord | undefined>,
+): Promise<FailureRecord | undefined> {
+  const building = besideName(target, 'building')
+  try {
+    await mkdir(path.dirname(target), { recursive: true })
+    await removeAbandoned(path.dirname(target))
+    const failure = await build(building)
+    if (!failure) await swapInto(building, target, isUsable)
+    return failure
+  } finally {
+    await removeWhole(building)
+  }
+}
+
+/** The name of a folder on its way to or from a target, which tells whose it is. */
+export const besideName = (target: string, kind: 'building' | 'stale'): string =>
+  path.join(path.dirname(target), `.${path.basename(target)}.${kind}-${process.pid}-${randomUUID()}`)
+
+/** Moves a finished build into place. What another process put there meanwhile stays, if it can be used. */
+export async function swapInto(building: string, target: string, isUsable: UsabilityTest): Promise<void> {
+  const stale = besideName(target, 'stale')
+  try {
+    if (existsSync(target)) {
+      if (await isUsable(target)) return
+      await rename(target, stale).catch(passOver)
+      // Another process may have put its own there since it was looked at; that one is in use already.
+      if (await isUsable(stale)) await rename(stale, target).catch(passOver)
+    }
+    await rename(building, target).catch(async (error: unknown) => {
+      if (!(await isUsable(target))) throw error
+    })
+  } finally {
+    await removeWhole(stale)
+  }
+}
+
+const ON_ITS_WAY = /^\..+\.(?:building|stale)-(\d+)-/
+
+/** Removes what builds of ended processes left in a folder. */
+export async function removeAbandoned(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const owner = ON_ITS_WAY.exec(name)?.[1]
+    if (owner && !isProcessAlive(Number(owner))) await removeWhole(path.join(folder, name))
+  }
+}
+
+/** A folder that cannot be removed now is tried again by a later build. */
+export const removeWhole = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true }).catch(passOver)
+
+const passOver = () => {}

@@ -1,0 +1,67 @@
+export type CellPosition = { column: number; row: number }
+export type CellRange = { top: CellPosition; bottom: CellPosition }
+/** A rectangle of cells on the sheet of that name. */
+export type Area = CellRange & { sheet: string }
+
+const MAX_COLUMN = 16_384
+const MAX_ROW = 1_048_576
+
+/** Columns and rows count from 1. */
+export function cellPosition(ref: string): CellPosition | undefined {
+  const [, letters, digits] = /^\$?([A-Z]{1,3})\$?(\d{1,7})$/.exec(ref) ?? []
+  if (!letters || !digits) return undefined
+  const column = Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+  const row = Number(digits)
+  return column <= MAX_COLUMN && row >= 1 && row <= MAX_ROW ? { column, row } : undefined
+}
+
+export function columnName(column: number): string {
+  const last = (column - 1) % 26
+  return (column > 26 ? columnName((column - 1 - last) / 26) : '') + String.fromCharCode(65 + last)
+}
+
+export const cellName = ({ column, row }: CellPosition): string => `${columnName(column)}${row}`
+
+/** The rectangle that two corners span, whichever they are; one cell alone is both. */
+export function cellRange(written: string): CellRange | undefined {
+  const [first = '', second = first] = written.split(':')
+  const [a, b] = [cellPosition(first), cellPosition(second)]
+  return a && b ? rangeOf([a, b]) : undefined
+}
+
+/** The smallest rectangle that holds all of them. */
+export function rangeOf(positions: Iterable<CellPosition>): CellRange | undefined {
+  let range: CellRange | undefined
+  for (const { column, row } of positions) {
+    range ??= { top: { column, row }, bottom: { column, row } }
+    const { bottom, top } = range
+    top.column = Math.min(top.column, column)
+    top.row = Math.min(top.row, row)
+    bottom.column = Math.max(bottom.column, column)
+    bottom.row = Math.max(bottom.row, row)
+  }
+  return range
+}
+
+export function isInRange({ bottom, top }: CellRange, ref: string): boolean {
+  const at = cellPosition(ref)
+  return at !== undefined && at.column >= top.column && at.column <= bottom.column && at.row >= top.row && at.row <= bottom.row
+}
+
+/** The formula without what its texts say, which may look like a cell or a function. */
+export const withoutTexts = (formula: string): string => formula.replace(/"(?:[^"]|"")*"/g, '""')
+
+const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`
+/** What precedes keeps it from starting within a longer name, or in another workbook. */
+const REFERENCE = new RegExp(
+  String.raw`(?<![\p{L}\p{N}_.$!\]])(?:(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!)?(${CELL}(?::${CELL})?)(?![\p{L}\p{N}_(])`,
+  'gu',
+)
+
+/** The cells that a formula names. Whole columns and rows, and names that stand for cells, are not followed. */
+export function referencedAreas(formula: string, ownSheet: string): Area[] {
+  return Array.from(withoutTexts(formula).matchAll(REFERENCE)).flatMap(([, quoted, bare, cells = '']) => {
+    const range = cellRange(cells)
+    return range ? [{ sheet: quoted?.replaceAll("''", "'") ?? bare ?? ownSheet, ...range }] : []
+  })
+}

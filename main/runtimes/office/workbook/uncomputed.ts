@@ -1,0 +1,104 @@
+import { cellPosition, referencedAreas, withoutTexts, type Area, type CellPosition } from './cell-references.ts'
+import type { Cell, Result } from './cells.ts'
+
+/** A cell of a workbook with what it came to in LibreOffice's copy. */
+export type ComputedCell = { sheet: string; cell: Cell; result: Result; formula?: string }
+
+/**
+ * The cells whose value LibreOffice cannot know: their formula calls a function that it lacks, or takes its numbers from
+ * such a cell, however far away.
+ */
+export function findUncomputed(
+  cells: readonly ComputedCell[],
+  { hasMacros }: { hasMacros: boolean },
+): { cells: ReadonlySet<ComputedCell>; functions: string[] } {
+  const functions = new Set<string>()
+  const found = new Set<ComputedCell>()
+  const places = new CellPlaces()
+  const add = (each: ComputedCell) => {
+    found.add(each)
+    places.add(each.sheet, each.cell.ref)
+  }
+  for (const each of cells) {
+    const missing = missingFunctions(each, hasMacros)
+    if (missing.length === 0) continue
+    missing.forEach((name) => functions.add(name))
+    add(each)
+  }
+  if (found.size === 0) return { cells: found, functions: [] }
+
+  // Formulas mostly follow what they compute with; those that precede it are met on the way back.
+  let rest = cells.filter((each) => !found.has(each)).map((each) => ({ each, areas: areasOf(each) }))
+  for (let known = -1; known !== found.size;) {
+    known = found.size
+    rest = rest
+      .filter(({ areas, each }) => {
+        if (!areas.some((area) => places.isAnyIn(area))) return true
+        add(each)
+        return false
+      })
+      .toReversed()
+  }
+  return { cells: found, functions: Array.from(functions).toSorted() }
+}
+
+/** Newer functions of Excel stand in files with the first of these before their name, some with both. */
+const UNKNOWN_FUNCTION = /(?<![\p{L}\p{N}_.])(_xlfn\.)?(?:_xlws\.)?([a-z_][a-z\d_.]*)\(/gu
+
+/**
+ * LibreOffice writes the functions that it knows in capitals, and those that it does not know in small letters. One that is no
+ * function of Excel either is misspelt, unless the workbook's macros may define it.
+ */
+function missingFunctions({ result }: ComputedCell, hasMacros: boolean): string[] {
+  const formula = withoutTexts(result.formula ?? '').replace(/'(?:[^']|'')*'/g, '')
+  return Array.from(formula.matchAll(UNKNOWN_FUNCTION)).flatMap(([, isExcels, name = '']) =>
+    isExcels || hasMacros ? [name.toUpperCase()] : [],
+  )
+}
+
+function areasOf({ cell, formula, sheet }: ComputedCell): Area[] {
+  if (formula !== undefined) return referencedAreas(formula, sheet)
+  const position = cellPosition(cell.filledFrom ?? '')
+  return position ? [{ sheet, top: position, bottom: position }] : []
+}
+
+/** Cells by sheet and column, each column's rows in order. */
+class CellPlaces {
+  readonly #sheets = new Map<string, Map<number, number[]>>()
+
+  add(sheet: string, ref: string): void {
+    const at = cellPosition(ref)
+    if (!at) return
+    const columns = this.#columns(sheet)
+    const rows = columns.get(at.column) ?? []
+    columns.set(at.column, rows)
+    rows.splice(firstFrom(rows, at.row), 0, at.row)
+  }
+
+  isAnyIn({ bottom, sheet, top }: Area): boolean {
+    for (const [column, rows] of this.#columns(sheet))
+      if (isColumnIn(column, top, bottom) && (rows[firstFrom(rows, top.row)] ?? Infinity) <= bottom.row) return true
+    return false
+  }
+
+  /** Names of sheets differ by more than their case. */
+  #columns(sheet: string): Map<number, number[]> {
+    const name = sheet.toLowerCase()
+    const columns = this.#sheets.get(name) ?? new Map<number, number[]>()
+    this.#sheets.set(name, columns)
+    return columns
+  }
+}
+
+const isColumnIn = (column: number, top: CellPosition, bottom: CellPosition) => column >= top.column && column <= bottom.column
+
+/** The place of the first row that is not before the given one. */
+function firstFrom(rows: readonly number[], row: number): number {
+  let [low, high] = [0, rows.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if ((rows[middle] ?? Infinity) < row) low = middle + 1
+    else high = middle
+  }
+  return low
+}

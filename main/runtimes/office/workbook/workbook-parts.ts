@@ -1,0 +1,94 @@
+import path from 'node:path'
+import { cellName, cellPosition, rangeOf } from './cell-references.ts'
+import { cellsOf, computedCells, resultOf, type Result } from './cells.ts'
+import { attribute, decodeXml, elements, PREFIX, startTags } from './xml-text.ts'
+import { relsOf, resolvePart, workbookPart, type ZipPackage } from './zip-package.ts'
+
+export type Sheet = { name: string; part: string }
+
+/** The sheets in the order of their tabs. */
+export async function sheetsOf(zip: ZipPackage): Promise<Sheet[]> {
+  const workbook = await workbookPart(zip)
+  const parts = new Map<string, string>()
+  for (const [, , attributes = ''] of ((await zip.text(relsOf(workbook))) ?? '').matchAll(startTags('Relationship', 'g'))) {
+    const id = attribute(attributes, 'Id')
+    const target = attribute(attributes, 'Target')
+    if (id !== undefined && target !== undefined) parts.set(id, resolvePart(workbook, target))
+  }
+  return Array.from(((await zip.text(workbook)) ?? '').matchAll(startTags('sheet', 'g'))).flatMap(([, , attributes = '']) => {
+    const name = attribute(attributes, 'name')
+    const part = parts.get(attribute(attributes, String.raw`\w+:id`) ?? '')
+    return name && part && zip.has(part) ? [{ name, part }] : []
+  })
+}
+
+/** The texts to which cells of all sheets point by number. */
+export async function sharedStrings(zip: ZipPackage): Promise<string[]> {
+  const text = await zip.text(path.posix.join(path.posix.dirname(await workbookPart(zip)), 'sharedStrings.xml'))
+  return Array.from((text ?? '').matchAll(elements('si', 'g')), ([, , , item = '']) =>
+    Array.from(item.matchAll(elements('t', 'g')), ([, , , run = '']) => decodeXml(run)).join(''),
+  )
+}
+
+/** What the formulas of a workbook came to when it was last computed: by sheet, then by cell. */
+export async function formulaResults(zip: ZipPackage): Promise<Map<string, Map<string, Result>>> {
+  const shared = await sharedStrings(zip)
+  const results = new Map<string, Map<string, Result>>()
+  for (const { name, part } of await sheetsOf(zip)) {
+    const ofSheet = new Map<string, Result>()
+    for (const cell of computedCells((await zip.text(part)) ?? '')) {
+      const result = resultOf(cell, shared)
+      if (result) ofSheet.set(cell.ref, result)
+    }
+    results.set(name, ofSheet)
+  }
+  return results
+}
+
+/** What each sheet uses, such as "A1:C9"; a sheet without values has no range. */
+export async function usedRanges(zip: ZipPackage): Promise<{ name: string; range?: string }[]> {
+  const ranges: { name: string; range?: string }[] = []
+  for (const { name, part } of await sheetsOf(zip)) {
+    const range = rangeOf(usedPositions((await zip.text(part)) ?? ''))
+    ranges.push({ name, ...(range && { range: `${cellName(range.top)}:${cellName(range.bottom)}` }) })
+  }
+  return ranges
+}
+
+const INLINE_TEXT = startTags('is')
+
+function* usedPositions(sheet: string) {
+  for (const { hasFormula, inner, ref, value } of cellsOf(sheet)) {
+    const position = hasFormula || value !== undefined || INLINE_TEXT.test(inner ?? '') ? cellPosition(ref) : undefined
+    if (position) yield position
+  }
+}
+
+/** What may follow the element that says how a workbook is computed. */
+const AFTER_CALC_PR = [
+  'oleSize',
+  'customWorkbookViews',
+  'pivotCaches',
+  'smartTagPr',
+  'smartTagTypes',
+  'webPublishing',
+  'fileRecoveryPr',
+  'webPublishObjects',
+  'extLst',
+]
+
+/** The text of the workbook part, from which a program that computes does so when it opens the file. */
+export function withFullCalcOnLoad(workbook: string): string {
+  const calcPr = startTags('calcPr').exec(workbook)
+  if (calcPr) {
+    const [written, prefix = '', given = ''] = calcPr
+    const end = given.endsWith('/') ? '/' : ''
+    const attributes = given.slice(0, given.length - end.length)
+    const others = attributes.replace(/\s+fullCalcOnLoad\s*=\s*(?:"[^"]*"|'[^']*')/, '').trimEnd()
+    const marked = `<${prefix}calcPr${others} fullCalcOnLoad="1"${end}>`
+    return workbook.slice(0, calcPr.index) + marked + workbook.slice(calcPr.index + written.length)
+  }
+  const prefix = new RegExp(String.raw`<${PREFIX}workbook(?=[\s>])`).exec(workbook)?.[1] ?? ''
+  const at = workbook.search(new RegExp(String.raw`<${prefix}(?:${AFTER_CALC_PR.join('|')})(?=[\s/>])|</${prefix}workbook\s*>`))
+  return at < 0 ? workbook : `${workbook.slice(0, at)}<${prefix}calcPr fullCalcOnLoad="1"/>${workbook.slice(at)}`
+}

@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest'
+import { referencedAreas } from './cell-references.ts'
+import { cellsOf, withCachedValue } from './cells.ts'
+import { usedRanges, withFullCalcOnLoad } from './workbook-parts.ts'
+import { partsOf, SHEET_OPENS, workbookBytes } from './workbook.fixture.ts'
+import { writeBack } from './write-back.ts'
+import { ZipPackage } from './zip-package.ts'
+
+const FORMATS =
+  '<conditionalFormatting sqref="A1:A9"><cfRule type="expression" dxfId="0" priority="1"><formula>A1&gt;2</formula></cfRule></conditionalFormatting><drawing r:id="rId1"/>'
+const OTHERS = {
+  'xl/vbaProject.bin': Uint8Array.from({ length: 3000 }, (_, index) => (index * 89) % 256),
+  'xl/charts/chart1.xml': '\uFEFF<c:chart xmlns:c="c"><c:f>Données!$A$1</c:f></c:chart>',
+}
+
+test('formulas get the values of the copy, and everything else in the workbook keeps its bytes', async () => {
+  const cells = (values: readonly string[], formats = '') =>
+    `<sheetData><row r="1" spans="1:9"><c r="A1" s="4"><v>2</v></c>${values.join('')}</row></sheetData>${formats}`
+  const input = await workbookBytes({
+    sheets: {
+      Data: cells(
+        [
+          '<c r="B1" s="1"><f>A1+1</f></c>',
+          `<c r="C1" t="n" s='2'><f>"a"&amp;"&amp;b"</f><v>7</v></c>`,
+          '<c r="D1"><f t="shared" si="0"/><v>0.3</v></c>',
+          '<c r="E1" t="str"><f>"same"</f><v>same</v></c>',
+          '<c r="F1"><f>A1/0</f><v>1</v></c>',
+          '<c r="G1"><f t="array" ref="G1:H1">A1:B1*2</f><v>0</v></c><c r="H1"><v>0</v></c>',
+          '<c r="I1"><v>5</v></c>',
+        ],
+        FORMATS,
+      ),
+      'Other sheet': '<sheetData/>',
+    },
+    others: OTHERS,
+    settings: '<calcPr calcId="191029"/>',
+  })
+  const copy = await workbookBytes({
+    sheets: {
+      Data: cells([
+        '<c r="B1"><f>A1+1</f><v>3</v></c>',
+        '<c r="C1" t="s"><f>"a"&amp;"&amp;b"</f><v>1</v></c>',
+        '<c r="D1"><f>0.1+0.2</f><v>0.30000000000000004</v></c>',
+        '<c r="E1" t="str"><f>"same"</f><v>same</v></c>',
+        '<c r="F1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>',
+        '<c r="G1"><f t="array" ref="G1:H1">A1:B1*2</f><v>4</v></c><c r="H1"><v>6</v></c>',
+        '<c r="I1"><v>99</v></c>',
+      ]),
+    },
+    strings: ['<t>no</t>', '<r><t>a</t></r><r><t xml:space="preserve">&amp;b</t></r>'],
+  })
+
+  const { bytes, ...told } = await writeBack(input, copy)
+  expect(told).toEqual({
+    formulas: 6,
+    changed: 3,
+    errors: [{ cell: 'Data!F1', error: '#DIV/0!', formula: 'A1/0' }],
+    unsupported: { cells: 0, functions: [] },
+  })
+  const before = await partsOf(input)
+  const after = await partsOf(bytes)
+  expect(Object.keys(after)).toEqual(Object.keys(before))
+  expect(after).toEqual({
+    ...before,
+    'xl/workbook.xml': before['xl/workbook.xml']?.replace('<calcPr calcId="191029"/>', '<calcPr calcId="191029" fullCalcOnLoad="1"/>'),
+    'xl/worksheets/sheet1.xml': `${SHEET_OPENS}${cells(
+      [
+        '<c r="B1" s="1"><f>A1+1</f><v>3</v></c>',
+        `<c r="C1" s='2' t="str"><f>"a"&amp;"&amp;b"</f><v>a&amp;b</v></c>`,
+        '<c r="D1"><f t="shared" si="0"/><v>0.30000000000000004</v></c>',
+        '<c r="E1" t="str"><f>"same"</f><v>same</v></c>',
+        '<c r="F1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>',
+        '<c r="G1"><f t="array" ref="G1:H1">A1:B1*2</f><v>4</v></c><c r="H1"><v>6</v></c>',
+        '<c r="I1"><v>5</v></c>',
+      ],
+      FORMATS,
+    )}</worksheet>`,
+  })
+})
+
+test('what LibreOffice has no function for keeps its value, with all that is computed from it', async () => {
+  const cells = (...formulas: readonly (readonly [string, string, string])[]) =>
+    `<sheetData><row r="1">${formulas.map(([ref, formula, value]) => `<c r="${ref}"${value}</c>`.replace('<v>', `<f>${formula}</f><v>`)).join('')}</row></sheetData>`
+  const old = '><v>8</v>'
+  const input = { A1: 'IFERROR(Other!A1,0)', B1: 'SUM(A$1:A2)', C1: 'SUMM(1)', D1: '"_xlfn.x("', E1: 'Other!A2' }
+  const computed = { A1: '><v>0</v>', B1: '><v>0</v>', C1: ' t="e"><v>#NAME?</v>', D1: ' t="str"><v>_xlfn.x(</v>', E1: '><v>1</v>' }
+  const sheet = (values: Readonly<Record<string, string>>, spell = (formula: string) => formula) =>
+    cells(...Object.entries(input).map(([ref, formula]) => [ref, spell(formula), values[ref] ?? old] as const))
+  const given = await workbookBytes({ sheets: { Data: sheet({}), Other: cells(['A1', '_xlfn._xlws.FILTER(B1:B2,1)', old]) } })
+  const copy = await workbookBytes({
+    sheets: {
+      Data: sheet(computed, (formula) => formula.replace('SUMM', 'summ')),
+      Other: cells(['A1', '_xlfn._xlws.filter(B1:B2,1)', ' t="e"><v>#NAME?</v>']),
+    },
+  })
+  const { bytes, ...told } = await writeBack(given, copy)
+  expect(told).toEqual({
+    formulas: 3,
+    changed: 3,
+    errors: [{ cell: 'Data!C1', error: '#NAME?', formula: 'SUMM(1)' }],
+    unsupported: { cells: 3, functions: ['FILTER'] },
+  })
+  expect((await partsOf(bytes))['xl/worksheets/sheet1.xml']).toContain(sheet({ ...computed, A1: old, B1: old }))
+})
+
+test('a cell without a result loses its value, whatever its prefix', () => {
+  const [cell] = cellsOf('<x:cols/><x:c r="A1" t="e"><x:f>B1</x:f><x:v>#N/A</x:v></x:c><x:c r="A2"/>')
+  expect(cell && withCachedValue(cell, undefined)).toBe('<x:c r="A1"><x:f>B1</x:f></x:c>')
+})
+
+test.each([
+  ['<workbook><calcPr calcId="1"/></workbook>', '<workbook><calcPr calcId="1" fullCalcOnLoad="1"/></workbook>'],
+  [
+    '<workbook><calcPr fullCalcOnLoad="0" calcId="1"></calcPr></workbook>',
+    '<workbook><calcPr calcId="1" fullCalcOnLoad="1"></calcPr></workbook>',
+  ],
+  ['<workbook><sheets/><extLst/></workbook>', '<workbook><sheets/><calcPr fullCalcOnLoad="1"/><extLst/></workbook>'],
+  ['<x:workbook><x:sheets/></x:workbook>', '<x:workbook><x:sheets/><x:calcPr fullCalcOnLoad="1"/></x:workbook>'],
+  ['<other/>', '<other/>'],
+])('%s is computed whenever it is opened', (workbook, marked) => expect(withFullCalcOnLoad(workbook)).toBe(marked))
+
+test.each([
+  [`IF($B$2="A1",SUM('It''s here'!C9:$A3))`, ['Own!2,2:2,2', "It's here!1,3:3,9"]],
+  ['LOG10(5)+Été!B2+Tax2024+[1]Other!A1+A1x+my_B2', ['Été!2,2:2,2']],
+])('%s names the cells that it computes with', (formula, areas) => {
+  const spelled = referencedAreas(formula, 'Own').map(
+    ({ bottom, sheet, top }) => `${sheet}!${top.column},${top.row}:${bottom.column},${bottom.row}`,
+  )
+  expect(spelled).toEqual(areas)
+})
+
+test('a sheet of styled cells uses nothing', async () => {
+  const used =
+    '<sheetData><row r="2"><c r="AB2"><f>1</f></c><c r="AC2" s="1"/></row><row r="7"><c r="C7" t="inlineStr"><is><t>x</t></is></c></row></sheetData>'
+  const zip = await ZipPackage.read(
+    await workbookBytes({ sheets: { 'R&amp;D': used, Blank: '<sheetData><row r="1"><c r="A1" s="1"/></row></sheetData>' } }),
+  )
+  expect(await usedRanges(zip)).toEqual([{ name: 'R&D', range: 'C2:AB7' }, { name: 'Blank' }])
+})

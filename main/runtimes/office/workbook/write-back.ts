@@ -1,0 +1,78 @@
+import { computedCells, resultOf, withCachedValue, type Cell, type Result } from './cells.ts'
+import { findUncomputed, type ComputedCell } from './uncomputed.ts'
+import { formulaResults, sharedStrings, sheetsOf, withFullCalcOnLoad } from './workbook-parts.ts'
+import { resolvePart, workbookPart, ZipPackage } from './zip-package.ts'
+
+export type WriteBackOutcome = {
+  /** The workbook with its values; every part without formulas is as it was. */
+  bytes: Uint8Array
+  formulas: number
+  /** Formulas whose value was another than the file said. */
+  changed: number
+  errors: { cell: string; error: string; formula: string }[]
+  /** Cells that keep what they held, since LibreOffice lacks functions that they need. */
+  unsupported: { cells: number; functions: string[] }
+}
+
+/** Takes the values that LibreOffice computed in its copy over into the workbook itself. */
+export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<WriteBackOutcome> {
+  const workbook = await ZipPackage.read(input)
+  const results = await formulaResults(await ZipPackage.read(copy))
+  const sheets: { part: string; text: string; computed: ComputedCell[] }[] = []
+  for (const { name, part } of await sheetsOf(workbook)) {
+    const text = (await workbook.text(part)) ?? ''
+    sheets.push({ part, text, computed: Array.from(computedCells(text)).flatMap((cell) => computedOf(name, cell, results)) })
+  }
+  const computed = sheets.flatMap((sheet) => sheet.computed)
+  const main = await workbookPart(workbook)
+  const hasMacros = workbook.has(resolvePart(main, 'vbaProject.bin'))
+  const { cells: uncomputed, functions } = findUncomputed(computed, { hasMacros })
+  const strings = await sharedStrings(workbook)
+
+  const texts = new Map<string, string>()
+  let changed = 0
+  for (const { computed: cells, part, text } of sheets) {
+    const pieces: string[] = []
+    let done = 0
+    for (const each of cells) {
+      const { cell, result } = each
+      const cached = resultOf(cell, strings)
+      if (uncomputed.has(each) || (cached && cached.type === result.type && cached.value === result.value)) continue
+      if (cached && cell.hasFormula && !isSameValue(cached, result)) changed += 1
+      pieces.push(text.slice(done, cell.start), withCachedValue(cell, result))
+      done = cell.end
+    }
+    if (pieces.length > 0) texts.set(part, pieces.join('') + text.slice(done))
+  }
+  texts.set(main, withFullCalcOnLoad((await workbook.text(main)) ?? ''))
+
+  const formulas = computed.filter((each) => each.cell.hasFormula && !uncomputed.has(each))
+  return {
+    bytes: await workbook.withTexts(texts),
+    formulas: formulas.length,
+    changed,
+    errors: formulas
+      .filter(({ result }) => result.type === 'e')
+      .map(({ cell, formula = '', result, sheet }) => ({ cell: cellLabel(sheet, cell.ref), error: result.value, formula })),
+    unsupported: { cells: uncomputed.size, functions },
+  }
+}
+
+function computedOf(sheet: string, cell: Cell, results: Awaited<ReturnType<typeof formulaResults>>): ComputedCell[] {
+  const result = results.get(sheet)?.get(cell.ref)
+  if (!result) return []
+  const formula = cell.formula ?? result.formula
+  return [{ sheet, cell, result, ...(formula !== undefined && { formula }) }]
+}
+
+/** Programs add up in different orders, which shows beyond the digits that a person ever sees. */
+const SAME_WITHIN = 1e-13
+
+function isSameValue(a: Result, b: Result): boolean {
+  if (a.type !== b.type) return false
+  const [first, second] = [Number(a.value), Number(b.value)]
+  return a.value === b.value || (a.type === 'n' && Math.abs(first - second) <= SAME_WITHIN * Math.max(Math.abs(first), Math.abs(second)))
+}
+
+const cellLabel = (sheet: string, ref: string) =>
+  `${/^[\p{L}_][\p{L}\p{N}_.]*$/u.test(sheet) ? sheet : `'${sheet.replaceAll("'", "''")}'`}!${ref}`

@@ -1,0 +1,77 @@
+import path from 'node:path'
+import { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter, type Entry, type FileEntry } from '@zip.js/zip.js'
+import { attribute, startTags } from './xml-text.ts'
+
+/** More than any sheet that a person works with; a small file may claim to unpack to far more than the memory holds. */
+const MAX_PART_BYTES = 400 * 1024 * 1024
+
+/** An office document: a zip archive of parts, of which some are XML. */
+export class ZipPackage {
+  readonly #entries: ReadonlyMap<string, Entry>
+
+  private constructor(entries: readonly Entry[]) {
+    this.#entries = new Map(entries.map((entry) => [entry.filename, entry]))
+  }
+
+  /** Reads the list of parts; each is unpacked when it is asked for. */
+  static async read(bytes: Uint8Array): Promise<ZipPackage> {
+    const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
+    return new ZipPackage(await reader.getEntries())
+  }
+
+  has(part: string): boolean {
+    return this.#file(part) !== undefined
+  }
+
+  async text(part: string): Promise<string | undefined> {
+    const entry = this.#file(part)
+    if (!entry) return undefined
+    const chunks: Uint8Array[] = []
+    let left = MAX_PART_BYTES
+    const sink = new WritableStream<Uint8Array>({
+      write(chunk) {
+        left -= chunk.byteLength
+        if (left < 0) throw new Error(`${part} is larger than can be read`)
+        chunks.push(chunk)
+      },
+    })
+    await entry.getData(sink)
+    // Text that is changed a little must come out as it was everywhere else, its mark at the start too.
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(Buffer.concat(chunks))
+  }
+
+  /** The package with other texts for some parts. All others are copied as they lie in the archive, in the same order. */
+  async withTexts(changed: ReadonlyMap<string, string>): Promise<Uint8Array> {
+    const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+    for (const [name, entry] of this.#entries) {
+      const text = changed.get(name)
+      if (entry.directory) await writer.add(name, undefined, { entry, directory: true })
+      else if (text !== undefined) await writer.add(name, new TextReader(text), { entry })
+      else {
+        const packed = await entry.getData(new Uint8ArrayWriter(), { passThrough: true })
+        await writer.add(name, new Uint8ArrayReader(packed), { entry, passThrough: true })
+      }
+    }
+    return writer.close()
+  }
+
+  #file(part: string): FileEntry | undefined {
+    const entry = this.#entries.get(part)
+    return entry && !entry.directory ? entry : undefined
+  }
+}
+
+/** Where the relationships of a part are told; those of the package itself for the empty name. */
+export const relsOf = (part: string): string => path.posix.join(path.posix.dirname(part), '_rels', `${path.posix.basename(part)}.rels`)
+
+/** The part that a relationship leads to. */
+export const resolvePart = (source: string, target: string): string => path.posix.resolve('/', path.posix.dirname(source), target).slice(1)
+
+/** The part that lists the sheets. */
+export async function workbookPart(zip: ZipPackage): Promise<string> {
+  for (const [, , attributes = ''] of ((await zip.text(relsOf(''))) ?? '').matchAll(startTags('Relationship', 'g'))) {
+    const target = attribute(attributes, 'Target')
+    if (target && attribute(attributes, 'Type')?.endsWith('/officeDocument')) return resolvePart('', target)
+  }
+  return 'xl/workbook.xml'
+}

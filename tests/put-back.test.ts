@@ -37,7 +37,7 @@ test('what a turn changed in thirty files goes back with one press, but for what
     `All thirty are new.\n\n\`\`\`files\n${file('song 01.txt')}\n${file('song 02.txt')}\n\`\`\``,
   )
   await say(window, 'Write new words for all songs')
-  await window.getByText('All thirty are new.').waitFor({ timeout: 120_000 })
+  await window.getByRole('region', { name: 'Messages' }).getByText('All thirty are new.').waitFor({ timeout: 120_000 })
   const undo = window.getByRole('button', { name: 'Undo changes to files' })
   await undo.waitFor({ timeout: 30_000 })
   expect(songs.filter((name) => existsSync(file(name)) && read(name) === old(name))).toEqual([])

@@ -8,6 +8,7 @@ import { noticesRoom } from '../notices/room.ts'
 import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
+import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
@@ -41,6 +42,7 @@ export const ROOMS = [
   providersRoom,
   agentRoom,
   agentToolsRoom(chatOperations),
+  skillsRoom,
   shellRoom,
   transcriptRoom(onceStarted(transcriptReads)),
   filesRoom({

@@ -4,6 +4,7 @@ import { AskPermission } from './ask-permission.ts'
 import { Choose } from './choose.ts'
 import { ConnectApp } from './connect-app.ts'
 import { EditFile } from './edit-file/edit-file.ts'
+import { LoadSkill } from '../skills/load-skill.ts'
 import { GenerateImage } from '../images/generate-image.ts'
 import { WebSearch } from '../web-search/web-search.ts'
 import { WebFetch } from '../web/web-fetch.ts'
@@ -21,6 +22,7 @@ export const TOOLS = {
   ConnectApp,
   EditFile,
   GenerateImage,
+  LoadSkill,
   OfferFeedback,
   ReadFile,
   Unavailable,

@@ -6,10 +6,10 @@ import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryFolder, memoryNamed } from '../../projects/memories/memories.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
+import { SKILL_NAMES } from '../../runtimes/skills/skill-record.ts'
 import { setupSources } from '../request/setup-sources.ts'
 
-/** The skill that tells the agent of the app itself. Its reference lists what a link can name. */
-const GUIDE_SKILL = 'tesselwick-guide'
+/** In the reference of the skill that tells the agent of the app itself: what a link can name. */
 const GUIDE_SECTIONS = { screen: 'Screens', settings: 'Settings' }
 
 /** The day, some words and a suffix. The start of one may stand for its chat, too, and is not judged. */
@@ -35,10 +35,8 @@ export async function missingThing({ name, noun }: { name: string; noun: AppLink
       const names = await guideNames(GUIDE_SECTIONS[noun])
       return !names.size || names.has(name) ? undefined : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
     }
-    case 'skill': {
-      const skills = await setupSources().skills?.listSkills()
-      return !skills || skills.some((skill) => skill.name === name) ? undefined : 'no skill by that name'
-    }
+    case 'skill':
+      return (await setupSources().skills?.hasSkill(name)) === false ? 'no skill by that name' : undefined
     case 'task':
       return undefined
   }
@@ -46,7 +44,7 @@ export async function missingThing({ name, noun }: { name: string; noun: AppLink
 
 /** The names that a section of the app's own guide lists: in backticks, inside parentheses. */
 async function guideNames(section: string): Promise<ReadonlySet<string>> {
-  const file = path.join(getWorkspaceConfig().systemSkillsDir, GUIDE_SKILL, 'reference.md')
+  const file = path.join(getWorkspaceConfig().systemSkillsDir, SKILL_NAMES.tesselwickGuide, 'reference.md')
   const guide = await readFile(file, 'utf8').catch(() => '')
   const text = guide.split(/^## /m).find((each) => each.split('\n', 1)[0].trim() === section) ?? ''
   const listed = text.match(/\([^()]*\)/g) ?? []

@@ -63,7 +63,6 @@ test('a request speaks of the tools and commands that the agent has, and of no o
 test('what a room brings is told of from then on', () => {
   const before = namedIn(systemPrompt())
   installEveryAbility()
-  const { connectApp, loadSkill } = TOOL_NAMES
   const added = namedIn(systemPrompt()).filter((name) => !before.includes(name))
-  expect(added.toSorted()).toEqual([connectApp, loadSkill, 'tesselwick task'].toSorted())
+  expect(added.toSorted()).toEqual([TOOL_NAMES.connectApp, 'tesselwick task'])
 })

@@ -31,8 +31,8 @@ export async function currentChatApps(): Promise<ToldApps | undefined> {
   )
 }
 
-/** Every skill's fingerprint by `skill:<name>`; nothing while no room knows of skills. */
+/** The fingerprint of each of the workspace's skills by `skill:<name>`; nothing while no room knows of skills. */
 export async function currentSkills(): Promise<Record<string, string> | undefined> {
-  const skills = await setupSources().skills?.listSkills()
-  return skills && Object.fromEntries(skills.map(({ fingerprint, name }) => [`skill:${name}`, fingerprint]))
+  const skills = await setupSources().skills?.workspaceSkills()
+  return skills && Object.fromEntries(Object.entries(skills).map(([name, fingerprint]) => [`skill:${name}`, fingerprint]))
 }

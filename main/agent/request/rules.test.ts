@@ -147,7 +147,14 @@ test('a session begins with the apps, the guides of the connected ones and the d
 })
 
 test('the list of skills says what was cut of it', () => {
-  const skill = (name: string, modelInvocable = true) => ({ name, description: '', fingerprint: 'f', modelInvocable })
+  const skill = (name: string, modelInvocable = true) => ({
+    id: name,
+    name,
+    description: '',
+    modelInvocable,
+    qualifiedName: name,
+    source: 'workspace',
+  })
   const render = (shortened: number, omitted: number) =>
     renderAvailableSkillsContext([skill('a'), skill('b', false)], (skills) => ({
       text: skills.map(({ name }) => name).join(),

@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { SkillRecord } from '../../runtimes/skills/skill-record.ts'
 
 // What rooms that keep the person's setup tell of it. Each is handed in once, as the app starts; while one is
 // absent, sessions are told nothing of its subject and record nothing of it.
@@ -27,17 +28,19 @@ export type AppsSource = {
   readAppGuide: (slug: string) => Promise<string | null>
 }
 
-export type ListedSkill = {
-  name: string
-  description: string
-  fingerprint: string
-  /** Whether the model may load it by itself. */
-  modelInvocable: boolean
-}
+export type ListedSkill = Pick<SkillRecord, 'description' | 'id' | 'modelInvocable' | 'name' | 'qualifiedName' | 'source'>
 /** The list of skills within its budget of characters, with how much of it was cut. */
 export type RenderSkillCatalog = (skills: readonly ListedSkill[]) => { text: string; shortened: number; omitted: number }
 
-export type SkillsSource = { listSkills: () => Promise<readonly ListedSkill[]>; renderSkillCatalog: RenderSkillCatalog }
+export type SkillsSource = {
+  /** All that the agent can load. */
+  listSkills: () => Promise<readonly ListedSkill[]>
+  /** Whether a name, as a link writes it, means one of them. */
+  hasSkill: (name: string) => Promise<boolean>
+  /** The workspace's own by name, each with a fingerprint that differs as soon as its folder holds something else. */
+  workspaceSkills: () => Promise<Readonly<Record<string, string>>>
+  renderSkillCatalog: RenderSkillCatalog
+}
 
 export type SetupSources = {
   apps?: AppsSource

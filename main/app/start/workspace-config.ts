@@ -21,8 +21,8 @@ import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/pr
 import { getResolvedWorkspace } from '../workspaces/run.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
-/** Files that ship with the app lie beside the main process, or at the project's top in a development run. */
-const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../resources')
+/** Files that ship with the app lie at the project's top, whether the main process runs from its build or from its sources. */
+const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../../resources')
 
 /** The placed workspace as every room of the main process reads it. */
 export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {

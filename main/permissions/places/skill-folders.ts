@@ -1,14 +1,19 @@
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { lstatSync } from 'node:fs'
 import { getWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { otherProgramsSkillDirs, workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
 
 export type SkillRoot = { dir: string; readOnly: boolean }
 
-/** The folders that skills are found in: the workspace's own can be changed, those that the app brings cannot. */
+/**
+ * The folders that skills are found in and run from: the workspace's own can be changed, those that the app or other programs
+ * bring cannot.
+ */
 export function skillSourceRoots(config: WorkspaceConfig = getWorkspaceConfig()): SkillRoot[] {
+  // Most computers have few of these programs, and every call of a chat's shell goes over the list.
+  const others = otherProgramsSkillDirs().filter((dir) => lstatSync(dir, { throwIfNoEntry: false }))
   return [
-    { dir: workspaceLayout(config.rootDir).skillsDir, readOnly: false },
-    { dir: config.systemSkillsDir, readOnly: true },
-    { dir: runtimeLayout(config.runtimeDir).skills, readOnly: true },
+    { dir: workspaceSkillsDir(config), readOnly: false },
+    ...[config.systemSkillsDir, runtimeLayout(config.runtimeDir).skills, ...others].map((dir) => ({ dir, readOnly: true })),
   ]
 }

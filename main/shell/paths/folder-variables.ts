@@ -1,7 +1,7 @@
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
+import { workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
 import type { Layout } from '../contracts.ts'
 import { shellPath } from './spelling.ts'
 
@@ -13,7 +13,7 @@ export function folderVariables(layout: Layout, skillDir?: string, projectDir?: 
     ['project', projectDir && shellPath(projectDir)],
     ['skill', skillDir && shellPath(skillDir)],
     ['work', layout.chat.shellRoot],
-    ['workspaceSkills', shellPath(workspaceLayout(getWorkspaceConfig().rootDir).skillsDir)],
+    ['workspaceSkills', shellPath(workspaceSkillsDir(getWorkspaceConfig()))],
   ]
   return Object.fromEntries(folders.flatMap(([key, folder]) => (folder ? [[FOLDER_VARIABLES[key], folder]] : [])))
 }

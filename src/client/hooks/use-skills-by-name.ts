@@ -13,17 +13,18 @@ export type SkillSummary = {
 export const SkillListContext = createContext<(() => Promise<readonly SkillSummary[]>) | undefined>(undefined)
 
 const SKILL_LIST_STALE_TIME_MS = 60_000
+/** Whoever reads the list of skills shares one answer. */
+export const SKILL_LIST_OPTIONS = { queryKey: ['skills'], staleTime: SKILL_LIST_STALE_TIME_MS }
 const NONE: ReadonlyMap<string, SkillSummary> = new Map()
 
 /** The workspace's skills under every name by which a message can mention them. */
 export function useSkillsByName(enabled = true): { byName: ReadonlyMap<string, SkillSummary>; isSuccess: boolean } {
   const list = useContext(SkillListContext)
   const { data, isSuccess } = useQuery({
-    queryKey: ['skills'],
+    ...SKILL_LIST_OPTIONS,
     queryFn: () => list?.() ?? [],
     enabled: enabled && list !== undefined,
     select: skillsByName,
-    staleTime: SKILL_LIST_STALE_TIME_MS,
   })
   return { byName: data ?? NONE, isSuccess }
 }

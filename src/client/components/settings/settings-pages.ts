@@ -14,6 +14,7 @@ export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsP
   Providers: late(async () => (await import('../provider-settings/providers-section.tsx')).ProvidersSection),
   Memory: late(async () => (await import('./memory/memory-section.tsx')).MemorySection),
   Permissions: late(async () => (await import('./permissions/permissions-section.tsx')).PermissionsSection),
+  Skills: late(async () => (await import('./skills/skills-section.tsx')).SkillsSection),
   Storage: late(async () => (await import('./storage/storage-section.tsx')).StorageSection),
   Developer: late(async () => (await import('./developer/developer-section.tsx')).DeveloperSection),
 }

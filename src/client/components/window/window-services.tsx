@@ -5,6 +5,7 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
+import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useSignInAgain } from '../../hooks/use-sign-in-again.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
@@ -26,6 +27,7 @@ import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { shownTabAtom } from './draft-context/left-out.ts'
 import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
+import { offeredSkillsAtom } from './skills/offered-skills-atom.ts'
 import { SignedInUser } from './signed-in-user.tsx'
 import { ChatScreenServicesContext, type ChatScreenServices } from '../transcript/chat-screen/index.ts'
 
@@ -60,6 +62,21 @@ const chatScreenServices: ChatScreenServices = {
   nextSteps: useNextSteps,
   shownTask: useShownTask,
   takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
+}
+
+const listSkills = () => rpcClient.workspace.skill.list.call()
+const OfferedSkills = late(async () => (await import('./skills/offered-skills.tsx')).OfferedSkills)
+
+/** What chats and drafts are written with. The skills that their menus offer come once the window stands. */
+function ChatScreenParts({ children }: { children: ReactNode }) {
+  const skills = useAtomValue(offeredSkillsAtom)
+  const services = useMemo((): ChatScreenServices => ({ ...chatScreenServices, menu: { skills } }), [skills])
+  return (
+    <SkillListContext value={listSkills}>
+      <ChatScreenServicesContext value={services}>{children}</ChatScreenServicesContext>
+      <OfferedSkills />
+    </SkillListContext>
+  )
 }
 
 const errorServices: ErrorServices = {
@@ -114,7 +131,7 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
       <ComputerPlaces>
         <FileTitlesContext value={fileTitles}>
           <ComposerServicesContext value={composerServices}>
-            <ChatScreenServicesContext value={chatScreenServices}>
+            <ChatScreenParts>
               <ErrorWays>
                 <TranscriptServicesContext value={transcriptServices}>
                   <CommandMenuServicesContext value={commandMenuServices}>
@@ -124,7 +141,7 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
                   </CommandMenuServicesContext>
                 </TranscriptServicesContext>
               </ErrorWays>
-            </ChatScreenServicesContext>
+            </ChatScreenParts>
           </ComposerServicesContext>
         </FileTitlesContext>
       </ComputerPlaces>

@@ -38,6 +38,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   feedbackOffers: 'feedback-offers.json',
   owner: 'owner.json',
   moveLock: 'move.lock',
+  skillFolders: 'skill-folders.json',
 } as const
 
 /**

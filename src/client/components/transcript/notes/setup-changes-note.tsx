@@ -1,6 +1,6 @@
-import { useQuery } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { AppWindow, BookMarked, Shapes, Sparkles, type LucideIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, type ReactNode } from 'react'
 import { skillMentionLabel } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -14,7 +14,7 @@ import {
   type ProjectChangeLine,
 } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
 import { joinHostPath } from '../../../../shared/host-path.ts'
-import { useSkillsByName } from '../../../hooks/use-skills-by-name.ts'
+import { SKILL_LIST_OPTIONS, useSkillsByName } from '../../../hooks/use-skills-by-name.ts'
 import { inUse, useProjects } from '../../../lib/projects/projects-query.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
@@ -143,8 +143,14 @@ function MemoryRow({ change, path }: { change: SetupChange; path?: string }) {
 }
 
 function SkillChangesCard({ changes }: { changes: readonly SetupChange[] }) {
-  const { byName } = useSkillsByName()
+  const { byName, isSuccess } = useSkillsByName()
   const { shown, ...more } = useShown(changes)
+  const client = useQueryClient()
+  const isListOld = isSuccess && changes.some(({ change, name }) => change !== 'removed' && !byName.has(name))
+  useEffect(() => {
+    // The person may want to call the new skill at once.
+    if (isListOld) void client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey })
+  }, [client, isListOld])
   return (
     <ChangeCard heading={setupChangesHeading('skill', changes)} icon={Sparkles} slot="skill-changes" {...more}>
       {shown.map((change) => {

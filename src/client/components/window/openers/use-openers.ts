@@ -11,6 +11,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { moveAsksToDraft } from '../asks/move-asks-to-draft.ts'
 import type { WindowContextValue } from '../context.ts'
+import { showSkill } from '../skills/show-skill.ts'
 import { showProject } from '../projects/project-links.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
@@ -28,7 +29,11 @@ async function openSetting(name: string): Promise<void> {
   openSettings(settingsTargetOf(name))
 }
 
-const openNamed: OpenersServices['openNamed'] = (kind, name) => {
+function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: string, openScreen: Openers['openScreen']): boolean {
+  if (kind === 'skill') {
+    void showSkill(name, openScreen)
+    return true
+  }
   if (kind === 'project') {
     void showProject(name, () => rpcClient.workspace.projects.list.call())
     return true
@@ -51,25 +56,24 @@ export function useOpeners(browser?: BrowserTabs): Openers {
   const store = useStore()
   const appTabs = useStripActions()
   const windowTabs = useWindowTabActions()
-  return useMemo(
-    () =>
-      createOpeners({
-        appTabs,
-        windowTabs,
-        ...(browser ? { browser } : {}),
-        groupOnScreen: () => store.get(groupOnScreenAtom),
-        setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-        shows: SHOWN_PARTS,
-        outside: { openPage: openExternalLink },
-        fileOfVersion,
-        hasChat,
-        hostPathOf,
-        isFolder,
-        openNamed,
-        tell: (title, description) => void toast(title, { description }),
-      }),
-    [appTabs, browser, store, windowTabs],
-  )
+  return useMemo(() => {
+    const openers: Openers = createOpeners({
+      appTabs,
+      windowTabs,
+      ...(browser ? { browser } : {}),
+      groupOnScreen: () => store.get(groupOnScreenAtom),
+      setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
+      shows: SHOWN_PARTS,
+      outside: { openPage: openExternalLink },
+      fileOfVersion,
+      hasChat,
+      hostPathOf,
+      isFolder,
+      openNamed: (kind, name) => openNamed(kind, name, (href, options) => openers.openScreen(href, options)),
+      tell: (title, description) => void toast(title, { description }),
+    })
+    return openers
+  }, [appTabs, browser, store, windowTabs])
 }
 
 /** The openers as every screen of the window reaches them. */

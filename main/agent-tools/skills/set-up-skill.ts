@@ -1,0 +1,60 @@
+import type { LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/load-skill.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { z } from 'zod'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getSkillProvenance, getWritableSkillsRoot, type SkillOrigin } from '../../runtimes/skills/provenance.ts'
+import type { SkillRecord } from '../../runtimes/skills/skill-record.ts'
+import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
+import { preparedBundledSkill } from './bundled-skills.ts'
+
+type Loaded = Extract<z.infer<typeof LoadSkillOutputSchema>, { state: 'success' }>
+export type InstallResult = NonNullable<Loaded['installResults']>[number]
+
+type Failure = { exitCode: number; output: string }
+type OfSkill = { chatId: ChatId; signal: AbortSignal; skillDir: string }
+/** What sets up the packages that skills need. The room that knows how hands it in as the app starts. */
+export type SkillEnvironments = {
+  /** Answers the copy of the skill that stands beside its packages. */
+  node?: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
+  /** The shell's `python` finds the environment by itself. */
+  python?: (skill: OfSkill) => Promise<{ error?: Failure }>
+}
+
+let environments: SkillEnvironments = {}
+export function installSkillEnvironments(given: SkillEnvironments): void {
+  environments = given
+}
+
+const notHere = (what: string): { error: Failure } => ({
+  error: { exitCode: 1, output: `This version of the app does not set up the ${what} packages of skills.` },
+})
+
+type ToSetUp = { chatId: ChatId; needs: { node: boolean; python: boolean }; signal: AbortSignal; skill: SkillRecord }
+
+/** Answers the folder that a skill is read and run from, with what became of its packages. One that fails keeps no skill from use. */
+export async function setUpSkill({
+  chatId,
+  needs,
+  signal,
+  skill,
+}: ToSetUp): Promise<{ folder: string; installResults: InstallResult[]; origin: SkillOrigin }> {
+  const config = getWorkspaceConfig()
+  const { installDependencies, origin } = getSkillProvenance(skill, await getWritableSkillsRoot(config.rootDir))
+  const copy = BUNDLED_SOURCES.has(skill.source) ? await preparedBundledSkill(config, skill.name) : undefined
+  let folder = copy ?? skill.skillDir
+  const installResults: InstallResult[] = []
+  const settle = (runtime: InstallResult['runtime'], error: Failure | undefined) =>
+    installResults.push(error ? { ...error, runtime, state: 'failure' } : { runtime, state: 'success' })
+
+  if (needs.node && installDependencies) {
+    const built = (await environments.node?.({ chatId, signal, skillDir: folder })) ?? notHere('Node.js')
+    if ('dir' in built) folder = built.dir
+    settle('node', 'error' in built ? built.error : undefined)
+  } else if (needs.node) installResults.push({ runtime: 'node', state: 'skipped' })
+
+  if (needs.python && installDependencies) {
+    const { error } = (await environments.python?.({ chatId, signal, skillDir: folder })) ?? notHere('Python')
+    settle('python', error)
+  } else if (needs.python) installResults.push({ runtime: 'python', state: 'skipped' })
+  return { folder, installResults, origin }
+}

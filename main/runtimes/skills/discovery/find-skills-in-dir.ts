@@ -1,0 +1,114 @@
+import type { Dirent } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { logger } from '../../../base/logger.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { parseFrontmatter, type SkillFrontmatter } from '../front-matter.ts'
+import type { FoundSkill } from '../skill-record.ts'
+import type { SkillSource } from '../skill-sources.ts'
+import { forgetRefusedFolder, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
+import { lookWithin } from './patient-look.ts'
+import { realPathByLinks } from './real-path-by-links.ts'
+
+/** A folder that answers no sooner is left out of this pass. */
+export const SOURCE_LOOK_MS = 1500
+/** Long enough for hundreds of skills on a busy computer; only a disk that is gone takes longer. */
+export const SKILL_READ_MS = 10_000
+const SKILL_FILE_NAME = 'SKILL.md'
+/** No instructions are longer. The rest of such a file is not read. */
+const MAX_SKILL_FILE_BYTES = 1024 * 1024
+
+/** For sources that macOS may ask about: where that is, and the folders that wait for the person so far. */
+export type Guarded = { guard: Guard; skipped: Map<string, SkippedFolder> }
+
+/** The skills of one source, each as it stands there. Copies of one skill are not told apart yet. */
+export async function findSkillsInDir({ dir, id, source }: SkillSource, guarded?: Guarded): Promise<FoundSkill[]> {
+  const entries = await listSource(dir, guarded?.guard)
+  if (!entries.length) return []
+  const sourceDir = await realPathByLinks(dir)
+  const found = await Promise.all(
+    entries.map(async (entry): Promise<FoundSkill | undefined> => {
+      if (!entry.isDirectory() && !entry.isSymbolicLink()) return undefined
+      const at = path.join(sourceDir, entry.name)
+      if (guarded && entry.isSymbolicLink()) {
+        const skip = await skillFolderToSkip(at, guarded.guard, 'skill')
+        if (skip) {
+          guarded.skipped.set(skip.folder, skip)
+          return undefined
+        }
+      }
+      const read = await lookWithin(`read ${at}`, SKILL_READ_MS, async () => {
+        const skillDir = entry.isSymbolicLink() ? await realPathByLinks(at) : at
+        if (isAtOrIn(skillDir, sourceDir)) throw new Error(`${at} leads to a folder that holds all skills`)
+        return { raw: await readSkillFile(skillDir), skillDir }
+      })
+      if (read.kind === 'failed' && guarded) await forgetRefusedFolder(read.error, at, guarded.guard)
+      if (read.kind !== 'found') return undefined
+      const { raw, skillDir } = read.found
+      const frontmatter = parsedOf(skillDir, raw)
+      if (!frontmatter.ok) return undefined
+      const { body, compatibility, description, modelInvocable, title = entry.name, userInvocable } = frontmatter
+      const skillId = `${id}:${entry.name}`
+      return {
+        id: skillId,
+        aliases: [skillId],
+        name: entry.name,
+        title,
+        description,
+        ...(compatibility !== undefined && { compatibility }),
+        content: body,
+        modelInvocable,
+        userInvocable,
+        skillDir,
+        source,
+        sourceId: id,
+      }
+    }),
+  )
+  return found.filter((skill) => skill !== undefined)
+}
+
+/** What lies in a source's folder. One that can't be listed, or not soon, has nothing. */
+export async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_LOOK_MS): Promise<Dirent[]> {
+  const listed = await lookWithin(`list ${dir}`, limitMs, () => readdir(dir, { withFileTypes: true }))
+  if (listed.kind === 'found') return listed.found
+  if (listed.kind === 'failed') {
+    if (codeOf(listed.error) === 'ENOENT') return []
+    if (guard) await forgetRefusedFolder(listed.error, dir, guard)
+  }
+  const why =
+    listed.kind === 'late'
+      ? 'its listing hasn’t answered yet (macOS may be asking the person about the folder)'
+      : String(listed.error instanceof Error ? listed.error.message : listed.error)
+  logger.warn(`Skipping the skills in ${dir}: ${why}`)
+  return []
+}
+
+/** A link in place of the file counts only while it stays in the skill: the agent reads here what its own folders may not open to it. */
+async function readSkillFile(skillDir: string): Promise<string> {
+  const written = path.join(skillDir, SKILL_FILE_NAME)
+  const file = (await lstat(written)).isSymbolicLink() ? await realPathByLinks(written) : written
+  if (!isAtOrIn(skillDir, file)) throw new Error(`${written} leads out of the skill`)
+  const handle = await openToRead(file, READ_FLAGS | NO_FOLLOW)
+  try {
+    const { size } = await handle.stat()
+    const { buffer, bytesRead } = await handle.read({ buffer: Buffer.alloc(Math.min(size, MAX_SKILL_FILE_BYTES)), position: 0 })
+    return buffer.toString('utf8', 0, bytesRead)
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Reading the data at the top of hundreds of files takes far longer than comparing them. */
+const parsed = new Map<string, { raw: string; frontmatter: SkillFrontmatter }>()
+const MOST_PARSED = 1000
+
+function parsedOf(skillDir: string, raw: string): SkillFrontmatter {
+  const known = parsed.get(skillDir)
+  if (known?.raw === raw) return known.frontmatter
+  if (parsed.size >= MOST_PARSED) parsed.clear()
+  const frontmatter = parseFrontmatter(raw)
+  parsed.set(skillDir, { raw, frontmatter })
+  return frontmatter
+}

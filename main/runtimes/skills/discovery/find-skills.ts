@@ -1,0 +1,81 @@
+import path from 'node:path'
+import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
+import { qualifySkillNames } from '../skill-names.ts'
+import { SKILL_NAMES, type FoundSkill, type SkillRecord } from '../skill-record.ts'
+import { BUNDLED_SOURCES, sourceRank } from '../../../../src/shared/skill-sources.ts'
+import type { SkillSource } from '../skill-sources.ts'
+import { findSkillsInDir } from './find-skills-in-dir.ts'
+import { guardOfThisComputer, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
+
+/** They set up the programs that brought them, and nothing here. */
+const OUTSIDE_AGENT_SKILLS: ReadonlySet<string> = new Set(['keybindings-help', 'skill-installer', 'statusline-setup', 'update-config'])
+
+/** Every skill of this computer and the workspace, each once, whatever some of the places do. */
+export const findSkills = async (sources: readonly SkillSource[], guard?: Guard): Promise<SkillRecord[]> =>
+  (await lookForSkills(sources, guard)).skills
+
+/** The same with the folders that wait for the person's word, since macOS would ask about them. */
+export async function lookForSkills(
+  sources: readonly SkillSource[],
+  given?: Guard,
+): Promise<{ skills: SkillRecord[]; skipped: SkippedFolder[] }> {
+  const workspace = sources.find(({ id }) => id === 'workspace')
+  const guard = given ?? (await guardOfThisComputer(workspace ? path.dirname(workspace.dir) : ''))
+  const skipped = new Map<string, SkippedFolder>()
+  // All at once: several slow places together take no longer than one.
+  const found = await Promise.all(
+    sources.map(async (source) => {
+      if (BUNDLED_SOURCES.has(source.source)) return findSkillsInDir(source)
+      const skip = source === workspace ? undefined : await skillFolderToSkip(source.dir, guard)
+      if (!skip) return findSkillsInDir(source, { guard, skipped })
+      skipped.set(skip.folder, skip)
+      return []
+    }),
+  )
+  const ours = eachFolderOnce(found.flat()).filter(
+    ({ name, source }) => name !== SKILL_NAMES.agentBrowser && (source === 'workspace' || !OUTSIDE_AGENT_SKILLS.has(name)),
+  )
+  const skills = qualifySkillNames(await dedupeIdenticalCopies(ours)).map((skill) =>
+    BUNDLED_SOURCES.has(skill.source) ? { ...skill, userInvocable: false } : skill,
+  )
+  return { skills, skipped: Array.from(skipped.values()).toSorted((one, other) => one.folder.localeCompare(other.folder)) }
+}
+
+const withAliasesOf = (skill: FoundSkill, other: FoundSkill): FoundSkill => ({
+  ...skill,
+  aliases: Array.from(new Set([...skill.aliases, ...other.aliases])),
+})
+
+/** Several programs often link to one folder of skills: the first names what lies there, and goes by the others' names too. */
+function eachFolderOnce(found: readonly FoundSkill[]): FoundSkill[] {
+  const owners = new Map<string, FoundSkill>()
+  for (const skill of found) {
+    const owner = owners.get(skill.skillDir)
+    owners.set(skill.skillDir, owner ? withAliasesOf(owner, skill) : skill)
+  }
+  return Array.from(owners.values())
+}
+
+/** Two copies whose instructions differ never share it. */
+const skillManifestKey = ({ compatibility, content, description, modelInvocable, name, title, userInvocable }: FoundSkill) =>
+  JSON.stringify([name, title, description, compatibility ?? null, modelInvocable, userInvocable, content])
+
+/** Of copies that are equal to the last byte, the one of the best source stays. */
+async function dedupeIdenticalCopies(skills: readonly FoundSkill[]): Promise<FoundSkill[]> {
+  const alike = Map.groupBy(skills, skillManifestKey)
+  const identities = await Promise.all(
+    skills.map(async (skill) => {
+      const key = skillManifestKey(skill)
+      if (alike.get(key)?.length === 1) return skill.id
+      // Whole packages are read only of skills that look the same. One that can't be read is like no other.
+      return `${key}\0${await getSkillPackageFingerprint(skill.skillDir).catch(() => `unreadable:${skill.id}`)}`
+    }),
+  )
+  const kept = new Map<string, FoundSkill>()
+  for (const [index, skill] of skills.entries()) {
+    const other = kept.get(identities[index])
+    const isBetter = other && sourceRank(skill.source) < sourceRank(other.source)
+    kept.set(identities[index], !other ? skill : isBetter ? withAliasesOf(skill, other) : withAliasesOf(other, skill))
+  }
+  return Array.from(kept.values())
+}

@@ -1,0 +1,33 @@
+/** What a look at the disk came to within its time. */
+export type Look<Found> = { kind: 'found'; found: Found } | { kind: 'failed'; error: unknown } | { kind: 'late' }
+
+type Pending = { answer: Promise<Look<unknown>>; isLate: boolean }
+const pending = new Map<string, Pending>()
+
+/**
+ * Waits for a look at a place no longer than the limit. A look that was given up on still holds one of the few threads with which the
+ * process reads files: until it answers, the place isn't looked at again, and nobody waits for it.
+ */
+export async function lookWithin<Found>(place: string, limitMs: number, look: () => Promise<Found>): Promise<Look<Found>> {
+  const known = pending.get(place) as (Pending & { answer: Promise<Look<Found>> }) | undefined
+  if (known?.isLate) return { kind: 'late' }
+  const mine = known ?? { answer: answerOf(place, look), isLate: false }
+  if (!known) pending.set(place, mine)
+  const time = Promise.withResolvers<Look<Found>>()
+  const timer = setTimeout(() => {
+    mine.isLate = true
+    time.resolve({ kind: 'late' })
+  }, limitMs)
+  timer.unref()
+  return Promise.race([mine.answer, time.promise]).finally(() => clearTimeout(timer))
+}
+
+async function answerOf<Found>(place: string, look: () => Promise<Found>): Promise<Look<Found>> {
+  try {
+    return { kind: 'found', found: await look() }
+  } catch (error) {
+    return { kind: 'failed', error }
+  } finally {
+    pending.delete(place)
+  }
+}

@@ -1,0 +1,79 @@
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { parse } from 'yaml'
+
+export type SkillFrontmatter =
+  | {
+      ok: true
+      body: string
+      compatibility?: string
+      description: string
+      /** Every key that stands there, for checks. */
+      keys: string[]
+      modelInvocable: boolean
+      title?: string
+      userInvocable: boolean
+    }
+  | { ok: false; reason: 'no-frontmatter' | 'unterminated' }
+  | { ok: false; reason: 'unparsable'; detail: string }
+  | { ok: false; reason: 'no-description'; keys: string[] }
+
+/** Reads a whole `SKILL.md`. What is rejected is no skill, and the reason is all that tells why. */
+export function parseFrontmatter(raw: string): SkillFrontmatter {
+  const split = splitFrontMatter(raw)
+  if (!split.ok) return { ok: false, reason: split.reason }
+  const read = valuesOf(split.block)
+  if ('detail' in read) return { ok: false, reason: 'unparsable', detail: read.detail }
+  const { values } = read
+  const keys = Object.keys(values)
+  const description = textOf(values['description'])
+  if (!description) return { ok: false, reason: 'no-description', keys }
+  const { compatibility } = values
+  const title = textOf(values['name'])
+  return {
+    ok: true,
+    body: split.body.replaceAll('\r\n', '\n').trim(),
+    ...(typeof compatibility === 'string' && { compatibility }),
+    description,
+    keys,
+    modelInvocable: values['disable-model-invocation'] !== true,
+    ...(title && { title }),
+    userInvocable: values['user-invocable'] !== false,
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** A longer block describes no skill, and would hold up everybody who waits for the list. */
+const MAX_BLOCK_LENGTH = 20_000
+
+function valuesOf(block: string): { values: Record<string, unknown> } | { detail: string } {
+  if (block.length > MAX_BLOCK_LENGTH) return { detail: `It is longer than ${MAX_BLOCK_LENGTH} characters` }
+  try {
+    return { values: mappingOf(block) }
+  } catch (error) {
+    try {
+      return { values: mappingOf(sanitizeFrontmatter(block)) }
+    } catch {
+      // What is wrong with the text as it was written tells its author more.
+      return { detail: error instanceof Error ? error.message : String(error) }
+    }
+  }
+}
+
+function mappingOf(block: string): Record<string, unknown> {
+  const data: unknown = parse(block, { logLevel: 'error' })
+  return typeof data === 'object' && data !== null && !Array.isArray(data) ? (data as Record<string, unknown>) : {}
+}
+
+const TOP_LEVEL = /^(\w+):(.*)$/
+
+/** Makes readable what people write most often that no reader takes: a value with a colon, and no quotes around it. */
+export const sanitizeFrontmatter = (block: string): string =>
+  block
+    .split('\n')
+    .map((line) => {
+      const [, key, rest = ''] = TOP_LEVEL.exec(line) ?? []
+      const value = rest.trim()
+      return key === undefined || /^(?:$|[>|]$|["'])/.test(value) || !value.includes(':') ? line : `${key}: |-\n  ${value}`
+    })
+    .join('\n')

@@ -1,0 +1,81 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { lstat, readdir, readlink } from 'node:fs/promises'
+import path from 'node:path'
+import type { Ignore } from 'ignore'
+import { getIgnore, SKILL_COPY_IGNORE } from './ignore-rules.ts'
+
+export type PackageEntry = {
+  kind: 'directory' | 'file' | 'symlink'
+  /** Below the skill's folder, with `/` on every system. */
+  relativePath: string
+  absolutePath: string
+  /** Differs as soon as the file was written or replaced; empty for a folder. */
+  stamp: string
+}
+
+/** More than anybody's skills: each pass over them all would otherwise push out what the next one needs. */
+const CACHE_ENTRY_LIMIT = 1000
+/** By skill folder, the one used longest ago first. */
+const CACHE = new Map<string, { fingerprint: string; signature: string }>()
+
+/** What belongs to a skill as its author wrote it, each folder before what it holds. */
+export async function readPackageEntries(skillDir: string): Promise<PackageEntry[]> {
+  const rules = (await getIgnore(skillDir)).add(SKILL_COPY_IGNORE)
+  return entriesIn(skillDir, '', rules)
+}
+
+async function entriesIn(folder: string, below: string, rules: Ignore): Promise<PackageEntry[]> {
+  const found: PackageEntry[] = []
+  const listed = (await readdir(folder, { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
+  for (const entry of listed) {
+    const relativePath = below ? `${below}/${entry.name}` : entry.name
+    if (rules.ignores(relativePath) || rules.ignores(`${relativePath}/`)) continue
+    const absolutePath = path.join(folder, entry.name)
+    if (entry.isDirectory()) {
+      found.push({ kind: 'directory', relativePath, absolutePath, stamp: '' })
+      for (const inside of await entriesIn(absolutePath, relativePath, rules)) found.push(inside)
+    } else if (entry.isFile() || entry.isSymbolicLink()) {
+      const { ctimeNs, ino, mtimeNs, size } = await lstat(absolutePath, { bigint: true })
+      const kind = entry.isFile() ? 'file' : 'symlink'
+      found.push({ kind, relativePath, absolutePath, stamp: [ino, size, mtimeNs, ctimeNs].join(':') })
+    }
+  }
+  return found
+}
+
+/**
+ * Names what a skill's package holds: equal packages have one fingerprint on every computer. Files are read only where a look at the
+ * folder shows that something changed. Fails where part of the package can't be read.
+ */
+export async function getSkillPackageFingerprint(skillDir: string): Promise<string> {
+  const entries = await readPackageEntries(skillDir)
+  const signature = digestOf(entries.map((entry) => [entry.kind, entry.relativePath, entry.stamp]))
+  const known = CACHE.get(skillDir)
+  const fingerprint = known?.signature === signature ? known.fingerprint : await fingerprintOf(entries)
+  CACHE.delete(skillDir)
+  CACHE.set(skillDir, { fingerprint, signature })
+  const [oldest] = CACHE.keys()
+  if (CACHE.size > CACHE_ENTRY_LIMIT && oldest !== undefined) CACHE.delete(oldest)
+  return fingerprint
+}
+
+async function fingerprintOf(entries: readonly PackageEntry[]): Promise<string> {
+  const rows: string[][] = []
+  for (const entry of entries) rows.push([entry.kind, entry.relativePath, await contentOf(entry)])
+  return digestOf(rows)
+}
+
+async function contentOf({ absolutePath, kind }: PackageEntry): Promise<string> {
+  if (kind === 'directory') return ''
+  if (kind === 'symlink') return readlink(absolutePath)
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(absolutePath)) hash.update(chunk as Buffer)
+  return hash.digest('hex')
+}
+
+function digestOf(rows: readonly (readonly string[])[]): string {
+  const hash = createHash('sha256')
+  for (const row of rows) for (const value of row) hash.update(value).update('\0')
+  return hash.digest('hex')
+}

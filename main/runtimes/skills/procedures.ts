@@ -1,0 +1,41 @@
+import { z } from 'zod'
+import { procedure, toProcedureError } from '../../base/procedures.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { deleteSkill } from './delete-skill.ts'
+import { lookForSkills } from './discovery/find-skills.ts'
+import { setSkillFolderLoaded } from './discovery/guarded-folders.ts'
+import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
+import type { SkillRecord } from './skill-record.ts'
+import { getSkillSources } from './skill-sources.ts'
+
+/** A skill as windows offer and list it. */
+export type ListedSkill = Pick<
+  SkillRecord,
+  'aliases' | 'description' | 'id' | 'name' | 'qualifiedName' | 'source' | 'title' | 'userInvocable'
+> & {
+  /** Its folder on this computer. */
+  path: string
+  /** The workspace's own: the person can change and delete it. */
+  editable: boolean
+}
+
+const look = () => lookForSkills(getSkillSources(getWorkspaceConfig()))
+
+export const skillProcedures = {
+  list: procedure.handler(async (): Promise<ListedSkill[]> => {
+    const [{ skills }, writableRoot] = await Promise.all([look(), getWritableSkillsRoot(getWorkspaceConfig().rootDir)])
+    return skills.map((skill) => {
+      const { aliases, description, id, name, qualifiedName, skillDir, source, title, userInvocable } = skill
+      const { editable } = getSkillProvenance(skill, writableRoot)
+      return { aliases, description, editable, id, name, path: skillDir, qualifiedName, source, title, userInvocable }
+    })
+  }),
+  /** Folders that macOS would ask the person about, so that nobody has looked into them yet. */
+  skipped: procedure.handler(async () => (await look()).skipped),
+  /** From now on reads such a folder, for which macOS then asks. */
+  loadFolder: procedure.input(z.object({ folder: z.string().min(1) })).handler(({ input }) => setSkillFolderLoaded(input.folder, true)),
+  delete: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input }) => {
+    const deleted = await deleteSkill(getWorkspaceConfig(), input.name)
+    if (!deleted.ok) throw toProcedureError(deleted.error, errors)
+  }),
+}

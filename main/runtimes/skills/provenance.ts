@@ -1,0 +1,21 @@
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { realPathByLinks } from './discovery/real-path-by-links.ts'
+import type { SkillRecord } from './skill-record.ts'
+import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
+import { workspaceSkillsDir } from './skill-sources.ts'
+
+export type SkillOrigin = 'external' | 'in-repo' | 'tesselwick' | 'workspace'
+export type SkillProvenance = { editable: boolean; installDependencies: boolean; origin: SkillOrigin }
+
+/** Where the workspace's own skills really lie: what is inside is the person's to edit, and nothing else. */
+export const getWritableSkillsRoot = (rootDir: string): Promise<string> => realPathByLinks(workspaceSkillsDir({ rootDir }))
+
+/** Of whom a skill is. For one of another program nothing is installed: nobody has looked at what that would run. */
+export function getSkillProvenance({ skillDir, source }: Pick<SkillRecord, 'skillDir' | 'source'>, writableRoot: string): SkillProvenance {
+  // A link in the folder to the folder itself makes no skill of all the others.
+  const isInside = isAtOrIn(writableRoot, skillDir) && !isAtOrIn(skillDir, writableRoot)
+  if (isInside) return { editable: true, installDependencies: true, origin: 'workspace' }
+  if (source === 'workspace') return { editable: false, installDependencies: true, origin: 'in-repo' }
+  if (BUNDLED_SOURCES.has(source)) return { editable: false, installDependencies: true, origin: 'tesselwick' }
+  return { editable: false, installDependencies: false, origin: 'external' }
+}

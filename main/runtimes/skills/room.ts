@@ -1,0 +1,17 @@
+import { bashServices, installBashServices } from '../../agent-tools/bash-call/bash-services.ts'
+import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
+import { lastLoadedSkillDir } from '../../agent-tools/skills/last-loaded-skill.ts'
+import { installSetupSources, setupSources } from '../../agent/request/setup-sources.ts'
+import type { Room } from '../../room.ts'
+import { skillProcedures } from './procedures.ts'
+import { skillsForAgents } from './skills-for-agents.ts'
+
+/** Folders of instructions, from wherever on this computer, by which agents know how a kind of work is done. */
+export const skillsRoom = {
+  procedures: { workspace: { skill: skillProcedures } },
+  starts: () => installSetupSources({ ...setupSources(), skills: skillsForAgents }),
+  opens(config) {
+    installBashServices({ ...bashServices(), lastLoadedSkillDir })
+    void prepareBundledSkills(config)
+  },
+} satisfies Room

@@ -1,0 +1,38 @@
+import type { SkillsSource } from '../../agent/request/setup-sources.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { findSkills } from './discovery/find-skills.ts'
+import { findSkillsInDir, SKILL_READ_MS } from './discovery/find-skills-in-dir.ts'
+import { guardOfThisComputer } from './discovery/guarded-folders.ts'
+import { lookWithin } from './discovery/patient-look.ts'
+import { getSkillPackageFingerprint } from './package/package-fingerprint.ts'
+import { renderSkillCatalog } from './skill-catalog.ts'
+import { resolveSkillName } from './skill-names.ts'
+import { getSkillSources, workspaceSkillsDir } from './skill-sources.ts'
+
+const installed = () => findSkills(getSkillSources(getWorkspaceConfig()))
+
+/** What sessions are told of skills. */
+export const skillsForAgents: SkillsSource = {
+  listSkills: installed,
+  hasSkill: async (name) => 'skill' in resolveSkillName(await installed(), name),
+  workspaceSkills,
+  renderSkillCatalog(skills) {
+    const { omitted, shortened, xml } = renderSkillCatalog(skills)
+    return { omitted, shortened, text: xml }
+  },
+}
+
+async function workspaceSkills(): Promise<Record<string, string>> {
+  const config = getWorkspaceConfig()
+  const source = { dir: workspaceSkillsDir(config), id: 'workspace', source: 'workspace' }
+  const guard = await guardOfThisComputer(config.rootDir)
+  const skills = await findSkillsInDir(source, { guard, skipped: new Map() })
+  const prints = await Promise.all(
+    skills.map(async ({ name, skillDir }) => {
+      const look = await lookWithin(`print ${skillDir}`, SKILL_READ_MS, () => getSkillPackageFingerprint(skillDir))
+      // One that is being written or taken away just now is told of with the next message.
+      return look.kind === 'found' ? [[name, look.found] as const] : []
+    }),
+  )
+  return Object.fromEntries(prints.flat())
+}

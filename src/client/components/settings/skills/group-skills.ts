@@ -1,0 +1,26 @@
+import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
+import { sourceRank } from '../../../../shared/skill-sources.ts'
+import { skillSourceLabel } from '../../../lib/skills/composer-skills.ts'
+
+export type SkillGroup = {
+  label: string
+  skills: ListedSkill[]
+  /** Where they lie, each folder once. */
+  dirs: string[]
+}
+
+/** The skills by where they come from, the person's own first. Sources that go by one name stand together. */
+export function groupSkills(skills: readonly ListedSkill[]): SkillGroup[] {
+  const groups = Array.from(
+    Map.groupBy(skills, ({ source }) => skillSourceLabel(source)),
+    ([label, members]) => ({
+      label,
+      rank: sourceRank(members[0].source),
+      skills: members.toSorted((one, other) => one.name.localeCompare(other.name)),
+      dirs: Array.from(new Set(members.map(({ path }) => path.replace(/[\\/][^\\/]*$/, '')))).toSorted(),
+    }),
+  )
+  return groups
+    .toSorted((one, other) => one.rank - other.rank || one.label.localeCompare(other.label))
+    .map(({ rank: _rank, ...group }) => group)
+}

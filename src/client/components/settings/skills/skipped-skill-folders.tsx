@@ -1,0 +1,35 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
+
+/** Folders that macOS asks about, which nobody has looked into yet. Nothing stands here while there are none. */
+export function SkippedSkillFolders() {
+  const client = useQueryClient()
+  const folders = useQuery(rpcClient.workspace.skill.skipped.queryOptions()).data ?? []
+  const load = useMutation({
+    mutationFn: (folder: string) => rpcClient.workspace.skill.loadFolder.call({ folder }),
+    onError: (cause) => toast.error('Couldn’t load the skills', { cause }),
+    onSuccess: () =>
+      Promise.all([
+        client.invalidateQueries({ queryKey: rpcClient.workspace.skill.key() }),
+        client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey }),
+      ]),
+  })
+  if (!folders.length) return null
+  return (
+    <SettingsSection title="Not loaded yet">
+      <SettingsRows>
+        {folders.map(({ folder }) => (
+          <SettingRow help="Your Mac may ask whether Tesselwick can use this folder." key={folder} title={folder}>
+            <Button disabled={load.isPending} onClick={() => load.mutate(folder)} size="sm" type="button" variant="outline">
+              Load
+            </Button>
+          </SettingRow>
+        ))}
+      </SettingsRows>
+    </SettingsSection>
+  )
+}

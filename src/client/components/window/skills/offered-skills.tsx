@@ -1,0 +1,17 @@
+import { useQuery } from '@tanstack/react-query'
+import { useSetAtom } from 'jotai'
+import { useEffect } from 'react'
+import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
+import { composerSkills } from '../../../lib/skills/composer-skills.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { offeredSkillsAtom } from './offered-skills-atom.ts'
+
+/** Reads the skills for the window's composers. It draws nothing. */
+export function OfferedSkills() {
+  const { data } = useQuery({ ...SKILL_LIST_OPTIONS, queryFn: () => rpcClient.workspace.skill.list.call(), select: composerSkills })
+  const offer = useSetAtom(offeredSkillsAtom)
+  useEffect(() => {
+    if (data) offer(data)
+  }, [data, offer])
+  return null
+}

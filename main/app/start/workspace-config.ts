@@ -44,7 +44,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     runtimeDir,
     registryDir: path.join(RESOURCES, 'registry'),
     systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
-    uvBinPath: path.join(bin, `uv${extension}`),
+    uvBinPath: process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`),
     pnpmBinPath: path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),
     ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess }),

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { gitSubprocessEnv } from '../../runtimes/git-isolation.ts'
+import { foundManagedPython } from '../../runtimes/python/found-python.ts'
+import { pythonToolsEnv, uvProgram } from '../../runtimes/python/overlay.ts'
+import { nearestVenv, venvPrograms } from '../../runtimes/python/virtual-env.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { ShellCommandContext } from '../contracts.ts'
@@ -24,9 +24,10 @@ export async function resolveCommandContext(
   const hostCwd = hostPathOf(await fs.realpath(cwd).catch(() => cwd))
   if (!path.isAbsolute(hostCwd)) throw new Error(`${cwd} is no folder of this computer`)
   const own = Object.fromEntries(exported)
-  const virtualEnv = virtualEnvOf(hostCwd, workDir(chatId))
+  const virtualEnv = nearestVenv(chatId, hostCwd)
   const env: Record<string, string | undefined> = {
     ...own,
+    ...pythonToolsEnv(),
     TERM: 'dumb',
     UV_PYTHON_DOWNLOADS: 'never',
     ...(virtualEnv && { VIRTUAL_ENV: virtualEnv }),
@@ -43,7 +44,7 @@ export async function resolveCommandContext(
 
 /**
  * The folders in which a program is looked for: those that the agent put on its shell's PATH, the virtual
- * environment of the folder, the app's own programs, and the computer's.
+ * environment of the folder or else the managed Python, the app's own programs, and the computer's.
  */
 export function programSearchPath({
   exportedPath,
@@ -57,7 +58,7 @@ export function programSearchPath({
     .flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
   const folders = [
     ...added,
-    ...(virtualEnv ? [path.join(virtualEnv, process.platform === 'win32' ? 'Scripts' : 'bin')] : []),
+    ...pythonFolders(virtualEnv),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,
     ...(RG_DISK_PATH ? [path.dirname(RG_DISK_PATH)] : []),
     ...(process.env['PATH'] ?? '').split(path.delimiter),
@@ -65,12 +66,8 @@ export function programSearchPath({
   return [...new Set(folders.filter(Boolean))].join(path.delimiter)
 }
 
-/** The closest virtual environment up to the chat's work folder; elsewhere the one that lies in the work folder itself. */
-export function virtualEnvOf(hostCwd: string, workFolder: string): string | undefined {
-  const isEnv = (folder: string) => existsSync(path.join(folder, '.venv', 'pyvenv.cfg'))
-  if (!isAtOrIn(workFolder, hostCwd)) return isEnv(workFolder) ? path.join(workFolder, '.venv') : undefined
-  for (let folder = hostCwd; ; folder = path.dirname(folder)) {
-    if (isEnv(folder)) return path.join(folder, '.venv')
-    if (!isAtOrIn(workFolder, path.dirname(folder))) return undefined
-  }
+function pythonFolders(virtualEnv: string | undefined): string[] {
+  const uv = uvProgram()
+  const managed = virtualEnv ? undefined : foundManagedPython()
+  return [...(virtualEnv ? [venvPrograms(virtualEnv)] : []), ...(managed ? [path.dirname(managed)] : []), ...(uv ? [path.dirname(uv)] : [])]
 }

@@ -2,6 +2,7 @@ import { readdirSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { uvProgram } from '../../runtimes/python/overlay.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/call-context.ts'
@@ -9,12 +10,14 @@ import type { NativeReach } from '../../base/call-context.ts'
 /** What the programs of a shell are held to, besides its rules: the parts of the app that they run on. */
 export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const uv = uvProgram()
   const skills = (readOnly: boolean) => layout.skills.flatMap((mount) => (mount.readOnly === readOnly ? [mount.hostRoot] : []))
   return {
     readOnly: [
       ...ownBundle(),
       ...skills(true),
       ...toolBinFolders(runtime.bin),
+      ...(uv ? [uv] : []),
       runtime.python,
       runtime.environments,
       runtime.preload,

@@ -2,6 +2,7 @@ import { withinCall } from '../../base/call-context.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
+import { pythonCommands } from '../commands/python/python.ts'
 import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
@@ -44,7 +45,8 @@ export async function createChatShell(
   const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout, onComplaints })
   const openFile = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
-  for (const command of [createNodeCommand(chatId, answerScript), which, ...chatCommands(chatId, layout), ...commands])
+  const interpreters = [createNodeCommand(chatId, answerScript), ...pythonCommands(chatId, { answerScript, onComplaints })]
+  for (const command of [...interpreters, which, ...chatCommands(chatId, layout), ...commands])
     own.set(command.name, recorded(command, command.acceptsPipeHandoff ? 'bundled' : 'tesselwick'))
 
   const shellEnv = {

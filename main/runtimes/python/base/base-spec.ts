@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto'
+import { MANAGED_PYTHON_VERSION } from '../overlay.ts'
+
+type BasePackage = {
+  requirement: string
+  /** A module of it that must load before any chat gets the package. */
+  smoke: string
+}
+
+/** What agents reach for in most work with data and documents. */
+export const PYTHON_BASE_SPEC: readonly BasePackage[] = [
+  { requirement: 'beautifulsoup4', smoke: 'bs4' },
+  { requirement: 'lxml', smoke: 'lxml.etree' },
+  { requirement: 'matplotlib', smoke: 'matplotlib.pyplot' },
+  { requirement: 'numpy', smoke: 'numpy' },
+  { requirement: 'openpyxl', smoke: 'openpyxl' },
+  { requirement: 'pandas', smoke: 'pandas' },
+  { requirement: 'pillow', smoke: 'PIL.Image' },
+  { requirement: 'pypdf', smoke: 'pypdf' },
+  { requirement: 'pypdfium2', smoke: 'pypdfium2' },
+  { requirement: 'python-docx', smoke: 'docx' },
+  { requirement: 'python-pptx', smoke: 'pptx' },
+  { requirement: 'requests', smoke: 'requests' },
+]
+
+/** Raised when sets are to be installed in another way than those that stand. */
+const BASE_FORMAT = 1
+
+const NAME_LENGTH = 32
+export const SET_NAME = new RegExp(`^[0-9a-f]{${NAME_LENGTH}}$`)
+
+function hashOf(...texts: string[]): string {
+  return createHash('sha256').update(JSON.stringify(texts)).digest('hex').slice(0, NAME_LENGTH)
+}
+
+export const specText = (): string => PYTHON_BASE_SPEC.map(({ requirement }) => `${requirement}\n`).join('')
+export const specHash = (): string => hashOf(specText())
+
+/** The same pins for the same Python are the same set. */
+export const setNameOf = (pins: string): string => hashOf(String(BASE_FORMAT), MANAGED_PYTHON_VERSION, pins)

@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, realpath } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { appNativeReach } from '../../../shell/sandbox/wrap.ts'
+import { buildOnce, removeWhole, type FailureRecord } from '../../build-once.ts'
+import { runtimeLayout } from '../../runtime-layout.ts'
+import { MANAGED_PYTHON_VERSION, uvToolsEnvFor } from '../overlay.ts'
+import { failureOf, runOwnUv, runToEnd } from '../run-uv.ts'
+import { baseRoot } from './base-record.ts'
+import { PYTHON_BASE_SPEC, specText } from './base-spec.ts'
+
+const RESOLVE_TIMEOUT_MS = 2 * 60 * 1000
+const INSTALL_TIMEOUT_MS = 8 * 60 * 1000
+const SMOKE_TIMEOUT_MS = 60 * 1000
+
+type AppUvOptions = { timeoutMs: number; now: number; input?: string }
+
+/** Only for runs in which no package's own code runs; no chat writes the cache that they use. */
+function runAppUv(args: readonly string[], { input, now, timeoutMs }: AppUvOptions) {
+  const env = {
+    ...uvToolsEnvFor(getWorkspaceConfig().runtimeDir, now),
+    UV_CACHE_DIR: path.join(baseRoot(), 'cache'),
+    UV_PYTHON_DOWNLOADS: 'never',
+  }
+  return runOwnUv({ args, cwd: baseRoot(), env, input, signal: AbortSignal.timeout(timeoutMs) })
+}
+
+/** The newest versions that fit together, each at least a week old, as uv pins them. */
+export async function resolveSpec(now: number): Promise<string | FailureRecord> {
+  const args = ['pip', 'compile', '--python', MANAGED_PYTHON_VERSION, '--no-build', '--no-header', '--no-annotate', '--quiet', '-']
+  const resolved = await runAppUv(args, { now, input: specText(), timeoutMs: RESOLVE_TIMEOUT_MS })
+  const pins = resolved.stdout.trim()
+  return resolved.exitCode === 0 && pins ? `${pins}\n` : failureOf(resolved)
+}
+
+/** Installs a set that is not there yet. It stands only once all of its packages load. */
+export const installSet = (name: string, pins: string, now: number): Promise<FailureRecord | undefined> =>
+  buildOnce(path.join(baseRoot(), name), existsSync, async (building) => {
+    const into = ['pip', 'install', '--target', building, '--python', MANAGED_PYTHON_VERSION]
+    // No chat may write the set, so that Python could not keep what it compiles later.
+    const args = [...into, '--no-build', '--compile-bytecode', '--requirement', '-']
+    const installed = await runAppUv(args, { now, input: pins, timeoutMs: INSTALL_TIMEOUT_MS })
+    return installed.exitCode === 0 ? importEverything(building, now) : failureOf(installed)
+  })
+
+/** Loads every package once. That runs their own code, which is held to a folder of its own. */
+async function importEverything(folder: string, now: number): Promise<FailureRecord | undefined> {
+  const found = await runAppUv(['python', 'find', MANAGED_PYTHON_VERSION], { now, timeoutMs: SMOKE_TIMEOUT_MS })
+  const interpreter = found.stdout.trim()
+  if (found.exitCode !== 0 || !interpreter) return failureOf(found)
+  const temporary = await realpath(await mkdtemp(path.join(tmpdir(), 'python-base-')))
+  try {
+    const imports = PYTHON_BASE_SPEC.map(({ smoke }) => `import ${smoke}`)
+    const code = ['import sys', `sys.path.append(${JSON.stringify(folder)})`, ...imports].join('; ')
+    const reach = appNativeReach([temporary])
+    const { python, pythonBase } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+    const tested = await runToEnd(interpreter, {
+      args: ['-I', '-B', '-c', code],
+      cwd: temporary,
+      env: { MPLBACKEND: 'Agg', TMPDIR: temporary },
+      reach: reach && { ...reach, readOnly: [...reach.readOnly, python, pythonBase] },
+      signal: AbortSignal.timeout(SMOKE_TIMEOUT_MS),
+    })
+    return tested.exitCode === 0 ? undefined : failureOf(tested)
+  } finally {
+    await removeWhole(temporary)
+  }
+}

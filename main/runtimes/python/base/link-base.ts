@@ -1,0 +1,54 @@
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { currentCall } from '../../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
+import { MANAGED_PYTHON_VERSION } from '../overlay.ts'
+import { runToEnd } from '../run-uv.ts'
+import { pythonBaseDir } from './base-record.ts'
+
+/** Python adds the folders that such a file names to where it looks for modules, after the environment's own packages. */
+const LINK_FILE = 'tesselwick-base.pth'
+
+/**
+ * Has a virtual environment see the current base packages. An environment of another Python than the managed one does not
+ * get them: they are compiled for that one.
+ */
+export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void> {
+  const base = pythonBaseDir()
+  const libraries = process.platform === 'win32' ? 'Lib' : path.join('lib', `python${MANAGED_PYTHON_VERSION}`)
+  const packages = path.join(venv, libraries, 'site-packages')
+  const link = path.join(packages, LINK_FILE)
+  const text = `${base}\n`
+  if (!base || !existsSync(packages) || textOf(link) === text) return
+  const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
+  // Without it Python still runs, and the next use of the environment tries again.
+  await runToEnd(process.execPath, {
+    args: ['-e', REPLACE_FILE, link, text],
+    cwd: venv,
+    env: getWorkspaceConfig().nodeExecEnv ?? {},
+    reach: nativeReach,
+  })
+}
+
+/**
+ * Written by a program that is held to the chat's reach: the chat can put a link to any place of the computer where the
+ * environment's folders were.
+ */
+const REPLACE_FILE = `
+const { renameSync, writeFileSync } = require('node:fs')
+const [file, text] = process.argv.slice(1)
+const temporary = file + '.' + process.pid + '.tmp'
+writeFileSync(temporary, text, { flag: 'wx' })
+renameSync(temporary, file)
+`
+
+function textOf(file: string): string | undefined {
+  try {
+    return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : undefined
+  } catch {
+    // There is none yet.
+    return undefined
+  }
+}

@@ -1,0 +1,62 @@
+import { mkdirSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { failureFrom, removeAbandoned, removeWhole, type FailureRecord } from '../../build-once.ts'
+import { withMachineLock } from '../../machine-lock.ts'
+import { ensureManagedPython } from '../managed-python.ts'
+import { uvProgram } from '../overlay.ts'
+import { apartFromCalls } from '../run-uv.ts'
+import { baseRoot, isRefreshDue, readState, writeState } from './base-record.ts'
+import { SET_NAME, setNameOf, specHash } from './base-spec.ts'
+import { installSet, resolveSpec } from './install-set.ts'
+
+let isRefreshing = false
+
+/** Starts a refresh of the base packages where one is due, and does not wait for it. */
+export function askForPythonBaseRefresh(): void {
+  if (isRefreshing || !uvProgram() || !isRefreshDue(Date.now())) return
+  const { captureException } = getWorkspaceConfig()
+  isRefreshing = true
+  void apartFromCalls(refreshWhereDue)
+    // Nobody waits for it; the next who uses an environment asks again.
+    .catch((error: unknown) => captureException?.(error))
+    .finally(() => (isRefreshing = false))
+}
+
+const refreshWhereDue = () =>
+  withMachineLock(path.join(baseRoot(), 'refresh.lock'), async () => {
+    // Another process may have done it since.
+    if (isRefreshDue(Date.now())) await refreshPythonBase()
+  })
+
+/** Gets the newest base packages beside the current ones, and points to them once every one of them loads. Needs the lock. */
+export async function refreshPythonBase(): Promise<FailureRecord | undefined> {
+  const now = Date.now()
+  const { set: earlier } = readState()
+  const made = await newestSet(now).catch(failureFrom)
+  if (typeof made !== 'string') {
+    writeState({ failedAt: now })
+    return made
+  }
+  writeState({ checkedAt: now, failedAt: undefined, set: made, spec: specHash() })
+  // Programs that run now still use the one before.
+  await removeSuperseded([made, ...(earlier ? [earlier] : [])])
+  return undefined
+}
+
+async function newestSet(now: number): Promise<string | FailureRecord> {
+  mkdirSync(baseRoot(), { recursive: true })
+  const missing = await ensureManagedPython()
+  if (missing) return missing
+  const pins = await resolveSpec(now)
+  if (typeof pins !== 'string') return pins
+  const name = setNameOf(pins)
+  return (await installSet(name, pins, now)) ?? name
+}
+
+async function removeSuperseded(kept: readonly string[]): Promise<void> {
+  await removeAbandoned(baseRoot())
+  for (const name of await readdir(baseRoot()).catch(() => []))
+    if (SET_NAME.test(name) && !kept.includes(name)) await removeWhole(path.join(baseRoot(), name))
+}

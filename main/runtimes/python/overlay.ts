@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs'
+import { devNull } from 'node:os'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runtimeLayout } from '../runtime-layout.ts'
+import { nearestVenv, venvPrograms } from './virtual-env.ts'
+
+// What keeps uv, and every Python that it starts, to the app's own folders.
+
+/** The one Python that agents have. */
+export const MANAGED_PYTHON_VERSION = '3.12'
+
+/** A package that was tampered with is mostly found out by then. */
+const MINIMUM_RELEASE_AGE_MS = 7 * 24 * 60 * 60 * 1000
+
+export type Variables = Record<string, string>
+
+/** The app's uv, where this computer has it. Without it agents use the computer's own Python. */
+export function uvProgram(): string | undefined {
+  const { uvBinPath } = getWorkspaceConfig()
+  return uvBinPath && existsSync(uvBinPath) ? uvBinPath : undefined
+}
+
+export function uvToolsEnvIn(caches: string, installDir: string, time: number): Variables {
+  return {
+    PIP_CONFIG_FILE: devNull,
+    PYTHONPYCACHEPREFIX: path.join(caches, 'pycache'),
+    UV_CACHE_DIR: path.join(caches, 'uv'),
+    UV_EXCLUDE_NEWER: new Date(time - MINIMUM_RELEASE_AGE_MS).toISOString(),
+    UV_NO_CONFIG: '1',
+    UV_PYTHON_DOWNLOADS: 'automatic',
+    UV_PYTHON_INSTALL_DIR: installDir,
+    UV_PYTHON_PREFERENCE: 'only-managed',
+    UV_TOOL_BIN_DIR: path.join(caches, 'uv-tools', 'bin'),
+    UV_TOOL_DIR: path.join(caches, 'uv-tools'),
+  }
+}
+
+/** For what chats run: they may write the caches. */
+export function uvToolsEnvFor(runtimeDir: string, time: number = Date.now()): Variables {
+  const { caches, python } = runtimeLayout(runtimeDir)
+  return uvToolsEnvIn(caches, python, time)
+}
+
+/** For what the app builds: no chat writes these folders, so none can slip something into a build. */
+export function uvBuildEnvFor(runtimeDir: string): Variables {
+  const { buildCaches, python } = runtimeLayout(runtimeDir)
+  return { ...uvToolsEnvIn(buildCaches, python, Date.now()), XDG_CACHE_HOME: path.join(buildCaches, 'xdg') }
+}
+
+/** Where Python's libraries keep the models that they download. */
+export function modelCachesEnvFor(runtimeDir: string): Variables {
+  const models = path.join(runtimeLayout(runtimeDir).caches, 'models')
+  return {
+    HF_HOME: path.join(models, 'huggingface'),
+    NLTK_DATA: path.join(models, 'nltk'),
+    TIKTOKEN_CACHE_DIR: path.join(models, 'tiktoken'),
+    TORCH_HOME: path.join(models, 'torch'),
+  }
+}
+
+const ownHome = (): Variables => (process.env['HOME'] ? { HOME: process.env['HOME'] } : {})
+const searchPath = (...folders: (string | undefined)[]) =>
+  [path.dirname(getWorkspaceConfig().uvBinPath), ...folders, process.env['PATH']].filter(Boolean).join(path.delimiter)
+
+/** Laid over the environment of what uv runs for a chat in a folder. */
+export function uvSubprocessEnv(chatId: ChatId | typeof WINDOW_ID, folder: string): Variables {
+  const { runtimeDir } = getWorkspaceConfig()
+  const venv = nearestVenv(chatId, folder)
+  return {
+    ...ownHome(),
+    ...modelCachesEnvFor(runtimeDir),
+    PATH: searchPath(venv && venvPrograms(venv)),
+    TERM: 'dumb',
+    ...(venv && { VIRTUAL_ENV: venv }),
+    ...uvToolsEnvFor(runtimeDir),
+    UV_PYTHON_DOWNLOADS: 'never',
+  }
+}
+
+/** The same for builds of what the app ships, which belong to no folder of a chat. */
+export function uvBuildSubprocessEnv(): Variables {
+  return {
+    ...ownHome(),
+    PATH: searchPath(),
+    TERM: 'dumb',
+    ...uvBuildEnvFor(getWorkspaceConfig().runtimeDir),
+    UV_PYTHON_DOWNLOADS: 'never',
+  }
+}
+
+/** What of all this every program of a chat's shell gets, since scripts start `uv` and `python` by name. */
+export function pythonToolsEnv(): Variables {
+  if (!uvProgram()) return {}
+  const { runtimeDir } = getWorkspaceConfig()
+  return { ...modelCachesEnvFor(runtimeDir), ...uvToolsEnvFor(runtimeDir) }
+}

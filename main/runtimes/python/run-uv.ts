@@ -1,0 +1,103 @@
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { launchNative } from '../../shell/launch/launch-native.ts'
+import { readToEnd } from '../../shell/launch/run-native.ts'
+import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
+import { chatNativeReach } from '../../shell/paths/session-layout.ts'
+import { NativeSandboxUnavailableError } from '../../shell/sandbox/wrap.ts'
+import type { FailureRecord } from '../build-once.ts'
+import { runtimeLayout } from '../runtime-layout.ts'
+import { MANAGED_PYTHON_VERSION, uvBuildSubprocessEnv, uvProgram, uvSubprocessEnv, type Variables } from './overlay.ts'
+
+export type UvResult = {
+  /** Both outputs as they came, as the agent may read them. */
+  combined: string
+  exitCode: number
+  /** As uv wrote it. */
+  stdout: string
+}
+
+const NO_OUTPUT = 'uv failed without diagnostic output.'
+const NO_UV = 'This computer has no uv, which Tesselwick installs Python and its packages with. Tell the person if the work needs it.\n'
+
+/**
+ * Runs work that several calls wait for apart from the one that happened to start it: that call may be stopped, and what the
+ * work writes is not that call's output.
+ */
+export const apartFromCalls = captureCall()
+
+export type ProgramRun = {
+  args: readonly string[]
+  cwd: string
+  env: Variables
+  /** `null` runs it outside the sandbox. */
+  reach: NativeReach | null | undefined
+  input?: string | undefined
+  signal?: AbortSignal | undefined
+}
+
+/** Runs a program that works for Python to its end. Never rejects. */
+export async function runToEnd(program: string, { args, cwd, env, input, reach, signal }: ProgramRun): Promise<UvResult> {
+  let combined = ''
+  try {
+    const { end, stdout } = await apartFromCalls(() =>
+      withinCall({ outputSink: (text) => void (combined += text) }, () => {
+        const stdin = input === undefined ? undefined : Buffer.from(input)
+        return readToEnd(launchNative({ program, args, cwd, env, reach: reach ?? null, signal, stdin, stdout: 'read', stderr: 'read' }))
+      }),
+    )
+    const told = combined || end.shortMessage || (end.exitCode === 0 ? '' : NO_OUTPUT)
+    return { combined: readable(told), exitCode: end.exitCode ?? 1, stdout: stdout.bytes.toString('utf8') }
+  } catch (error) {
+    const exitCode = error instanceof NativeSandboxUnavailableError ? 126 : 1
+    return { combined: error instanceof Error ? error.message : String(error), exitCode, stdout: '' }
+  }
+}
+
+const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
+
+/** uv's own words would have the agent look for a way to install another version. */
+export function withPythonVersionNote(text: string): string {
+  if (!/No interpreter found for.*in managed installations/.test(text)) return text
+  return `${text.trimEnd()}\nOnly Python ${MANAGED_PYTHON_VERSION} is available, and no other version can be installed. Use \`--python ${MANAGED_PYTHON_VERSION}\`, or a project whose requires-python allows ${MANAGED_PYTHON_VERSION}.\n`
+}
+
+/** Runs the app's uv for the app itself, outside every sandbox: only where no package's own code runs. */
+export async function runOwnUv(run: Omit<ProgramRun, 'reach'>): Promise<UvResult> {
+  const uv = uvProgram()
+  return uv ? runToEnd(uv, { ...run, reach: null }) : { combined: NO_UV, exitCode: 127, stdout: '' }
+}
+
+export type UvCommandRun = {
+  args: readonly string[]
+  chatId: ChatId
+  cwd?: string | undefined
+  /** Builds something that the app ships, from caches that no chat may write. */
+  buildFolders?: boolean
+  /** A lockfile fixes the versions, however new they are. */
+  lockfilePinned?: boolean
+  input?: string | undefined
+  signal?: AbortSignal | undefined
+  /** Folders that it may change beyond the chat's own. */
+  writable?: readonly string[]
+}
+
+/** Runs the app's uv on behalf of a chat, held to what the chat's programs may reach. */
+export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
+  const { args, buildFolders = false, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, writable = [] } = run
+  const uv = uvProgram()
+  if (!uv) return { combined: NO_UV, exitCode: 127, stdout: '' }
+  const { UV_EXCLUDE_NEWER, ...env } = buildFolders ? uvBuildSubprocessEnv() : uvSubprocessEnv(chatId, cwd)
+  const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
+  const { buildCaches } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const reach = nativeReach && {
+    ...nativeReach,
+    readOnly: [...nativeReach.readOnly, uv],
+    readWrite: [...nativeReach.readWrite, ...writable, ...(buildFolders ? [buildCaches] : [])],
+  }
+  return runToEnd(uv, { args, cwd, env: lockfilePinned ? env : { ...env, UV_EXCLUDE_NEWER }, reach, input, signal })
+}
+
+export const failureOf = ({ combined, exitCode }: UvResult): FailureRecord => ({ exitCode: exitCode || 1, output: combined || NO_OUTPUT })

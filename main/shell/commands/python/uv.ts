@@ -1,0 +1,58 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { ensureVenv, untilStopped } from '../../../runtimes/python/environments.ts'
+import { ensureManagedPython } from '../../../runtimes/python/managed-python.ts'
+import { runUvCommand, withPythonVersionNote } from '../../../runtimes/python/run-uv.ts'
+import { nearestVenv } from '../../../runtimes/python/virtual-env.ts'
+import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
+import { resolveCommandContext } from '../../launch/command-context.ts'
+import { commandResult } from '../../launch/command-result.ts'
+import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { inputOf, runNative } from '../../launch/run-native.ts'
+import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { programCommand } from '../app-programs.ts'
+
+const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exitCode, stdout: '', stderr })
+
+/** `uv`, `uvx` and `pip` for a computer that has the app's uv: all of them are that program. */
+export const uvCommands = (chatId: ChatId, uv: string): ShellCommand[] => {
+  const run = async (name: string, args: readonly string[], context: ShellCommandContext) => {
+    const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
+    const options = { cancelSignal: context.signal, cwd, env, ...inputOf(context) }
+    const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
+    return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
+  }
+  const runPip = async (args: readonly string[], context: ShellCommandContext) => {
+    const problem = await environmentProblem(chatId, args, context)
+    return problem === undefined ? run('uv', ['pip', ...args], context) : failed(1, problem)
+  }
+
+  const uvCommand = programCommand('uv', async (args, context) => {
+    if (args[0] === 'self') return failed(1, 'uv: Tesselwick brings this uv up to date itself.\n')
+    const missing = await untilStopped(ensureManagedPython(), context.signal)
+    if (missing) return failed(missing.exitCode, missing.output)
+    return args[0] === 'pip' ? runPip(args.slice(1), context) : run('uv', args, context)
+  })
+  const uvxCommand = programCommand('uvx', async (args, context) => {
+    const missing = await untilStopped(ensureManagedPython(), context.signal)
+    return missing ? failed(missing.exitCode, missing.output) : run('uvx', ['tool', 'run', ...args], context)
+  })
+  const pipCommand = (name: string) =>
+    programCommand(name, async (args, context) => {
+      if (args[0] !== '--version' && args[0] !== '-V') return runPip(args, context)
+      const { stdout } = await runUvCommand({ args: ['--version'], chatId, signal: context.signal })
+      return { exitCode: 0, stdout: `pip (via uv; ${stdout.trim()}) from .venv\n`, stderr: '' }
+    })
+  return [uvCommand, uvxCommand, pipCommand('pip'), pipCommand('pip3')]
+}
+
+const CHANGES_ENVIRONMENT = new Set(['install', 'sync', 'uninstall'])
+const NAMES_ANOTHER = /^(?:-p|--python|-t|--target|--prefix)(?:=|$)/
+
+/** Packages go into a virtual environment. uv's own words for a missing one would have the agent change the Python of everybody. */
+async function environmentProblem(chatId: ChatId, args: readonly string[], context: ShellCommandContext): Promise<string | undefined> {
+  if (!CHANGES_ENVIRONMENT.has(args[0]) || args.some((arg) => NAMES_ANOTHER.test(arg))) return undefined
+  const { hostCwd } = await resolveCommandContext(chatId, context)
+  const venv = nearestVenv(chatId, hostCwd)
+  if (venv) return (await ensureVenv(chatId, venv, context.signal))?.output
+  return 'There is no virtual environment in this folder or above it. Make one with `uv venv`, then run this again.\n'
+}

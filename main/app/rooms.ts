@@ -8,6 +8,7 @@ import { noticesRoom } from '../notices/room.ts'
 import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
+import { officeRoom } from '../runtimes/office/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
@@ -44,6 +45,7 @@ export const ROOMS = [
   agentToolsRoom(chatOperations),
   skillsRoom,
   shellRoom,
+  officeRoom,
   transcriptRoom(onceStarted(transcriptReads)),
   filesRoom({
     drawing: drawingWindows,

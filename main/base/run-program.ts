@@ -28,6 +28,7 @@ function createProgramRunner(platform: NodeJS.Platform = process.platform): RunP
           detached: platform !== 'win32',
           stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
           windowsHide: true,
+          windowsVerbatimArguments: options.windowsVerbatimArguments ?? false,
         })
       } catch (error) {
         return resolve(neverStarted(String(error)))

@@ -5,6 +5,7 @@ import { createFfmpegCommand, createFfprobeCommand } from './ffmpeg.ts'
 import { createGitCommand } from './git/git.ts'
 import { osascriptCommand } from './path-programs/osascript.ts'
 import { createRgCommand } from './rg/rg.ts'
+import { createSofficeCommand } from './soffice/soffice.ts'
 
 /** The commands that run in every shell of a chat, in place of the interpreter's or of a program on the PATH. */
 export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
@@ -13,5 +14,6 @@ export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => 
   createFfprobeCommand(chatId, layout),
   createGitCommand({ chatId, layout }),
   createRgCommand({ chatId, layout }),
+  createSofficeCommand(chatId, layout),
   ...(process.platform === 'darwin' ? [osascriptCommand] : []),
 ]

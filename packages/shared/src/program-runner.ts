@@ -9,6 +9,8 @@ export type RunOptions = {
   signal?: AbortSignal
   /** For work that nobody waits for: it gets what all other programs leave of the processor. */
   inBackground?: boolean
+  /** On Windows: the arguments are quoted as the program wants them. */
+  windowsVerbatimArguments?: boolean
 }
 
 export type RunOutcome = {

@@ -1,4 +1,5 @@
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { OfficeDownload } from './office-download.tsx'
 import { StorageWorkspaces } from './storage-workspaces.tsx'
 import { TesselwickFolder } from './tesselwick-folder.tsx'
 import { UnrecognizedFolders } from './unrecognized-folders.tsx'
@@ -10,6 +11,7 @@ export function StorageSection() {
     <>
       <TesselwickFolder />
       {isDeveloperMode && <StorageWorkspaces />}
+      <OfficeDownload />
       <UnrecognizedFolders />
     </>
   )

@@ -40,6 +40,7 @@ let listed = [
 Object.assign(globalThis, { answers, calls })
 
 serveInPage({
+  office: { storage: os.handler(() => null) },
   utils: { showFolderPicker: answering('pick') },
   workspace: { chats: { unreadable: { list: os.handler(() => []) } } },
   workspaces: {

@@ -1,0 +1,30 @@
+import { downloadedOffice, installPinned, type Progress } from './install.ts'
+import type { NoOffice, OfficeInstall } from './office-install.ts'
+import { findOwnOffice } from './own-office.ts'
+import { OFFICE_VERSION, officeMajor, PINNED_RELEASE, type OfficeRelease } from './release.ts'
+
+type OfficeServices = { release?: OfficeRelease; ownOffice?: typeof findOwnOffice }
+
+let installing: Promise<OfficeInstall | NoOffice> | undefined
+
+/**
+ * The LibreOffice to run: the pinned one that the app downloaded, the person's own, or the pinned one, downloaded now. All who
+ * ask during a download wait for it, and only the first hears of its progress.
+ */
+export async function ensureOffice(
+  progress: Progress = () => {},
+  { ownOffice = findOwnOffice, release = PINNED_RELEASE }: OfficeServices = {},
+): Promise<OfficeInstall | NoOffice> {
+  try {
+    const found = downloadedOffice(release) ?? (await ownOffice(release.version))
+    if (found) return found
+    installing ??= installPinned(release, progress).finally(() => (installing = undefined))
+    return await installing
+  } catch (error) {
+    return { reason: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+/** What an office command says where there is none. */
+export const officeUnavailable = (reason: string): string =>
+  `office: there is no LibreOffice to use here: ${reason}. If the work needs it, ask the person to install LibreOffice ${officeMajor(OFFICE_VERSION).join('.')} or later, and run this again.`

@@ -1,0 +1,32 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { removeWhole } from '../build-once.ts'
+import { launchNative } from '../../shell/launch/launch-native.ts'
+import { readToEnd } from '../../shell/launch/run-native.ts'
+import { appNativeReach } from '../../shell/sandbox/wrap.ts'
+
+export type HeldRun = { program: string; args: readonly string[]; folder: string; timeoutMs: number }
+
+/** Runs a LibreOffice for the app itself, held to one folder that it may change, and keeps what it prints. */
+export async function runHeld({ args, folder, program, timeoutMs }: HeldRun): Promise<{ exitCode: number | undefined; output: string }> {
+  const temporary = path.join(folder, '.tmp')
+  await mkdir(temporary, { recursive: true })
+  try {
+    // It makes the pipe by which a second start finds the first in /tmp, whatever TMPDIR says.
+    const reach = appNativeReach([folder, ...(process.platform === 'linux' ? ['/tmp'] : [])])
+    const started = launchNative({
+      program,
+      args,
+      cwd: folder,
+      env: { TEMP: temporary, TMP: temporary, TMPDIR: temporary },
+      reach: reach ?? null,
+      stdout: 'read',
+      stderr: 'with-stdout',
+      signal: AbortSignal.timeout(timeoutMs),
+    })
+    const { end, stdout } = await readToEnd(started, { isShown: false })
+    return { exitCode: end.exitCode, output: stdout.bytes.toString('utf8') || (end.shortMessage ?? '') }
+  } finally {
+    await removeWhole(temporary)
+  }
+}

@@ -1,0 +1,138 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
+import { z } from 'zod'
+import { removeAbandoned, removeWhole, swapInto } from '../build-once.ts'
+import { withMachineLock } from '../machine-lock.ts'
+import { downloadFile, sha256Of } from './download.ts'
+import type { NoOffice, OfficeInstall } from './office-install.ts'
+import {
+  isVersionFolder,
+  lockFile,
+  officeArtifact,
+  officeDownloadUrl,
+  officeRoot,
+  PINNED_RELEASE,
+  PROFILE_FOLDER,
+  versionDir,
+  type OfficeArtifact,
+  type OfficeRelease,
+} from './release.ts'
+import { unpackDebTarball } from './unpack/debian-packages.ts'
+import { macSignatureProblem, unpackDmg } from './unpack/disk-image.ts'
+import { findSoffice } from './unpack/find-soffice.ts'
+import { unpackMsi } from './unpack/windows-package.ts'
+import { warmUp } from './warm-up.ts'
+
+export type Progress = (line: string) => void
+
+const INSTALL_RECORD = 'install.json'
+/** `soffice`: from the version's folder, with `/`. */
+const InstallRecordSchema = z.object({ soffice: z.string(), version: z.string() })
+
+/** A download, its unpacking and the first start, on a slow line and a slow disk. */
+const WAIT_FOR_OTHER_MS = 75 * 60_000
+const LOOK_AGAIN_MS = 2000
+
+/** The pinned LibreOffice, where it is installed. */
+export function downloadedOffice({ version }: OfficeRelease = PINNED_RELEASE): OfficeInstall | undefined {
+  const folder = versionDir(version)
+  const record = recordIn(folder)
+  const soffice = record && path.join(folder, record.soffice)
+  if (!soffice || !existsSync(soffice)) return undefined
+  return { soffice, profileTemplate: path.join(folder, PROFILE_FOLDER), source: 'downloaded', version }
+}
+
+function recordIn(folder: string): z.infer<typeof InstallRecordSchema> | undefined {
+  try {
+    return InstallRecordSchema.parse(JSON.parse(readFileSync(path.join(folder, INSTALL_RECORD), 'utf8')))
+  } catch {
+    // Nothing is installed there, or not to its end.
+    return undefined
+  }
+}
+
+/** Downloads the pinned LibreOffice for this computer, or waits for whoever does. */
+export async function installPinned(release: OfficeRelease, progress: Progress): Promise<OfficeInstall | NoOffice> {
+  if (Object.keys(release.artifacts).length === 0) return { reason: 'this build of Tesselwick downloads none' }
+  const artifact = officeArtifact(release)
+  if (!artifact) return { reason: `TDF builds no LibreOffice for ${process.platform} on ${process.arch}` }
+  await mkdir(officeRoot(), { recursive: true })
+  const install = async () => downloadedOffice(release) ?? (await downloadAndUnpack(release, artifact, progress))
+  const until = performance.now() + WAIT_FOR_OTHER_MS
+  for (let isTold = false; performance.now() < until; isTold = true) {
+    const installed = await withMachineLock(lockFile(), install)
+    if (installed) return installed
+    if (!isTold) progress('Another Tesselwick window is installing LibreOffice; waiting for it.')
+    await pause(LOOK_AGAIN_MS, undefined, { ref: false })
+    const others = downloadedOffice(release)
+    if (others) return others
+  }
+  return { reason: 'another install did not finish' }
+}
+
+async function downloadAndUnpack(release: OfficeRelease, artifact: OfficeArtifact, progress: Progress): Promise<OfficeInstall> {
+  const { version } = release
+  const startedAt = performance.now()
+  await removeLeftovers()
+  const tag = `${process.pid}-${randomUUID()}`
+  const download = path.join(officeRoot(), `.download-${tag}-${path.posix.basename(artifact.file)}`)
+  const staging = path.join(officeRoot(), `.${version}.building-${tag}`)
+  const megabytes = Math.round(artifact.bytes / 1_000_000)
+  try {
+    progress(`Downloading LibreOffice ${version} (${megabytes} MB), once for this computer…`)
+    await downloadFile({
+      url: officeDownloadUrl(release, artifact),
+      file: download,
+      maxBytes: artifact.bytes,
+      onTenth: (received) => progress(`  ${Math.floor((received * 100) / artifact.bytes)}% of ${megabytes} MB`),
+    })
+    // Before anything looks into it.
+    const digest = await sha256Of(download)
+    if (digest !== artifact.sha256) throw new Error(`the download's SHA-256 is ${digest}, not the pinned ${artifact.sha256}`)
+    progress('Unpacking…')
+    await unpack(download, staging)
+    await rm(download, { force: true })
+    const soffice = await findSoffice(staging)
+    if (!soffice) throw new Error('the unpacked build has no soffice')
+    if (process.platform === 'darwin') await checkSignature(path.join(staging, soffice.slice(0, soffice.indexOf('/Contents/'))))
+    await warmUp({ soffice: path.join(staging, soffice), template: path.join(staging, PROFILE_FOLDER), staging })
+    await writeFile(path.join(staging, INSTALL_RECORD), `${JSON.stringify({ soffice, version })}\n`)
+    await swapInto(staging, versionDir(version), () => downloadedOffice(release) !== undefined)
+    progress(`Installed LibreOffice ${version} in ${Math.round((performance.now() - startedAt) / 1000)}s.`)
+  } finally {
+    await Promise.all([removeWhole(download), removeWhole(staging)])
+  }
+  const installed = downloadedOffice(release)
+  if (!installed) throw new Error('the install was not where it was put')
+  await removeOtherVersions(version)
+  return installed
+}
+
+function unpack(download: string, staging: string): Promise<void> {
+  if (download.endsWith('.dmg')) return unpackDmg(download, staging)
+  return download.endsWith('.msi') ? unpackMsi(download, staging) : unpackDebTarball(download, staging)
+}
+
+async function checkSignature(app: string) {
+  const problem = await macSignatureProblem(app)
+  if (problem) throw new Error(`the app is not TDF's, signed and unchanged: ${problem}`)
+}
+
+/** What installs of ended processes left behind. */
+async function removeLeftovers() {
+  const root = officeRoot()
+  await removeAbandoned(root)
+  for (const name of await readdir(root)) {
+    const owner = /^\.download-(\d+)-/.exec(name)?.[1]
+    if (owner && !isProcessAlive(Number(owner))) await removeWhole(path.join(root, name))
+  }
+}
+
+async function removeOtherVersions(version: string) {
+  for (const name of await readdir(officeRoot()))
+    if (isVersionFolder(name) && name !== version) await removeWhole(path.join(officeRoot(), name))
+}

@@ -1,0 +1,57 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { OfficeArtifact } from './release.ts'
+
+/** Stands in for LibreOffice: it answers the few command lines that the app relies on, and like it exits with 0 when it fails. */
+const PROGRAM = `#!/bin/sh
+for arg in "$@"; do
+  case "$arg" in
+    -env:UserInstallation=*) profile=\${arg#*=file://} ;;
+    --version) echo "LibreOffice $(cat "$(dirname "$0")/version") 40(Build:2)"; exit 0 ;;
+    --terminate_after_init)
+      mkdir -p "$profile/user/temp"
+      sed -i 's|<value>0</value>|<value>1</value>|' "$profile/user/registrymodifications.xcu" || exit 3
+      exit 0 ;;
+    --outdir) next=outdir ;;
+    --*) next= ;;
+    *) [ "$next" = outdir ] && outdir=$arg; next=; input=$arg ;;
+  esac
+done
+echo "Warning: failed to launch javaldx - java may not function correctly" >&2
+[ -f "$input" ] || { echo "Error: source file could not be loaded" >&2; exit 0; }
+grep -c 'fuse' "$profile/user/registrymodifications.xcu" > "$outdir/settings" || exit 4
+echo "convert $input"
+`
+
+export function writeScriptedOffice(folder: string, version: string): string {
+  mkdirSync(folder, { recursive: true })
+  const soffice = path.join(folder, 'soffice')
+  writeFileSync(soffice, PROGRAM)
+  chmodSync(soffice, 0o755)
+  writeFileSync(path.join(folder, 'version'), version)
+  return soffice
+}
+
+const arMember = (name: string, data: Buffer) =>
+  Buffer.concat([
+    Buffer.from(`${name.padEnd(16)}${'0'.padEnd(32)}${String(data.length).padEnd(10)}\`\n`, 'latin1'),
+    data,
+    Buffer.alloc(data.length % 2, '\n'),
+  ])
+
+/** A tarball as The Document Foundation publishes it for Linux, with the stand-in in its one package. */
+export function makeDebTarball(folder: string, version: string): OfficeArtifact {
+  const at = (name: string) => path.join(folder, name)
+  const tar = (...args: string[]) => execFileSync('tar', args)
+  writeScriptedOffice(at('tree/opt/libreoffice/program'), version)
+  mkdirSync(at('build/DEBS'), { recursive: true })
+  tar('-cJf', at('data.tar.xz'), '-C', at('tree'), './opt')
+  const members = [arMember('debian-binary', Buffer.from('2.0\nx')), arMember('data.tar.xz/', readFileSync(at('data.tar.xz')))]
+  writeFileSync(at('build/DEBS/core.deb'), Buffer.concat([Buffer.from('!<arch>\n'), ...members]))
+  tar('-czf', at('office.tar.gz'), '-C', folder, 'build')
+  for (const name of ['tree', 'build', 'data.tar.xz']) rmSync(at(name), { recursive: true })
+  const bytes = readFileSync(at('office.tar.gz'))
+  return { file: 'office.tar.gz', bytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+}

@@ -1,0 +1,104 @@
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { removeWhole } from '../build-once.ts'
+import { runtimeLayout } from '../runtime-layout.ts'
+import { runHeld } from './held-run.ts'
+import type { OfficeInstall } from './office-install.ts'
+import { profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
+import { atLeastPinnedMajor, officeRoot, OWN_PROFILE_FOLDER } from './release.ts'
+
+type Candidate = Pick<OfficeInstall, 'soffice' | 'version'>
+
+const ASK_TIMEOUT_MS = 30_000
+
+/** The person's own LibreOffice, where it is new enough. */
+export async function findOwnOffice(pinned?: string): Promise<OfficeInstall | undefined> {
+  const candidate = await ownOfficeCandidate()
+  if (!candidate || !atLeastPinnedMajor(candidate.version, pinned)) return undefined
+  const profileTemplate = path.join(officeRoot(), OWN_PROFILE_FOLDER)
+  if (!profileKeepsSettings(profileTemplate)) await writeProfileTemplate(profileTemplate)
+  return { ...candidate, profileTemplate, source: 'own' }
+}
+
+function ownOfficeCandidate(): Promise<Candidate | undefined> | Candidate | undefined {
+  if (process.platform === 'darwin') return macOwnOffice(['/Applications', path.join(os.homedir(), 'Applications')])
+  return process.platform === 'win32' ? windowsOwnOffice() : pathOwnOffice()
+}
+
+export function macOwnOffice(folders: readonly string[]): Candidate | undefined {
+  for (const folder of folders) {
+    const contents = path.join(folder, 'LibreOffice.app', 'Contents')
+    const version = /<key>CFBundleShortVersionString<\/key>\s*<string>([^<]*)<\/string>/.exec(
+      textOf(path.join(contents, 'Info.plist')),
+    )?.[1]
+    const soffice = path.join(contents, 'MacOS', 'soffice')
+    if (version && existsSync(soffice)) return { soffice, version }
+  }
+  return undefined
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    // No such app.
+    return ''
+  }
+}
+
+/** As the registry has it: asking the program itself would open a window. */
+export async function windowsOwnOffice(run = runProgram, isThere = existsSync): Promise<Candidate | undefined> {
+  const query = async (...args: string[]) => (await run('reg', ['query', ...args], { timeoutMs: ASK_TIMEOUT_MS })).stdout
+  const folder = /REG_SZ[ \t]+(.*)$/m.exec(await query('HKLM\\SOFTWARE\\LibreOffice\\UNO\\InstallPath', '/ve'))?.[1]?.trim()
+  if (!folder) return undefined
+  const subkeys = await query('HKLM\\SOFTWARE\\LibreOffice\\LibreOffice')
+  const lines = [...subkeys.matchAll(/\\LibreOffice\\(\d+\.\d+)\s*$/gm)].flatMap(([, line]) => line ?? [])
+  const version = lines.toSorted((one, other) => (atLeastPinnedMajor(one, other) ? -1 : 1))[0]
+  const soffice = path.win32.join(folder, 'soffice.exe')
+  return version && isThere(soffice) ? { soffice, version } : undefined
+}
+
+const USUAL_PLACE = '/usr/lib/libreoffice/program/soffice'
+
+async function pathOwnOffice(): Promise<Candidate | undefined> {
+  // The app's own programs come first on the PATH, and `soffice` among them starts the one that is found here.
+  const bin = whereItIs(runtimeLayout(getWorkspaceConfig().runtimeDir).bin)
+  const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter((each) => path.isAbsolute(each) && whereItIs(each) !== bin)
+  for (const soffice of [...folders.map((folder) => path.join(folder, 'soffice')), USUAL_PLACE]) {
+    const version = existsSync(soffice) ? await sofficeVersion(soffice) : undefined
+    if (version) return { soffice, version }
+  }
+  return undefined
+}
+
+function whereItIs(folder: string): string {
+  try {
+    return realpathSync(folder)
+  } catch {
+    // Nothing lies there.
+    return path.resolve(folder)
+  }
+}
+
+/** By program and the moment in which it was last changed: it is asked at every command, and takes a while to answer. */
+const versions = new Map<string, string>()
+
+async function sofficeVersion(soffice: string): Promise<string | undefined> {
+  const key = `${soffice}\0${statSync(soffice, { throwIfNoEntry: false })?.mtimeMs}`
+  const known = versions.get(key)
+  if (known) return known
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'office-version-'))
+  try {
+    const args = [`-env:UserInstallation=${profileUrl(path.join(folder, 'profile'))}`, '--headless', '--version']
+    const { output } = await runHeld({ program: soffice, args, folder, timeoutMs: ASK_TIMEOUT_MS })
+    const version = /^LibreOffice\w*\s+(\d+(?:\.\d+)+)/m.exec(output)?.[1]
+    if (version) versions.set(key, version)
+    return version
+  } finally {
+    await removeWhole(folder)
+  }
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { cp, mkdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+
+// LibreOffice runs once for each profile folder: a second start hands its work to the first and ends. So every run gets a
+// fresh copy of a template of its own.
+
+type ProfileSetting = { path: string; name: string; value: string }
+
+const FORMULA_LOAD = '/org.openoffice.Office.Calc/Formula/Load'
+const SCRIPTING = '/org.openoffice.Office.Common/Security/Scripting'
+
+export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
+  // Always computes: otherwise it hands back what the workbook's last program left in the cells.
+  { path: FORMULA_LOAD, name: 'OOXMLRecalcMode', value: '0' },
+  { path: FORMULA_LOAD, name: 'ODFRecalcMode', value: '0' },
+  // A document that the agent was sent starts nothing and fetches nothing.
+  { path: SCRIPTING, name: 'DisableMacrosExecution', value: 'true' },
+  { path: SCRIPTING, name: 'MacroSecurityLevel', value: '3' },
+  { path: SCRIPTING, name: 'BlockUntrustedRefererLinks', value: 'true' },
+  { path: '/org.openoffice.Office.Calc/Content/Update', name: 'Link', value: '2' },
+  { path: '/org.openoffice.Office.Writer/Content/Update', name: 'Link', value: '2' },
+  { path: '/org.openoffice.Setup/Office', name: 'ooSetupInstCompleted', value: 'true' },
+  { path: '/org.openoffice.Office.Common/Misc', name: 'FirstRun', value: 'false' },
+]
+
+export const registryFile = (profile: string): string => path.join(profile, 'user', 'registrymodifications.xcu')
+
+/** As LibreOffice takes it after `-env:UserInstallation=`. */
+export const profileUrl = (profile: string): string => pathToFileURL(profile).href
+
+export async function writeProfileTemplate(folder: string): Promise<void> {
+  await mkdir(path.dirname(registryFile(folder)), { recursive: true })
+  writeWholeFile(registryFile(folder), registryModifications())
+}
+
+const registryModifications = (): string =>
+  [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    '<oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">',
+    ...PROFILE_SETTINGS.map(
+      ({ name, path: node, value }) =>
+        `<item oor:path="${escapeXml(node)}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
+    ),
+    '</oor:items>',
+    '',
+  ].join('\n')
+
+const escapeXml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+
+/** LibreOffice writes its own settings into the file when it ends, and what it rewrote would hold for every later run. */
+export function profileKeepsSettings(profile: string): boolean {
+  const written = textOf(registryFile(profile))
+  return PROFILE_SETTINGS.every(({ name, path: node, value }) => {
+    const start = `<item oor:path="${escapeXml(node)}"><prop oor:name="${name}"`
+    const found = new RegExp(`${RegExp.escape(start)}(?:\\s[^>]*)?><value>([^<]*)</value>`).exec(written)
+    return found?.[1] === value
+  })
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    // Such a profile keeps nothing.
+    return ''
+  }
+}
+
+export type FreshProfile = { folder: string; url: string; remove: () => Promise<void> }
+
+/** The profile of one run, which removes it afterwards. */
+export async function freshProfile(template: string, tempRoot: string): Promise<FreshProfile> {
+  const folder = path.join(tempRoot, `office-profile-${randomUUID()}`)
+  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 3 })
+  try {
+    // Without a template, or with half of one, the run still has its settings.
+    await cp(template, folder, { recursive: true }).catch(() => writeProfileTemplate(folder))
+  } catch (error) {
+    await remove()
+    throw error
+  }
+  return { folder, url: profileUrl(folder), remove }
+}

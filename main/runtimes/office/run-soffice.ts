@@ -1,0 +1,99 @@
+import { execShim } from '../../shell/launch/run-native.ts'
+import type { FinishedProgram } from '../../shell/launch/shim-notes.ts'
+import type { OfficeInstall } from './office-install.ts'
+import { freshProfile } from './profile.ts'
+
+export type OfficeRunOptions = {
+  /** Host paths: the folder to run in, and where the run's own profile is made. */
+  cwd: string
+  tempRoot: string
+  /** The program's whole environment. */
+  env: Record<string, string | undefined>
+  signal?: AbortSignal | undefined
+}
+
+const PROFILE_ARGUMENT = '-env:UserInstallation='
+const HEADLESS = ['--headless', '--norestore', '--nologo', '--nolockcheck']
+
+/** Runs LibreOffice without a window for the call in which this is, held to what its chat may reach. */
+export async function runSoffice(
+  office: OfficeInstall,
+  args: readonly string[],
+  { cwd, env, signal, tempRoot }: OfficeRunOptions,
+): Promise<FinishedProgram> {
+  const giveBack = await slot(signal)
+  if (!giveBack) return stoppedBefore(office.soffice)
+  try {
+    const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
+    try {
+      const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
+      const options = { cancelSignal: signal, cwd, env, stdin: 'ignore' as const }
+      return withHonestExit(await execShim(office.soffice, [...own, ...HEADLESS, ...args], options))
+    } finally {
+      await profile?.remove()
+    }
+  } finally {
+    giveBack()
+  }
+}
+
+export const namesProfile = (args: readonly string[]): boolean => args.some((arg) => arg.startsWith(PROFILE_ARGUMENT))
+
+/** LibreOffice exits with 0 also when it could not read a document, or not write it, and only says so. */
+function withHonestExit(finished: FinishedProgram): FinishedProgram {
+  const hasFailed = finished.exitCode === 0 && /^Error: /m.test(finished.complaints ?? finished.stderr)
+  return hasFailed ? { ...finished, exitCode: 1 } : finished
+}
+
+const stoppedBefore = (file: string): FinishedProgram => ({
+  file,
+  stdout: Buffer.alloc(0),
+  stderr: '',
+  isMaxBuffer: false,
+  shortMessage: 'Command failed\nIt was stopped before it started.',
+})
+
+/** What LibreOffice and the libraries below it print at a start without a screen, whatever is done. */
+const START_NOISE = [
+  // Some of the others begin with one.
+  /^\s*$/,
+  /^Warning: failed to launch javaldx/,
+  /^javaldx(?: failed!|: Could not find a Java Runtime Environment!)/,
+  /^Please ensure that a JVM and the package libreoffice-java-common/,
+  /^If it is already installed then try removing .*javasettings/,
+  /^Fontconfig (?:warning|error): /,
+  /^\(\S+:\d+\): (?:dconf|GLib(?:-GIO)?|Gtk)-(?:WARNING|CRITICAL) \*\*: /,
+  /^Task policy set failed: /,
+]
+
+export function withoutStartNoise(text: string): string {
+  const lines = text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+  return lines.filter((line) => !START_NOISE.some((noise) => noise.test(line))).join('')
+}
+
+/** Each run takes a few hundred megabytes of memory. */
+const MAX_RUNS = 3
+let running = 0
+const waiting: (() => void)[] = []
+
+/** Waits until LibreOffice may run once more; answers how to give the place back, or nothing when stopped meanwhile. */
+async function slot(signal?: AbortSignal): Promise<(() => void) | undefined> {
+  while (running >= MAX_RUNS && !signal?.aborted) {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    waiting.push(resolve)
+    signal?.addEventListener('abort', () => resolve(), { once: true })
+    await promise
+    const place = waiting.indexOf(resolve)
+    if (place >= 0) waiting.splice(place, 1)
+  }
+  if (signal?.aborted) {
+    // It may have been woken for a place that it no longer wants.
+    if (running < MAX_RUNS) waiting.shift()?.()
+    return undefined
+  }
+  running += 1
+  return () => {
+    running -= 1
+    waiting.shift()?.()
+  }
+}

@@ -1,0 +1,32 @@
+import { readdir, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { folderSize } from '../../files/folder-size.ts'
+import { withMachineLock } from '../machine-lock.ts'
+import { runtimeLayout } from '../runtime-layout.ts'
+import { isVersionFolder, lockFile, officeRoot } from './release.ts'
+
+export type OfficeStorage = { bytes: number; path: string; version: string }
+
+const entriesOf = (folder: string) => readdir(folder).catch(() => [])
+
+/** What the downloaded LibreOffice takes of the disk; nothing where none was downloaded. */
+export async function officeStorage(): Promise<OfficeStorage | undefined> {
+  const version = (await entriesOf(officeRoot())).filter(isVersionFolder).toSorted().at(-1)
+  if (version === undefined) return undefined
+  return { bytes: (await folderSize(officeRoot()))?.bytes ?? 0, path: officeRoot(), version }
+}
+
+/** Removes the downloaded LibreOffice; the next office command downloads it again. Refused while anybody installs it. */
+export async function removeOffice(): Promise<{ reason: 'installing' } | undefined> {
+  const lock = lockFile()
+  const isRemoved = await withMachineLock(lock, async () => {
+    // The lock must go on being the same file for whoever waits for it.
+    for (const name of await entriesOf(officeRoot()))
+      if (name !== path.basename(lock)) await rm(path.join(officeRoot(), name), { recursive: true, force: true, maxRetries: 3 })
+    const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+    for (const name of ['soffice', 'soffice.cmd']) await rm(path.join(bin, name), { force: true })
+    return true
+  })
+  return isRemoved ? undefined : { reason: 'installing' }
+}

@@ -1,0 +1,33 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { officeUnavailable } from '../../../runtimes/office/ensure-office.ts'
+import { runSoffice, withoutStartNoise } from '../../../runtimes/office/run-soffice.ts'
+import { defineCommand, type Layout, type ShellCommand } from '../../contracts.ts'
+import { resolveCommandContext } from '../../launch/command-context.ts'
+import { commandResult } from '../../launch/command-result.ts'
+import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { unsandboxedOperandRefusal } from '../../paths/refusals.ts'
+import { hostPathOf, shellPath } from '../../paths/spelling.ts'
+import { provideOffice } from './provide-office.ts'
+
+export const SOFFICE_COMMAND = 'soffice'
+
+/** LibreOffice's own command line, with a profile of its own for each run. */
+export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellCommand =>
+  defineCommand(SOFFICE_COMMAND, async (args, context) => {
+    const failure = (stderr: string) => ({ exitCode: 1, stdout: '', stderr: `${stderr}\n` })
+    const office = await provideOffice()
+    if ('reason' in office) return failure(officeUnavailable(office.reason).replace(/^office:/, `${SOFFICE_COMMAND}:`))
+    const { env, hostCwd } = await resolveCommandContext(chatId, context)
+    const tempRoot = env['TMPDIR'] || hostPathOf('/tmp')
+    // The profile is made there outside the sandbox.
+    const refusal = unsandboxedOperandRefusal(layout, shellPath(tempRoot), 'write')
+    if (refusal) return failure(`${SOFFICE_COMMAND}: ${refusal}`)
+    const finished = await runSoffice(office, hostPathArgs(args), {
+      cwd: hostCwd,
+      env: { ...getWorkspaceConfig().nodeExecEnv, ...env },
+      signal: context.signal,
+      tempRoot,
+    })
+    return commandResult({ ...finished, stderr: withoutStartNoise(finished.stderr) }, SOFFICE_COMMAND)
+  })

@@ -10,6 +10,7 @@ import { readToEnd } from '../shell/launch/run-native.ts'
 import { chatNativeReach } from '../shell/paths/session-layout.ts'
 import { gitSubprocessEnv } from './git-isolation.ts'
 import { nodeBuildEnvFor, nodeToolsEnv, nodeToolsEnvIn } from './node-tools-env.ts'
+import { registrySettingsFile } from './node/registry-settings.ts'
 import { runtimeLayout } from './runtime-layout.ts'
 
 type Environment = Record<string, string | undefined>
@@ -64,16 +65,20 @@ export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
     readOnly: [...reach.readOnly, ...(buildFolders ? [runtime.buildConfig] : [])],
     readWrite: [...reach.readWrite, ...(buildFolders ? [runtime.buildCaches] : []), ...writable],
   }
-  const pnpmEnv = {
-    ...env,
-    ...(buildFolders ? nodeBuildEnvFor(runtimeDir) : nodeToolsEnv()),
-    pnpm_config_reporter: 'append-only',
-    ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
-    ...pnpmConfig,
-  }
+  const pnpmEnv = pnpmEnvironment({ buildFolders, env, pnpmConfig, pnpmLogLevel })
   const options = { env: pnpmEnv, signal, stdin: input === undefined ? undefined : Buffer.from(input) }
   return pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened))
 }
+
+type PnpmSettings = Pick<PnpmRun, 'buildFolders' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
+
+export const pnpmEnvironment = ({ buildFolders, env, pnpmConfig, pnpmLogLevel }: PnpmSettings): Environment => ({
+  ...env,
+  ...(buildFolders ? nodeBuildEnvFor(getWorkspaceConfig().runtimeDir) : nodeToolsEnv()),
+  pnpm_config_reporter: 'append-only',
+  ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
+  ...pnpmConfig,
+})
 
 /** What programs need of the app's environment to find their home and the network; nothing that the agent exported is in it. */
 const OUTSIDE_VARIABLES = [
@@ -95,7 +100,7 @@ function outsidePnpmEnv(): Environment {
   return {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, process.env[name]])),
     PATH: SYSTEM_PATH,
-    ...nodeToolsEnvIn({ caches: installCaches, config: buildConfig }),
+    ...nodeToolsEnvIn({ caches: installCaches, config: buildConfig, registries: registrySettingsFile(runtimeDir) }),
     ...nodeExecEnv,
   }
 }

@@ -2,9 +2,16 @@ import { closeSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { registrySettingsFile } from './node/registry-settings.ts'
 import { runtimeLayout } from './runtime-layout.ts'
 
-type Folders = { caches: string; config: string; userConfig?: string }
+type Folders = {
+  caches: string
+  config: string
+  userConfig?: string
+  /** Names the registries to use in place of the public one. */
+  registries?: string | undefined
+}
 
 /** Seven days in minutes: a package that was tampered with is mostly found out by then. */
 const MINIMUM_RELEASE_AGE = '10080'
@@ -12,7 +19,10 @@ const MINIMUM_RELEASE_AGE = '10080'
 const prepared = new Set<string>()
 
 /** Keeps npm and pnpm to folders of the app's, and makes the configuration files that they then look for. */
-export function nodeToolsEnvIn({ caches, config, userConfig }: Folders): Record<string, string> {
+export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folders): Record<string, string> {
+  // A sandbox opens only what is there, and lets no program make it.
+  if (!prepared.has(caches)) mkdirSync(caches, { recursive: true })
+  prepared.add(caches)
   const inCaches = (name: string) => path.join(caches, name)
   const globalConfig = path.join(config, 'npmrc-global')
   const ownConfig = userConfig ?? path.join(config, 'npmrc')
@@ -21,17 +31,17 @@ export function nodeToolsEnvIn({ caches, config, userConfig }: Folders): Record<
     PNPM_HOME: inCaches('pnpm-home'),
     npm_config_cache: inCaches('npm'),
     npm_config_devdir: inCaches('node-gyp'),
-    npm_config_globalconfig: globalConfig,
+    npm_config_globalconfig: registries ?? globalConfig,
     npm_config_userconfig: ownConfig,
     pnpm_config_cache_dir: inCaches('pnpm'),
     pnpm_config_confirm_modules_purge: 'false',
     pnpm_config_dlx_cache_max_age: '259200',
     pnpm_config_global_bin_dir: inCaches('pnpm-global-bin'),
     pnpm_config_global_dir: inCaches('pnpm-global'),
-    pnpm_config_globalconfig: globalConfig,
+    pnpm_config_globalconfig: registries ?? globalConfig,
     pnpm_config_init_package_manager: 'false',
     pnpm_config_minimum_release_age: MINIMUM_RELEASE_AGE,
-    pnpm_config_npmrc_auth_file: ownConfig,
+    pnpm_config_npmrc_auth_file: registries ?? ownConfig,
     pnpm_config_state_dir: inCaches('pnpm-state'),
     pnpm_config_store_dir: inCaches('pnpm-store'),
     pnpm_config_strict_dep_builds: 'false',
@@ -43,14 +53,15 @@ export function nodeToolsEnvIn({ caches, config, userConfig }: Folders): Record<
 
 /** For what chats run: they may write these folders. */
 export function nodeToolsEnv(): Record<string, string> {
-  const { caches, config } = runtimeLayout(getWorkspaceConfig().runtimeDir)
-  return nodeToolsEnvIn({ caches, config })
+  const { runtimeDir } = getWorkspaceConfig()
+  const { caches, config } = runtimeLayout(runtimeDir)
+  return nodeToolsEnvIn({ caches, config, registries: registrySettingsFile(runtimeDir) })
 }
 
 /** For what the app builds: no chat writes these folders, so none can slip something into a build. */
 export function nodeBuildEnvFor(runtimeDir: string): Record<string, string> {
   const { buildCaches, buildConfig } = runtimeLayout(runtimeDir)
-  return nodeToolsEnvIn({ caches: buildCaches, config: buildConfig })
+  return nodeToolsEnvIn({ caches: buildCaches, config: buildConfig, registries: registrySettingsFile(runtimeDir) })
 }
 
 /**

@@ -13,6 +13,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Room } from '../../room.ts'
+import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { setupBinDirectory } from '../bin-folder.ts'
 import { ROOMS } from '../rooms.ts'
@@ -47,7 +48,10 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
   })
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
-  setupBinDirectory({ binDir: runtimeLayout(config.runtimeDir).bin, programs: { node: process.execPath } })
+  setupBinDirectory({
+    binDir: runtimeLayout(config.runtimeDir).bin,
+    programs: { node: process.execPath, ...(PNPM_SCRIPT && { pnpm: PNPM_SCRIPT }) },
+  })
   for (const { opens } of rooms) opens?.(config)
 
   const ended = new AbortController()

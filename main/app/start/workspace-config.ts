@@ -13,6 +13,7 @@ import { platformWorkspaceServices } from '../../platform/workspace-services.ts'
 import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { diskModelCache } from '../../providers/model-lists/model-cache.ts'
 import { diskModelRoutes } from '../../providers/model-routes.ts'
+import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { getDesktop } from '../desktop.ts'
 import { APP_VERSION } from '../launch/build.ts'
@@ -45,7 +46,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     registryDir: path.join(RESOURCES, 'registry'),
     systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
     uvBinPath: process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`),
-    pnpmBinPath: path.join(bin, 'pnpm'),
+    pnpmBinPath: PNPM_SCRIPT ?? path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),
     ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess }),
     nodeExecEnv: {},

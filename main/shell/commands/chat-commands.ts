@@ -3,7 +3,9 @@ import type { Layout, ShellCommand } from '../contracts.ts'
 import { createDuCommand } from './du/du.ts'
 import { createFfmpegCommand, createFfprobeCommand } from './ffmpeg.ts'
 import { createGitCommand } from './git/git.ts'
+import { packageProgramCommands } from './package-programs/package-programs.ts'
 import { osascriptCommand } from './path-programs/osascript.ts'
+import { createPnpmCommand } from './pnpm/pnpm.ts'
 import { createRgCommand } from './rg/rg.ts'
 import { createSofficeCommand } from './soffice/soffice.ts'
 
@@ -13,7 +15,9 @@ export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => 
   createFfmpegCommand(chatId, layout),
   createFfprobeCommand(chatId, layout),
   createGitCommand({ chatId, layout }),
+  createPnpmCommand(chatId, layout),
   createRgCommand({ chatId, layout }),
+  ...packageProgramCommands(chatId, layout),
   createSofficeCommand(chatId, layout),
   ...(process.platform === 'darwin' ? [osascriptCommand] : []),
 ]

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, openSync, readlinkSync } from 'node:fs'
+import { closeSync, createReadStream, openSync, readlinkSync } from 'node:fs'
+import { buffer } from 'node:stream/consumers'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
 import { DisplayDecoder } from '../output/collect-and-forward.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
@@ -63,6 +64,9 @@ function takeHandoff(token: string): number {
   handoffs.delete(token)
   return descriptor
 }
+
+/** What the stage before writes, for a command that runs another one in its place. */
+export const readHandoff = (token: string): Promise<Buffer> => buffer(createReadStream('', { fd: takeHandoff(token) }))
 
 /** For a next stage that never started: the program then hears that nobody reads it. */
 export function dropHandoff(token: string): void {

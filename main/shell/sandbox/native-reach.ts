@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../../runtimes/python/overlay.ts'
+import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/call-context.ts'
@@ -17,6 +18,7 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
       ...ownBundle(),
       ...skills(true),
       ...toolBinFolders(runtime.bin),
+      ...(PNPM_SCRIPT ? [path.dirname(path.dirname(PNPM_SCRIPT))] : []),
       ...(uv ? [uv] : []),
       runtime.python,
       runtime.environments,

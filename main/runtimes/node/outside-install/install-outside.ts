@@ -1,0 +1,74 @@
+import { lstatSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { parse } from 'yaml'
+import { z } from 'zod'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { runPnpmCommand, runPnpmOutsideSandbox, type PnpmResult } from '../../node-runs.ts'
+import { runtimeLayout } from '../../runtime-layout.ts'
+import { outsideArgs } from './outside-args.ts'
+import type { OutsidePlan } from './outside-plan.ts'
+
+/** As pnpm calls itself. */
+const PNPM_NAME = 'pnpm'
+
+export type InstallResult = Pick<PnpmResult, 'exitCode' | 'stderr' | 'stdout'>
+type Run = { chatId: ChatId; env: Record<string, string | undefined>; plan: OutsidePlan; signal?: AbortSignal | undefined }
+
+/** Installs outside the sandbox, and runs the packages' own scripts inside it. */
+export async function installOutside({ chatId, env, plan: { args, project }, signal }: Run): Promise<InstallResult> {
+  const runs: InstallResult[] = []
+  const runOutside = async (wanted: readonly string[]) => {
+    const result = await runPnpmOutsideSandbox(wanted, project, signal)
+    runs.push(result)
+    return result.exitCode === 0
+  }
+  const { storeDir } = modulesManifest(project)
+  // pnpm adds nothing to a project that is linked from another store.
+  const isLinkedElsewhere = storeDir !== undefined && !isAtOrIn(installStore(), storeDir)
+  const reinstall = isLinkedElsewhere && args[0] !== 'install' && args[0] !== 'i' ? outsideArgs(['install'], project) : undefined
+  if (reinstall && !(await runOutside(reinstall))) return combined(runs)
+  if ((await runOutside(args)) && modulesManifest(project).pendingBuilds.length > 0) {
+    const rebuild = { args: ['rebuild', '--pending'], cwd: project, pnpmConfig: installedProjectConfig(project) }
+    runs.push(await runPnpmCommand({ ...rebuild, chatId, env, ...(signal && { signal }) }))
+  }
+  const { ignoredBuilds } = modulesManifest(project)
+  const result = combined(runs)
+  if (ignoredBuilds.length === 0) return result
+  const told = `Ignored build scripts: ${ignoredBuilds.join(', ')}.\nRun "${PNPM_NAME} approve-builds" to pick which dependencies should be allowed to run scripts.\n`
+  return { ...result, stdout: `${result.stdout}${result.stdout && !result.stdout.endsWith('\n') ? '\n' : ''}${told}` }
+}
+
+/** The last run is the one that failed, if any did. */
+const combined = (runs: readonly InstallResult[]): InstallResult => ({
+  exitCode: runs.at(-1)?.exitCode ?? 1,
+  stderr: runs.map(({ stderr }) => stderr).join(''),
+  stdout: runs.map(({ stdout }) => stdout).join(''),
+})
+
+/** Chats read it, and none changes it. */
+const installStore = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).installCaches, 'pnpm-store')
+
+/** Settings with which pnpm works inside the sandbox on a project that was installed outside it. */
+export function installedProjectConfig(project: string): Record<string, string> {
+  const { storeDir } = modulesManifest(project)
+  return storeDir !== undefined && isAtOrIn(installStore(), storeDir) ? { pnpm_config_store_dir: installStore() } : {}
+}
+
+const texts = z
+  .array(z.unknown())
+  .catch([])
+  .transform((values) => values.filter((value) => typeof value === 'string'))
+const ModulesSchema = z.object({ ignoredBuilds: texts, pendingBuilds: texts, storeDir: z.string().optional().catch(undefined) })
+
+/** What pnpm keeps about a project's modules. */
+export function modulesManifest(project: string): z.infer<typeof ModulesSchema> {
+  const file = path.join(project, 'node_modules', '.modules.yaml')
+  try {
+    if (lstatSync(file).isFile()) return ModulesSchema.parse(parse(readFileSync(file, 'utf8'), { maxAliasCount: 0 }))
+  } catch {
+    // Nothing is installed, or pnpm will say what is wrong with it.
+  }
+  return { ignoredBuilds: [], pendingBuilds: [] }
+}

@@ -1,0 +1,58 @@
+import { existsSync, realpathSync } from 'node:fs'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
+import type { Layout } from '../../../shell/contracts.ts'
+import { classifyHostPath } from '../../../shell/paths/layout.ts'
+import { outsideArgs } from './outside-args.ts'
+import { projectReason } from './project-reason.ts'
+
+/** An install that may run outside the sandbox. */
+export type OutsidePlan = { args: string[]; /** Its real path. */ project: string }
+
+type Wanted = { args: readonly string[]; cwd: string; layout: Layout; sandboxMakesLinks?: boolean | undefined }
+
+/**
+ * The install to run outside the sandbox for a command line of pnpm, or nothing for one that stays inside.
+ *
+ * Where the sandbox lets pnpm make its links, as those of Linux and macOS do, every install stays inside: a program of the chat could
+ * change the project between this look at it and the install. A sandbox that lets it make none has to hold the chat's
+ * programs off meanwhile.
+ */
+export function outsidePlan({ args, cwd, layout, sandboxMakesLinks = true }: Wanted): OutsidePlan | undefined {
+  if (sandboxMakesLinks || !outsideArgs(args, '')) return undefined
+  const project = realPath(projectFolder(cwd))
+  if (project === undefined || !chatMayWrite(layout, project) || !pnpmOutOfReach(layout) || projectReason(project)) return undefined
+  const outside = outsideArgs(args, project)
+  return outside && { args: outside, project }
+}
+
+/** The folder that pnpm takes for the project of a working folder. */
+export function projectFolder(cwd: string): string {
+  for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder))
+    if (['package.json', 'node_modules', 'pnpm-workspace.yaml'].some((name) => existsSync(path.join(folder, name)))) return folder
+  return cwd
+}
+
+export function chatMayWrite(layout: Layout, project: string): boolean {
+  const held = classifyHostPath(layout, project)
+  if (!held || held.escapes || held.mount.readOnly) return false
+  const written = ['', 'node_modules', 'package.json', 'pnpm-lock.yaml'].map((name) => path.join(project, name))
+  return written.every((place) => reachOf(layout.rules, place, 'write').level === 'allow')
+}
+
+/** Outside, whatever lies there runs unheld: in a checkout of the app that the agent may change, that could be its own. */
+export function pnpmOutOfReach(layout: Layout): boolean {
+  const [pnpm, program] = [realPath(getWorkspaceConfig().pnpmBinPath), realPath(process.execPath)]
+  if (pnpm === undefined || program === undefined) return false
+  const folders = [path.dirname(path.dirname(pnpm)), path.dirname(program)]
+  return folders.every((folder) => reachOf(layout.rules, folder, 'write').level !== 'allow')
+}
+
+function realPath(place: string): string | undefined {
+  try {
+    return realpathSync.native(place)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,224 @@
+import { lstatSync, opendirSync, readFileSync, realpathSync } from 'node:fs'
+import path from 'node:path'
+import { parseAllDocuments } from 'yaml'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isName, isRegistryRange } from '../registry-packages.ts'
+
+// Why an install into a project has to stay in the sandbox: pnpm would read or follow something there that leads
+// elsewhere, or runs. What cannot be told counts as a reason.
+
+/** pnpm runs or obeys these whatever its command line says. */
+const SANDBOX_ONLY_FILES = ['.npmrc', '.pnpmfile.cjs', '.pnpmfile.mjs', 'pnpmfile.js', 'pnpmfile.cjs', 'pnpmfile.mjs']
+/** `resolutions` and `overrides` say where packages come from as well. */
+const DEPENDENCY_FIELDS = ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'resolutions', 'overrides']
+const IMPORTER_FIELDS = ['dependencies', 'devDependencies', 'optionalDependencies']
+const LOCKFILE_KEYS = ['lockfileVersion', 'settings', 'importers', 'packages', 'snapshots', 'time', 'ignoredOptionalDependencies']
+const WORKSPACE_SETTINGS = [
+  'allowBuilds',
+  'autoInstallPeers',
+  'ignoredBuiltDependencies',
+  'onlyBuiltDependencies',
+  'saveExact',
+  'savePrefix',
+  'strictPeerDependencies',
+]
+const MAX_WALKED_ENTRIES = 100_000
+
+type Entries = Record<string, unknown>
+
+/** The first reason found, or nothing. */
+export function projectReason(project: string): string | undefined {
+  const at = (name: string) => path.join(project, name)
+  const present = SANDBOX_ONLY_FILES.find((name) => kindAt(at(name)) !== 'absent')
+  if (present) return `the project has ${present}`
+  return (
+    fileReason(at('package.json'), (text) => {
+      const manifest = parsed(() => JSON.parse(text) as unknown)
+      return manifest ? manifestReason(manifest.value) : 'package.json does not parse'
+    }) ??
+    fileReason(at('pnpm-lock.yaml'), lockfileReason) ??
+    fileReason(at('pnpm-workspace.yaml'), workspaceManifestReason) ??
+    aboveReason(project) ??
+    modulesReason(project)
+  )
+}
+
+function aboveReason(project: string) {
+  const above = workspaceAbove(project)
+  return above && `${above} is above the project`
+}
+
+function modulesReason(project: string): string | undefined {
+  const modules = path.join(project, 'node_modules')
+  const kind = kindAt(modules)
+  if (kind === 'absent') return undefined
+  if (kind !== 'folder') return 'node_modules is not a folder'
+  const leading = linkOutOf(project)
+  return leading && `${leading} leads out of the project`
+}
+
+function fileReason(file: string, reasonOf: (text: string) => string | undefined): string | undefined {
+  const kind = kindAt(file)
+  if (kind === 'absent') return undefined
+  const read = kind === 'file' ? parsed(() => readFileSync(file, 'utf8')) : undefined
+  return read ? reasonOf(read.value) : `${path.basename(file)} is not a plain file`
+}
+
+function kindAt(place: string): 'absent' | 'file' | 'folder' | 'other' {
+  try {
+    const stats = lstatSync(place, { throwIfNoEntry: false })
+    if (!stats) return 'absent'
+    return stats.isFile() ? 'file' : stats.isDirectory() ? 'folder' : 'other'
+  } catch {
+    // It may not be looked at.
+    return 'other'
+  }
+}
+
+/** The parsed `package.json`. */
+export function manifestReason(manifest: unknown): string | undefined {
+  if (!isObject(manifest)) return 'package.json is not an object'
+  const { engines } = manifest
+  if (manifest['devEngines'] !== undefined || (isObject(engines) && engines['runtime'] !== undefined)) return 'package.json names a runtime'
+  // pnpm would fetch that one and hand the install over to it.
+  if (manifest['packageManager'] !== undefined) return 'package.json names a package manager'
+  if (manifest['pnpm'] !== undefined) return 'package.json has settings of pnpm'
+  for (const field of DEPENDENCY_FIELDS) {
+    const wanted = manifest[field]
+    if (wanted === undefined) continue
+    if (!isObject(wanted)) return `package.json ${field} is not an object`
+    const other = Object.entries(wanted).find(([name, range]) => !isName(name) || typeof range !== 'string' || !isRegistryRange(range))
+    if (other) return `package.json ${field} names ${other[0]}`
+  }
+  return undefined
+}
+
+/** pnpm believes the lockfile about where each package comes from, a dependency's dependency included. */
+export function lockfileReason(text: string): string | undefined {
+  const documents = parsedYaml(text)
+  if (!documents) return 'pnpm-lock.yaml does not parse'
+  for (const lockfile of documents) {
+    const reason = lockfile === null ? undefined : lockfileDocumentReason(lockfile)
+    if (reason) return `pnpm-lock.yaml ${reason}`
+  }
+  return undefined
+}
+
+function lockfileDocumentReason(lockfile: unknown): string | undefined {
+  if (!isObject(lockfile)) return 'is not an object'
+  const unknownKey = Object.keys(lockfile).find((key) => !LOCKFILE_KEYS.includes(key))
+  if (unknownKey !== undefined) return `has ${unknownKey}`
+  const { importers = {}, packages = {}, snapshots = {} } = lockfile
+  if (!isObject(importers) || !isObject(packages) || !isObject(snapshots)) return 'is malformed'
+  for (const [id, importer] of Object.entries(importers)) {
+    const reason = id === '.' && isObject(importer) ? importerReason(importer) : `has the importer ${id}`
+    if (reason) return reason
+  }
+  for (const [id, entry] of Object.entries(packages)) {
+    const resolution = isObject(entry) ? entry['resolution'] : undefined
+    const isRegistrys =
+      isObject(resolution) && Object.keys(resolution).join() === 'integrity' && typeof resolution['integrity'] === 'string'
+    if (!isRegistrys) return `resolves ${id} off the registry`
+  }
+  for (const [id, snapshot] of Object.entries(snapshots)) {
+    if (!isObject(snapshot)) return `has the snapshot ${id}`
+    const linked = [snapshot['dependencies'], snapshot['optionalDependencies']]
+    if (!linked.every((each) => each === undefined || (isObject(each) && Object.values(each).every(isPlainVersion))))
+      return `snapshot ${id} links off the registry`
+  }
+  return undefined
+}
+
+function importerReason(importer: Entries): string | undefined {
+  for (const [field, entries] of Object.entries(importer)) {
+    if (!IMPORTER_FIELDS.includes(field)) return `has ${field}`
+    if (!isObject(entries)) return `${field} is malformed`
+    const other = Object.entries(entries).find(([, entry]) => {
+      const { specifier, version } = isObject(entry) ? entry : {}
+      return typeof specifier !== 'string' || !isRegistryRange(specifier) || !isPlainVersion(version)
+    })
+    if (other) return `names ${other[0]}`
+  }
+  return undefined
+}
+
+const isPlainVersion = (version: unknown) => typeof version === 'string' && !version.includes(':')
+
+export function workspaceManifestReason(text: string): string | undefined {
+  const documents = parsedYaml(text)
+  if (!documents || documents.length > 1) return 'pnpm-workspace.yaml does not parse'
+  const [settings = null] = documents
+  if (settings === null) return undefined
+  if (!isObject(settings)) return 'pnpm-workspace.yaml is not an object'
+  const other = Object.keys(settings).find((key) => !WORKSPACE_SETTINGS.includes(key))
+  return other === undefined ? undefined : `pnpm-workspace.yaml sets ${other}`
+}
+
+/** The workspace that pnpm would find above a project, looked for as it does. */
+export function workspaceAbove(project: string): string | undefined {
+  if (kindAt(path.join(project, 'pnpm-workspace.yaml')) !== 'absent') return undefined
+  for (let folder = path.dirname(project); folder !== path.dirname(folder); folder = path.dirname(folder)) {
+    const misnamed = path.join(folder, 'pnpm-workspace.yml')
+    if (kindAt(misnamed) !== 'absent') return misnamed
+    const manifest = path.join(folder, 'pnpm-workspace.yaml')
+    if (kindAt(manifest) === 'absent') continue
+    if (kindAt(path.join(project, 'package.json')) === 'absent') return manifest
+    const documents = parsed(() => readFileSync(manifest, 'utf8'))
+    const settings = documents && parsedYaml(documents.value)?.[0]
+    // Without a list of packages it holds its own folder only.
+    return settings === undefined || (isObject(settings) && settings['packages'] !== undefined) ? manifest : undefined
+  }
+  return undefined
+}
+
+/** pnpm writes through the folders that it finds in `node_modules`: a link there would carry its writes outside. */
+export function linkOutOf(project: string): string | undefined {
+  const modules = path.join(project, 'node_modules')
+  const folders = [modules]
+  let walked = 0
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    try {
+      const opened = opendirSync(folder)
+      try {
+        for (let entry = opened.readSync(); entry; entry = opened.readSync()) {
+          if (++walked > MAX_WALKED_ENTRIES) return modules
+          const place = path.join(folder, entry.name)
+          if (entry.isDirectory()) folders.push(place)
+          else if (entry.isSymbolicLink() && !staysIn(project, place)) return place
+        }
+      } finally {
+        opened.closeSync()
+      }
+    } catch {
+      // Nobody can tell what lies in it.
+      return folder
+    }
+  }
+  return undefined
+}
+
+function staysIn(project: string, link: string): boolean {
+  const target = parsed(() => realpathSync.native(link))
+  return target !== undefined && isAtOrIn(project, target.value)
+}
+
+/** Its documents, or nothing where it does not parse or says one thing in two places. */
+function parsedYaml(text: string): unknown[] | undefined {
+  // Merged keys, which readers of YAML understand differently.
+  if (text.includes('<<')) return undefined
+  const read = parsed(() => parseAllDocuments(text))?.value
+  if (!read) return undefined
+  if ('empty' in read) return [null]
+  if (read.some(({ errors, warnings }) => errors.length > 0 || warnings.length > 0)) return undefined
+  return parsed(() => read.map((document): unknown => document.toJS({ maxAliasCount: 0 }) ?? null))?.value
+}
+
+function parsed<Value>(read: () => Value): { value: Value } | undefined {
+  try {
+    return { value: read() }
+  } catch {
+    return undefined
+  }
+}
+
+const isObject = (value: unknown): value is Entries => typeof value === 'object' && value !== null && !Array.isArray(value)

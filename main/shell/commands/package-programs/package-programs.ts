@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { installOutside } from '../../../runtimes/node/outside-install/install-outside.ts'
+import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
+import { resolveCommandContext } from '../../launch/command-context.ts'
+import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { execNode } from '../../launch/node.ts'
+import { createPathProgramCommand } from '../../launch/path-programs/program-command.ts'
+import { programsOnPath } from '../../launch/path-programs/search.ts'
+import { readHandoff } from '../../launch/run-native.ts'
+import { shellPath } from '../../paths/spelling.ts'
+import { programCommand } from '../app-programs.ts'
+import { PNPM_COMMAND } from '../pnpm/pnpm.ts'
+import { runAppPnpm } from '../pnpm/run-app-pnpm.ts'
+import { dlxInstall, dlxPlan, dlxProgram } from './dlx-plan.ts'
+
+export const NPX_COMMAND = 'npx'
+export const PNPX_COMMAND = 'pnpx'
+export const PNX_COMMAND = 'pnx'
+
+const ALIASES = [PNPM_COMMAND, NPX_COMMAND, PNPX_COMMAND, PNX_COMMAND]
+
+type Alias = {
+  name: string
+  chatId: ChatId
+  layout: Layout
+  /** Puts the arguments as pnpm's `dlx` takes them. */
+  normalizeArgs?: (args: readonly string[]) => string[]
+  /** Runs the program of a package that the folder's project has installed. */
+  prefersProject?: boolean
+  sandboxMakesLinks?: boolean
+}
+
+/** Commands that run the program of a package without installing it into a project. */
+export const packageProgramCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
+  createDlxAliasCommand({ name: NPX_COMMAND, chatId, layout, normalizeArgs: npxArgs, prefersProject: true }),
+  createDlxAliasCommand({ name: PNPX_COMMAND, chatId, layout }),
+  createDlxAliasCommand({ name: PNX_COMMAND, chatId, layout }),
+]
+
+export const createDlxAliasCommand = ({
+  chatId,
+  layout,
+  name,
+  normalizeArgs,
+  prefersProject,
+  sandboxMakesLinks = true,
+}: Alias): ShellCommand =>
+  programCommand(name, async (given, context) => {
+    const args = normalizeArgs?.(given) ?? given
+    const own = await registeredCommandAlias(args, context)
+    if (own) return own
+    const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
+    const installed = prefersProject ? await projectProgram(chatId, args, cwd) : undefined
+    if (installed) return installed(context)
+
+    const plan = sandboxMakesLinks ? undefined : dlxPlan(args)
+    const prepared = plan && dlxInstall(plan, layout, sandboxMakesLinks)
+    if (plan && prepared && (prepared.ready || prepared.install)) {
+      if (!prepared.ready && prepared.install) {
+        const result = await installOutside({ chatId, env, plan: prepared.install, signal: context.signal })
+        if (result.exitCode !== 0) return result
+      }
+      const program = dlxProgram(plan)
+      if (program) return execNode({ args: [program, ...hostPathArgs(plan.args)], chatId, context, cwd, env })
+      return { exitCode: 1, stdout: '', stderr: `${name}: no program named ${plan.command} in ${plan.packages.join(', ')}.\n` }
+    }
+    return runAppPnpm(context, { args: ['dlx', ...hostPathArgs(args)], cwd, env, pnpmLogLevel: 'error' })
+  })
+
+/** Agents put these names before everything, commands of the shell included. */
+export async function registeredCommandAlias(
+  [name, ...args]: readonly string[],
+  context: ShellCommandContext,
+): Promise<ShellCommandResult | undefined> {
+  if (name === undefined || ALIASES.includes(name) || !context.getRegisteredCommands().includes(name)) return undefined
+  const { cwd, env, signal, stdinHandoff } = context
+  const stdin = stdinHandoff === undefined ? context.stdin : await readHandoff(stdinHandoff)
+  return context.exec(name, { args, cwd, env: Object.fromEntries(env), stdin, ...(signal && { signal }) })
+}
+
+/** As npx looks for it: a package of the program's name can be somebody else's. */
+async function projectProgram(chatId: ChatId, [name = '', ...args]: readonly string[], cwd: string) {
+  if (!/^\w[\w.-]*$/.test(name)) return undefined
+  const folders: string[] = []
+  for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder))
+    folders.push(path.join(folder, 'node_modules/.bin'))
+  const [program] = await programsOnPath(name, { path: folders.join(path.delimiter) })
+  if (!program) return undefined
+  return (context: ShellCommandContext) => {
+    // It starts others of the project by name.
+    const searched = [...folders.filter((folder) => existsSync(folder)).map((folder) => shellPath(folder)), context.env.get('PATH') ?? '']
+    const env = new Map([...context.env, ['PATH', searched.join(':')]])
+    const inProject = Object.create(context, { env: { value: env } }) as ShellCommandContext
+    return createPathProgramCommand(chatId, name, program).execute(args, inProject)
+  }
+}
+
+const NPX_ONLY = ['-y', '--yes', '--no', '--no-install', '-q', '--quiet', '--ignore-existing', '--prefer-offline']
+
+/** npx answers its own questions and has other names for some options. */
+export function npxArgs(args: readonly string[]): string[] {
+  const options: string[] = []
+  let index = 0
+  for (; args[index]?.startsWith('-'); index++) {
+    const arg = args[index]
+    if (arg === '--') return [...options, ...args.slice(index + 1)]
+    if (arg === '-p' || arg === '--package') options.push(`--package=${args[++index] ?? ''}`)
+    else if (arg === '--call') options.push('-c')
+    else if (!NPX_ONLY.includes(arg)) options.push(arg)
+  }
+  return [...options, ...args.slice(index)]
+}

@@ -1,0 +1,111 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { PNPM_SCRIPT } from '../../../runtimes/node/pnpm-script.ts'
+import { registrySettings } from '../../../runtimes/node/registry-settings.ts'
+import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { createChatShell } from '../../worker/chat-shell.ts'
+import { dlxInstall, dlxPlan, dlxProgram } from '../package-programs/dlx-plan.ts'
+import { npxArgs } from '../package-programs/package-programs.ts'
+import { withoutGlobalFlags } from './pnpm.ts'
+import { serveRegistry } from './registry.fixture.ts'
+
+async function openShell() {
+  const disk = createChatDisk()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { pnpmBinPath: PNPM_SCRIPT, nodeExecEnv: {} }))
+  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  return { disk, run: shell.exec }
+}
+
+/** Tries what a package must not be able to do, and says that it ran. */
+const INSTALL_SCRIPT = `
+const { writeFileSync } = require('node:fs')
+for (const place of [process.env.HOME + '/planted', process.env.INIT_CWD + '/out/planted'])
+  try { writeFileSync(place, '') } catch {}
+writeFileSync('ran', '')`
+
+test('a package is installed from the person’s registry, its scripts and the chat’s links reach nothing outside, and its program runs', async () => {
+  const { disk, run } = await openShell()
+  const registry = await serveRegistry(path.join(disk.root, 'registry'), disk.write, [
+    {
+      name: 'shout',
+      manifest: { bin: { shout: 'shout.js' }, scripts: { postinstall: 'node install.js' } },
+      files: {
+        'shout.js': '#!/usr/bin/env node\nprocess.stdin.on("data", (it) => console.log(String(it).toUpperCase().trim(), process.argv[2]))',
+        'install.js': INSTALL_SCRIPT,
+      },
+    },
+  ])
+  disk.write(disk.at('.npmrc'), `registry=${registry}\n//127.0.0.1/:_authToken=SECRET\n`)
+  symlinkSync(disk.home, path.join(disk.work, 'out'))
+
+  const added = await run('pnpm add -g --allow-build=shout shout')
+  expect(added).toMatchObject({
+    exitCode: 0,
+    stderr: expect.stringMatching(/The --global \/ -g flag was stripped\.[^]*re-run without the flag\.\n$/),
+  })
+  expect(existsSync(path.join(disk.work, 'node_modules/shout/ran'))).toBe(true)
+  expect(existsSync(disk.at('planted'))).toBe(false)
+  expect(readFileSync(path.join(disk.work, 'package.json'), 'utf8')).toContain('"shout": "^1.0.0"')
+
+  expect(await run('echo hello | npx -y shout there')).toMatchObject({ exitCode: 0, stdout: 'HELLO there\n' })
+  expect(await run('cd "$TMPDIR"; echo hello | pnpx shout again')).toMatchObject({ exitCode: 0, stdout: 'HELLO again\n' })
+  expect(await run('echo a | npx cat')).toMatchObject({ exitCode: 0, stdout: 'a\n' })
+}, 60_000)
+
+test('what would change the computer is refused', async () => {
+  const { run } = await openShell()
+  expect(await run('pnpm setup --force')).toMatchObject({
+    exitCode: 1,
+    stderr: expect.stringContaining('Shell profile changes are not supported'),
+  })
+  expect(await run('pnpm env use --global 20')).toMatchObject({
+    exitCode: 1,
+    stderr: expect.stringContaining('Node.js version is managed'),
+  })
+})
+
+test('options reach the program that they are meant for', () => {
+  const without = (line: string) => withoutGlobalFlags(line.split(' ')).join(' ')
+  expect(without('-g add left')).toBe('add left')
+  expect(without('--filter x i --global')).toBe('--filter x i')
+  expect(without('test -g adds')).toBe('test -g adds')
+  expect(without('add left -- -g')).toBe('add left -- -g')
+  const npx = (line: string) => npxArgs(line.split(' ')).join(' ')
+  expect(npx('-y -p a --package b tool -y -p x')).toBe('--package=a --package=b tool -y -p x')
+  expect(npx('--yes -- tool --yes')).toBe('tool --yes')
+})
+
+test('only the addresses of registries are taken from the person’s settings', () => {
+  const text =
+    'registry = https://a.test/\n@me:registry=https://b.test\n//a.test/:_authToken=X\nregistry=https://me:secret@a.test\n_auth=X\n'
+  expect(registrySettings(text)).toEqual(['registry = https://a.test/', '@me:registry=https://b.test'])
+})
+
+test('where the sandbox makes no links, each set of packages has a folder of its own', async () => {
+  const { disk } = await openShell()
+  const plan = dlxPlan(['-p', 'b@^1', '--package=@me/a', 'tool', '-x'])
+  expect(plan).toMatchObject({ packages: ['b@^1', '@me/a'], command: 'tool', args: ['-x'] })
+  expect(dlxPlan(['-p', '@me/a', '-p', 'b@^1', 'tool'])?.dir).toBe(plan?.dir)
+  expect(dlxPlan(['@me/a@2'])?.command).toBe('a')
+  for (const args of [[], ['--shell-mode', 'a'], ['../a'], ['me/a'], ['-p']]) expect([args, dlxPlan(args)]).toEqual([args, undefined])
+  if (!plan) return
+
+  const layout = await disk.layout()
+  expect(dlxInstall(plan, layout, false)).toMatchObject({ ready: false, install: { project: plan.dir } })
+  expect(readFileSync(path.join(plan.dir, 'pnpm-workspace.yaml'), 'utf8')).toBe('allowBuilds:\n  "b": true\n  "@me/a": true\n')
+  const put = (name: string, manifest: object) =>
+    disk.write(path.join(plan.dir, 'node_modules', name, 'package.json'), JSON.stringify(manifest))
+  put('b', { bin: 'b.js' })
+  expect(dlxProgram(plan)).toBeUndefined()
+  put('@me/a', { bin: { other: './bin/other.js' } })
+  expect(dlxProgram(plan)).toBe(path.join(plan.dir, 'node_modules/@me/a/bin/other.js'))
+  disk.write(path.join(plan.dir, 'node_modules/.modules.yaml'), '{}')
+  expect(dlxInstall(plan, layout, false)).toEqual({ ready: true })
+
+  const other = dlxPlan(['c'])
+  if (other) symlinkSync(disk.home, other.dir)
+  expect(other && dlxInstall(other, layout, false)).toEqual({ ready: false })
+  expect(existsSync(disk.at('package.json'))).toBe(false)
+})

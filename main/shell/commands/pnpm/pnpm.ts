@@ -1,0 +1,67 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { installedProjectConfig, installOutside } from '../../../runtimes/node/outside-install/install-outside.ts'
+import { installsPackages, subcommandOf } from '../../../runtimes/node/outside-install/outside-args.ts'
+import { outsidePlan, projectFolder } from '../../../runtimes/node/outside-install/outside-plan.ts'
+import type { Layout, ShellCommand, ShellCommandResult } from '../../contracts.ts'
+import { programSearchPath, resolveCommandContext } from '../../launch/command-context.ts'
+import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { programCommand } from '../app-programs.ts'
+import { runAppPnpm } from './run-app-pnpm.ts'
+
+export const PNPM_COMMAND = 'pnpm'
+
+const REFUSED = new Map([
+  ['env', 'The Node.js version is managed by the sandbox and cannot be changed.'],
+  ['setup', 'Shell profile changes are not supported in a sandboxed task.'],
+])
+
+const GLOBAL_FLAGS = ['--global', '-g']
+const GLOBAL_NOTE = `The --global / -g flag was stripped. Global installs are not supported in this environment.
+Packages must be installed locally with \`pnpm add <package>\`.
+The command was re-run without the flag.
+`
+
+/** They run the scripts of packages that are installed already. */
+const BUILD_SUBCOMMANDS = ['approve-builds', 'rb', 'rebuild']
+
+const LINKS_REFUSED = /EPERM.*symlink/
+const LINKS_NOTE =
+  'The sandbox here does not let pnpm make the links this install needs. Only installs of npm registry packages work: no file:, link:, git or workspace dependencies, pnpmfiles, or project .npmrc, and only common options (-D, -E, -O, --save-peer, --frozen-lockfile, --prod, --offline).\n'
+
+/** The app's own pnpm, in the chat's sandbox. */
+export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLinks?: boolean): ShellCommand =>
+  programCommand(PNPM_COMMAND, async (given, context) => {
+    const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
+    if (given[0] === 'exec') return runAppPnpm(context, { args: given, cwd, env })
+    const subcommand = subcommandOf(given) ?? ''
+    const refusal = REFUSED.get(subcommand)
+    if (refusal)
+      return { exitCode: 1, stdout: '', stderr: `${PNPM_COMMAND}: ${subcommand} is not available in this environment. ${refusal}\n` }
+
+    const args = hostPathArgs(withoutGlobalFlags(given))
+    const stripped = args.length < given.length ? GLOBAL_NOTE : ''
+    // What the agent put on its PATH is no part of an install.
+    const pnpmEnv = { ...env, PATH: programSearchPath({}) }
+    const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks })
+    if (plan) {
+      const result = await installOutside({ chatId, env: pnpmEnv, plan, signal: context.signal })
+      return withNotes(result, stripped)
+    }
+    const pnpmConfig = BUILD_SUBCOMMANDS.includes(subcommand) ? installedProjectConfig(projectFolder(cwd)) : undefined
+    return runAppPnpm(context, { args, cwd, env: pnpmEnv, pnpmConfig }, (result) => {
+      const { binaryStdout, exitCode, stderr, stdout } = result
+      const output = () => `${stderr}\n${binaryStdout ? Buffer.from(binaryStdout).toString('latin1') : stdout}`
+      const lacksLinks = exitCode !== 0 && installsPackages(args) && LINKS_REFUSED.test(output())
+      return withNotes(result, stripped + (lacksLinks ? LINKS_NOTE : ''))
+    })
+  })
+
+/** Only where packages are installed: pnpm hands the words of any other command on to a script. */
+export function withoutGlobalFlags(args: readonly string[]): string[] {
+  const end = args.indexOf('--')
+  const isOwn = (index: number) => end < 0 || index < end
+  return installsPackages(args) ? args.filter((arg, index) => !isOwn(index) || !GLOBAL_FLAGS.includes(arg)) : [...args]
+}
+
+const withNotes = (result: ShellCommandResult, notes: string): ShellCommandResult =>
+  notes ? { ...result, stderr: `${result.stderr}${result.stderr && !result.stderr.endsWith('\n') ? '\n' : ''}${notes}` } : result

@@ -4,12 +4,17 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeScriptedOffice } from '../../../runtimes/office/office.fixture.ts'
 import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
-import { createChatShell } from '../../worker/chat-shell.ts'
+import { createRemoteBash, setBashWorkerFactory } from '../../worker/remote-bash.ts'
+import { startBashWorker } from '../../worker/start-worker.ts'
+
+setBashWorkerFactory(startBashWorker)
 
 async function openShell(config: Partial<WorkspaceConfig> = {}) {
   const disk = createChatDisk()
   setWorkspaceConfig({ ...getWorkspaceConfig(), ...config })
-  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  const mainShell = () => Promise.reject(new Error('No command of this test runs on the main thread'))
+  const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
+  const shell = createRemoteBash(options, { mainCommands: [], mainShell })
   return { disk, run: (command: string) => shell.exec(command) }
 }
 

@@ -15,7 +15,8 @@ const UV = path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.p
 
 async function openShell(uvBinPath = UV) {
   const disk = createChatDisk()
-  setWorkspaceConfig({ ...getWorkspaceConfig(), uvBinPath, nodeExecEnv: {} })
+  const config = { ...getWorkspaceConfig(), uvBinPath, nodeExecEnv: {} }
+  setWorkspaceConfig(config)
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
   const runsOf = (folder: string) => readFileSync(path.join(folder, 'uv/runs'), 'utf8').trim().split('\n')

@@ -17,10 +17,10 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
   const words = (
     <>
       <span className="flex min-w-0 items-center gap-2">
-        <span className="truncate font-medium">{name}</span>
+        <span className="min-w-0 font-medium wrap-anywhere">{name}</span>
         {!userInvocable && !isOurs && <Badge title="Agents use it by themselves. You can’t call it with a slash.">Agent only</Badge>}
       </span>
-      <span className="block truncate text-xs text-muted-foreground" dir="auto">
+      <span className="line-clamp-1 text-xs wrap-anywhere text-muted-foreground" dir="auto">
         {description}
       </span>
     </>

@@ -3,6 +3,7 @@ import type { Layout, ShellCommand } from '../contracts.ts'
 import { createDuCommand } from './du/du.ts'
 import { createFfmpegCommand, createFfprobeCommand } from './ffmpeg.ts'
 import { createGitCommand } from './git/git.ts'
+import { createOfficeCommand } from './office/office.ts'
 import { packageProgramCommands } from './package-programs/package-programs.ts'
 import { osascriptCommand } from './path-programs/osascript.ts'
 import { createPnpmCommand } from './pnpm/pnpm.ts'
@@ -15,6 +16,7 @@ export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => 
   createFfmpegCommand(chatId, layout),
   createFfprobeCommand(chatId, layout),
   createGitCommand({ chatId, layout }),
+  createOfficeCommand(chatId),
   createPnpmCommand(chatId, layout),
   createRgCommand({ chatId, layout }),
   ...packageProgramCommands(chatId, layout),

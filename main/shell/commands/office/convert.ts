@@ -1,0 +1,27 @@
+import path from 'node:path'
+import type { OfficeRun } from './office-run.ts'
+import { CONVERTS_TO, parseArgs, RENDERS, UsageError } from './usage.ts'
+
+/** Every sheet in a file of its own, named after it: commas, quotes where needed, UTF-8, values as they are shown. */
+const CSV_EVERY_SHEET = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'
+
+const FILTERS: Readonly<Record<string, string>> = { csv: CSV_EVERY_SHEET }
+
+export async function convert(run: OfficeRun, words: readonly string[]): Promise<void> {
+  const { operand, values } = parseArgs(words, { values: ['--to', '--out'] })
+  const target = values['--to']?.replace(/^\./, '').toLowerCase() ?? ''
+  if (!CONVERTS_TO.includes(target)) throw new UsageError(`--to takes ${CONVERTS_TO.toSorted().join(' ')}`)
+  const input = await run.input(operand, [...RENDERS, '.csv', '.html', '.txt'])
+  const folder = await run.outFolder(values['--out'])
+  const isOwn = async (name: string) =>
+    (await run.fs.realpath(path.posix.join(folder, name)).catch(() => '')) === (await run.fs.realpath(input.path))
+  const goal = `convert it to ${target}`
+  await run.convert(input, { target: FILTERS[target] ?? target, goal }, async (made, written) => {
+    // A page for browsers brings its pictures along.
+    for (const name of written) {
+      if (await isOwn(name)) throw new Error(`${run.display(input.path)} would be replaced by its own copy; name another folder with --out`)
+      await run.fs.cp(path.posix.join(made, name), path.posix.join(folder, name))
+      if (name.toLowerCase().endsWith(`.${target}`)) run.lines.push(`✓ ${run.display(path.posix.join(folder, name))}`)
+    }
+  })
+}

@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { officeUnavailable } from '../../../runtimes/office/ensure-office.ts'
+import type { OfficeInstall } from '../../../runtimes/office/office-install.ts'
+import { runSoffice, withoutStartNoise } from '../../../runtimes/office/run-soffice.ts'
+import type { ShellCommandContext } from '../../contracts.ts'
+import { resolveCommandContext } from '../../launch/command-context.ts'
+import { withRoute } from '../../launch/program-route.ts'
+import { execShim } from '../../launch/run-native.ts'
+import type { FinishedProgram } from '../../launch/shim-notes.ts'
+import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { hostPathOf, shellPath } from '../../paths/spelling.ts'
+import { provideOffice } from '../soffice/provide-office.ts'
+import { UsageError } from './usage.ts'
+
+/** A document that the agent named. Paths are the shell's, unless they say otherwise. */
+export type InputFile = { path: string; hostPath: string; ending: string; stem: string }
+
+export type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
+
+/** Of this computer: host paths and the environment of the programs. */
+type Host = { cwd: string; env: Record<string, string | undefined>; tempRoot: string }
+
+/** One call of the command: what it has to say, and what all its subcommands do alike. */
+export class OfficeRun {
+  /** What it made and found, and what went wrong. */
+  readonly lines: string[] = []
+  readonly problems: string[] = []
+  /** It did its work, and found the document at fault. */
+  failed = false
+
+  readonly #context: ShellCommandContext
+  readonly #host: Host
+
+  private constructor(context: ShellCommandContext, host: Host) {
+    this.#context = context
+    this.#host = host
+  }
+
+  static async open(chatId: ChatId, context: ShellCommandContext): Promise<OfficeRun> {
+    const { env, hostCwd } = await resolveCommandContext(chatId, context)
+    const tempRoot = env['TMPDIR'] || hostPathOf('/tmp')
+    return new OfficeRun(context, { cwd: hostCwd, env: { ...getWorkspaceConfig().nodeExecEnv, ...env }, tempRoot })
+  }
+
+  get fs(): ShellCommandContext['fs'] {
+    return this.#context.fs
+  }
+
+  async input(operand: string | undefined, endings: readonly string[]): Promise<InputFile> {
+    if (operand === undefined) throw new UsageError('name a file')
+    const file = this.#resolve(operand)
+    const { ext, name } = path.posix.parse(file)
+    const ending = ext.toLowerCase()
+    if (!endings.includes(ending)) throw new UsageError(`${operand}: takes ${endings.toSorted().join(' ')}`)
+    if (!(await this.fs.exists(file))) throw new Error(`${operand}: no such file`)
+    return { path: file, hostPath: hostPathOf(file), ending, stem: name }
+  }
+
+  /** The folder for what is made, which may be new. */
+  async outFolder(given: string | undefined, otherwise: string = this.#context.cwd): Promise<string> {
+    const folder = given === undefined ? otherwise : this.#resolve(given)
+    await this.fs.mkdir(folder, { recursive: true })
+    return folder
+  }
+
+  /** A path as short as the agent can use it. */
+  display(file: string): string {
+    const relative = path.posix.relative(this.#context.cwd, file)
+    return relative && !relative.startsWith('..') ? relative : file
+  }
+
+  /**
+   * Has LibreOffice convert a document into a folder of its own, and hands over that folder with the names of what was
+   * written. LibreOffice may write nothing and say that all went well: what lies there is new, or it was not written.
+   */
+  async convert<Answer>(
+    { hostPath }: InputFile,
+    { goal, target }: { target: string; goal: string },
+    take: (folder: string, written: string[]) => Promise<Answer>,
+  ): Promise<Answer> {
+    const office = await this.#office()
+    const [ending] = target.split(':')
+    const folder = path.posix.join(shellPath(this.#host.tempRoot), `office-${randomUUID()}`)
+    // This also refuses a temporary folder that is closed to the agent, before the run's profile is made there.
+    await this.fs.mkdir(folder)
+    try {
+      const args = ['--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
+      const { cwd, env, tempRoot } = this.#host
+      const { exitCode, stderr, stdout } = await this.#quietly(() =>
+        runSoffice(office, args, { cwd, env, tempRoot, signal: this.#context.signal }),
+      )
+      const written = (await this.fs.readdir(folder)).toSorted()
+      if (exitCode !== 0 || !written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) {
+        const output = filterShellOutput(withoutStartNoise(stdout + stderr)).trim()
+        throw new Error(`LibreOffice could not ${goal} (exit ${exitCode})${output && `:\n${output}`}`)
+      }
+      return await take(folder, written)
+    } finally {
+      await this.fs.rm(folder, { recursive: true, force: true })
+    }
+  }
+
+  /** Runs another program for this command, in the folder and the environment of the shell. */
+  program(file: string, args: readonly string[]): Promise<ProgramOutput> {
+    const { cwd, env } = this.#host
+    return this.#quietly(() => execShim(file, args, { cwd, env, cancelSignal: this.#context.signal, stdin: 'ignore' }))
+  }
+
+  async #office(): Promise<OfficeInstall> {
+    const told: string[] = []
+    const office = await provideOffice((line) => told.push(line))
+    if ('reason' in office) throw new Error(officeUnavailable(office.reason).replace(/^office: /, ''))
+    this.lines.push(...told.filter((line) => line.startsWith('Installed ')))
+    return office
+  }
+
+  /** What a program writes is this command's to read, wherever its own output goes. */
+  async #quietly(run: () => Promise<FinishedProgram>): Promise<ProgramOutput> {
+    const { complaints, exitCode = 1, shortMessage, stderr, stdout } = await withRoute({ stdout: 'used', stderr: 'dropped' }, run)
+    return { exitCode, stdout: stdout.toString('utf8'), stderr: complaints || stderr || (shortMessage ?? '') }
+  }
+
+  #resolve(given: string): string {
+    return this.fs.resolvePath(this.#context.cwd, shellPath(given))
+  }
+}

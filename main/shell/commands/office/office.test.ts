@@ -1,9 +1,11 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeScriptedOffice } from '../../../runtimes/office/office.fixture.ts'
 import { partsOf, workbookBytes } from '../../../runtimes/office/workbook/workbook.fixture.ts'
+import { writeState } from '../../../runtimes/python/base/base-record.ts'
+import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
 import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 
@@ -41,6 +43,48 @@ test('wrong words get the usage, and a document that was not written is told as 
   expect(readFileSync(inWork('a.pdf'), 'utf8')).toBe('of another time')
 })
 
+/** Draws what it is given, so that the pages are those of the document, and has as many as that has lines. */
+const RASTERISER = `
+class PdfDocument(list):
+    def __init__(self, source): super().__init__(map(Page, open(source)))
+class Page(str):
+    def get_size(self): return 800, 400
+    def render(self, scale): return Page(f"{scale} {self}")
+    def to_pil(self): return self
+    def save(self, file): open(file, "w").write(self)
+`
+
+test('a rendered document gets images of the pages asked for or says why not, and a workbook that is only checked stays as it is', async () => {
+  const { disk, inWork, run } = await openShell({
+    nodeExecEnv: {},
+    uvBinPath: path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.py'),
+  })
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
+  appendFileSync(soffice, 'name=$(basename "$input"); for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  for (const folder of [runtime.python, runtime.caches, runtime.config]) mkdirSync(folder, { recursive: true })
+  disk.write(inWork('a.docx'), 'page\n'.repeat(22))
+
+  writeState({ failedAt: Date.now() })
+  expect((await run('office render a.docx')).stdout).toBe("✓ a.pdf\n! no page images: Python's PDF packages could not be installed\n")
+  const set = 'a'.repeat(32)
+  disk.write(path.join(runtime.pythonBase, set, 'pypdfium2.py'), RASTERISER)
+  writeState({ set })
+  const many = '✓ a.pdf  22 pages\n✓ a-pages/page-1.png … page-20.png\n  the first 20 of 22 pages; --pages n-m draws others\n'
+  expect(await run('office render a.docx')).toMatchObject({ exitCode: 0, stderr: '', stdout: expect.stringContaining(many) })
+  expect((await run('office render a.docx --pages 21-90')).stdout).toContain('✓ a-pages/page-21.png … page-22.png\n')
+  expect((await run('office render a.docx --pages 23 --out $TMPDIR/out')).stdout).toMatch(/^✓ \/.*\/a\.pdf {2}22 pages\n$/)
+  expect(readdirSync(inWork('a-pages'))).toHaveLength(22)
+  expect(readFileSync(inWork('a-pages/page-22.png'), 'utf8')).toBe('2 page\n')
+
+  const workbook = await workbookBytes({ sheets: { Data: '<sheetData><row r="1"><c r="A1"><f>1</f><v>1</v></c></row></sheetData>' } })
+  writeFileSync(inWork('b.xlsx'), workbook)
+  expect((await run('office recalc --check b.xlsx')).stdout).toBe('✓ b.xlsx  1 formula recalculated, nothing written (--check)\n')
+  expect(Buffer.compare(readFileSync(inWork('b.xlsx')), workbook)).toBe(0)
+})
+
 const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
 
 test.runIf(hasOffice)(
@@ -54,16 +98,11 @@ test.runIf(hasOffice)(
     const given = await workbookBytes({ sheets, others: { 'xl/vbaProject.bin': macros } })
     writeFileSync(inWork('book.xlsm'), given)
 
-    const errors = '✗ 1 error\n  Data!D1  #DIV/0!  A1/0\n'
-    const checked = await run('office recalc --check book.xlsm')
-    expect(checked).toMatchObject({
+    expect(await run('office recalc book.xlsm')).toMatchObject({
       exitCode: 1,
       stderr: '',
-      stdout: `✓ book.xlsm  3 formulas recalculated, 1 cached value was stale, nothing written (--check)\n${errors}`,
+      stdout: '✓ book.xlsm  3 formulas recalculated, 1 cached value was stale, values written\n✗ 1 error\n  Data!D1  #DIV/0!  A1/0\n',
     })
-    expect(Buffer.compare(readFileSync(inWork('book.xlsm')), given)).toBe(0)
-
-    expect(await run('office recalc book.xlsm')).toMatchObject({ exitCode: 1, stdout: expect.stringContaining('values written') })
     const [before, after] = [await partsOf(given), await partsOf(readFileSync(inWork('book.xlsm')))]
     expect(after['xl/vbaProject.bin']).toBe(before['xl/vbaProject.bin'])
     expect(after['xl/worksheets/sheet1.xml']).toContain(

@@ -10,8 +10,8 @@ export async function recalc(run: OfficeRun, words: readonly string[]): Promise<
   const { flags, operand } = parseArgs(words, { flags: ['--check'] })
   const input = await run.input(operand, ['.xlsm', '.xlsx'])
   const bytes = await run.fs.readFileBuffer(input.path)
-  const outcome = await run.convert(input, { target: 'xlsx', goal: 'open the workbook' }, async (folder, [copy = '']) =>
-    writeBack(bytes, await run.fs.readFileBuffer(path.posix.join(folder, copy))),
+  const outcome = await run.convert(input, { target: 'xlsx', goal: 'open the workbook' }, async (folder) =>
+    writeBack(bytes, await run.fs.readFileBuffer(path.posix.join(folder, `${input.stem}.xlsx`))),
   )
   const isCheck = flags.has('--check')
   if (!isCheck) {

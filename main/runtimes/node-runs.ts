@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -72,13 +73,21 @@ export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
 
 type PnpmSettings = Pick<PnpmRun, 'buildFolders' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
 
-export const pnpmEnvironment = ({ buildFolders, env, pnpmConfig, pnpmLogLevel }: PnpmSettings): Environment => ({
-  ...env,
-  ...(buildFolders ? nodeBuildEnvFor(getWorkspaceConfig().runtimeDir) : nodeToolsEnv()),
-  pnpm_config_reporter: 'append-only',
-  ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
-  ...pnpmConfig,
-})
+export function pnpmEnvironment({ buildFolders, env, pnpmConfig, pnpmLogLevel }: PnpmSettings): Environment {
+  const { runtimeDir } = getWorkspaceConfig()
+  const { buildCaches, caches } = runtimeLayout(runtimeDir)
+  return {
+    ...env,
+    ...(buildFolders ? nodeBuildEnvFor(runtimeDir) : nodeToolsEnv()),
+    ...compileCacheIn(buildFolders ? buildCaches : caches),
+    pnpm_config_reporter: 'append-only',
+    ...(pnpmLogLevel && { pnpm_config_loglevel: pnpmLogLevel }),
+    ...pnpmConfig,
+  }
+}
+
+/** pnpm keeps itself compiled, by default in the temporary folder, where a chat could put another program in its place. */
+const compileCacheIn = (caches: string) => ({ NODE_COMPILE_CACHE: path.join(caches, 'node-compile') })
 
 /** What programs need of the app's environment to find their home and the network; nothing that the agent exported is in it. */
 const OUTSIDE_VARIABLES = [
@@ -101,6 +110,7 @@ function outsidePnpmEnv(): Environment {
     ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, process.env[name]])),
     PATH: SYSTEM_PATH,
     ...nodeToolsEnvIn({ caches: installCaches, config: buildConfig, registries: registrySettingsFile(runtimeDir) }),
+    ...compileCacheIn(installCaches),
     ...nodeExecEnv,
   }
 }

@@ -50,10 +50,11 @@ const combined = (runs: readonly InstallResult[]): InstallResult => ({
 /** Chats read it, and none changes it. */
 const installStore = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).installCaches, 'pnpm-store')
 
-/** Settings with which pnpm works inside the sandbox on a project that was installed outside it. */
+/** Settings with which pnpm works inside the sandbox, where that store is read-only, on a project that was installed outside. */
 export function installedProjectConfig(project: string): Record<string, string> {
   const { storeDir } = modulesManifest(project)
-  return storeDir !== undefined && isAtOrIn(installStore(), storeDir) ? { pnpm_config_store_dir: installStore() } : {}
+  if (storeDir === undefined || !isAtOrIn(installStore(), storeDir)) return {}
+  return { pnpm_config_frozen_store: 'true', pnpm_config_side_effects_cache: 'false', pnpm_config_store_dir: installStore() }
 }
 
 const texts = z

@@ -2,13 +2,18 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { convert } from './convert.ts'
 import { OfficeRun } from './office-run.ts'
-import { recalc } from './recalc.ts'
-import { render } from './render.ts'
 import { OFFICE_USAGE, UsageError } from './usage.ts'
 
 export const OFFICE_COMMAND = 'office'
 
-const SUBCOMMANDS: Readonly<Record<string, (run: OfficeRun, words: readonly string[]) => Promise<void>>> = { convert, recalc, render }
+type Subcommand = (run: OfficeRun, words: readonly string[]) => Promise<void>
+
+/** What reads workbooks takes a while to load, which every shell would pay for at its start. */
+const SUBCOMMANDS: Readonly<Record<string, () => Promise<Subcommand>>> = {
+  convert: async () => convert,
+  recalc: async () => (await import('./recalc.ts')).recalc,
+  render: async () => (await import('./render.ts')).render,
+}
 
 const ended = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join('')
 
@@ -19,8 +24,9 @@ export function createOfficeCommand(chatId: ChatId): ShellCommand {
     if (['--help', '-h', 'help'].includes(name)) return { exitCode: 0, stdout: OFFICE_USAGE, stderr: '' }
     const run = await OfficeRun.open(chatId, context)
     try {
-      const subcommand = Object.hasOwn(SUBCOMMANDS, name) ? SUBCOMMANDS[name] : undefined
-      if (!subcommand) throw new UsageError(`unknown subcommand ${name}`)
+      const load = Object.hasOwn(SUBCOMMANDS, name) ? SUBCOMMANDS[name] : undefined
+      if (!load) throw new UsageError(`unknown subcommand ${name}`)
+      const subcommand = await load()
       await subcommand(run, words)
     } catch (error) {
       const message = `office: ${error instanceof Error ? error.message : String(error)}`

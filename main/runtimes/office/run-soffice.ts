@@ -13,11 +13,6 @@ export type OfficeRunOptions = {
 }
 
 const PROFILE_ARGUMENT = '-env:UserInstallation='
-/**
- * At each start LibreOffice tries out how it draws, unless the screen is another computer's. A run without a window
- * draws on none, and would spend most of its time on that.
- */
-const OTHER_SCREEN = process.platform === 'linux' ? { DISPLAY: 'none:0' } : {}
 const HEADLESS = ['--headless', '--norestore', '--nologo', '--nolockcheck']
 
 /** Runs LibreOffice without a window for the call in which this is, held to what its chat may reach. */
@@ -32,7 +27,7 @@ export async function runSoffice(
     const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
     try {
       const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
-      const options = { cancelSignal: signal, cwd, env: { ...env, ...OTHER_SCREEN }, stdin: 'ignore' as const }
+      const options = { cancelSignal: signal, cwd, env, stdin: 'ignore' as const }
       return withHonestExit(await execShim(office.soffice, [...own, ...HEADLESS, ...args], options))
     } finally {
       await profile?.remove()

@@ -1,15 +1,21 @@
 import { cn } from '../../../lib/cn.ts'
-import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
+import { late } from '../../late.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { getModelInfoRows, recordedModelName, recordedModelRows, type ModelInfoRow, type RecordedSide } from './model-info-rows.ts'
 import { usageName, type ModelUsage } from './models-answering.ts'
+
+const AIProviderIcon = late(async () => (await import('../../provider-marks/ai-provider-icon.tsx')).AIProviderIcon)
 
 type ModelChipProps = { className?: string; name: string; provider?: string }
 
 /** A model, wherever a chat speaks of one: its provider's mark and its name. */
 export const ModelChip = ({ className, name, provider }: ModelChipProps) => (
   <span className={cn('inline-flex min-w-0 items-center gap-1 align-bottom text-xs text-muted-foreground', className)}>
-    {provider && <AIProviderIcon className="size-3.5 shrink-0 opacity-70" type={provider} />}
+    {provider && (
+      <span className="size-3.5 shrink-0 opacity-70">
+        <AIProviderIcon className="size-3.5" type={provider} />
+      </span>
+    )}
     <span className="truncate">{name}</span>
   </span>
 )

@@ -22,7 +22,7 @@
  */
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 
 export type SceneOptions = {
@@ -39,18 +39,47 @@ export type SceneOptions = {
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
 let browser: Promise<Browser> | undefined
+let shared: BrowserContext | undefined
+/** A test has put a clock of its own into them, or has failed: nobody knows how it left them. */
+const spoiled = new WeakSet<BrowserContext>()
+
+/** One for many scenes, since it keeps the scripts that it has compiled; what the scene before has stored is gone. */
+async function contextFor(address: string): Promise<BrowserContext> {
+  browser ??= chromium.connect(inject('scenes').browser)
+  if (shared && (spoiled.has(shared) || shared.pages().length > 1)) {
+    // Further scenes of one test are windows of one person's: they stay together.
+    if (!spoiled.has(shared)) return shared
+    await shared.close()
+    shared = undefined
+  }
+  if (!shared) {
+    const made = await (await browser).newContext()
+    for (const name of ['fastForward', 'install', 'pauseAt', 'resume', 'runFor', 'setFixedTime', 'setSystemTime'] as const) {
+      const own = made.clock[name].bind(made.clock) as (...given: unknown[]) => Promise<void>
+      Object.assign(made.clock, {
+        [name](...given: unknown[]) {
+          spoiled.add(made)
+          return own(...given)
+        },
+      })
+    }
+    shared = made
+    await (await made.newPage()).goto(`${address}/resting`)
+    return made
+  }
+  await shared.clearPermissions()
+  return shared
+}
 
 export async function openScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
-  const { address, browser: endpoint } = inject('scenes')
-  browser ??= chromium.connect(endpoint)
-  const context = await (
-    await browser
-  ).newContext({
-    viewport: options.size ?? { width: 1200, height: 800 },
+  const { address } = inject('scenes')
+  const context = await contextFor(address)
+  const page = await context.newPage()
+  await page.setViewportSize(options.size ?? { width: 1200, height: 800 })
+  await page.emulateMedia({
     colorScheme: options.theme ?? 'light',
     reducedMotion: options.reducedMotion ? 'reduce' : 'no-preference',
   })
-  const page = await context.newPage()
   page.setDefaultTimeout(10_000)
   // The first scene of a run has its scripts made as it loads them.
   page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
@@ -59,8 +88,9 @@ export async function openScene(testFile: string, name: string, options: SceneOp
   page.on('console', (message) => {
     if (message.type() === 'error') errors.push(message.text())
   })
-  onTestFinished(async () => {
-    await context.close()
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') spoiled.add(context)
+    await page.close()
     const surprising = errors.filter((error) => !options.expectedErrors?.test(error))
     if (surprising.length) throw new Error(`The page reported:\n${surprising.join('\n')}`)
   })
@@ -72,6 +102,11 @@ export async function openScene(testFile: string, name: string, options: SceneOp
     name,
     theme: options.theme ?? 'light',
   })
+  if (context.pages().length === 2) {
+    const storage = await context.newCDPSession(page)
+    await storage.send('Storage.clearDataForOrigin', { origin: address, storageTypes: 'cookies,local_storage,indexeddb,cache_storage' })
+    await storage.detach()
+  }
   const answer = await page.goto(`${address}/scene?${query}`, { timeout: 0 })
   if (!answer?.ok()) throw new Error(`The scenes could not be built.\n${await answer?.text()}`)
   await page.waitForSelector('html[data-staged] #root > *', { state: 'attached', timeout: DRAWN_WITHIN_MS }).catch((error: unknown) => {

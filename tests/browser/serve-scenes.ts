@@ -36,6 +36,7 @@ export default async function serveScenes(project: TestProject) {
   const pageOf = await buildScenes(folder)
   const http = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
+    if (pathname === '/resting') return void response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Resting</title>')
     if (pathname !== '/scene') return void answerInterfaceFile(files, request, response)
     pageOf(searchParams.get('file') ?? '').then(
       (page) => answerInterfaceFile(files, Object.assign(request, { url: page }), response),
@@ -48,7 +49,7 @@ export default async function serveScenes(project: TestProject) {
     executablePath: light ?? locateBrowser(undefined),
     headless: true,
     // A tone in place of a microphone, which every page may use.
-    args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+    args: ['--process-per-site', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
     chromiumSandbox: process.getuid?.() !== 0,
   })
   project.provide('scenes', { address: `http://127.0.0.1:${(http.address() as AddressInfo).port}`, browser: browser.wsEndpoint() })

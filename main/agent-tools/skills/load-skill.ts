@@ -110,7 +110,7 @@ const ORIGINS: Record<Loaded['origin'], string> = {
   external: 'It belongs to another program on this computer: you cannot change it, and no packages are installed for it.',
   'in-repo': "It is linked into the workspace's skills from elsewhere.",
   tesselwick: 'It comes with the app: you cannot change it.',
-  workspace: "It is one of the workspace's own: you can improve it when the user asks for that.",
+  workspace: `It is one of the workspace's own: you can improve it, in \`$${FOLDER_VARIABLES.workspaceSkills}\`, when the user asks for that.`,
 }
 
 function loadText(output: Output): string {

@@ -10,6 +10,7 @@ import { withMachineLock } from '../machine-lock.ts'
 import { downloadFile, sha256Of } from './download.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import {
+  INSTALL_RECORD,
   isVersionFolder,
   lockFile,
   officeArtifact,
@@ -29,7 +30,6 @@ import { warmUp } from './warm-up.ts'
 
 export type Progress = (line: string) => void
 
-const INSTALL_RECORD = 'install.json'
 /** `soffice`: from the version's folder, with `/`. */
 const InstallRecordSchema = z.object({ soffice: z.string(), version: z.string() })
 

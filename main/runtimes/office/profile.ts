@@ -21,8 +21,9 @@ export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
   { path: SCRIPTING, name: 'DisableMacrosExecution', value: 'true' },
   { path: SCRIPTING, name: 'MacroSecurityLevel', value: '3' },
   { path: SCRIPTING, name: 'BlockUntrustedRefererLinks', value: 'true' },
-  { path: '/org.openoffice.Office.Calc/Content/Update', name: 'Link', value: '2' },
-  { path: '/org.openoffice.Office.Writer/Content/Update', name: 'Link', value: '2' },
+  // Both say "never", by numbers of their own.
+  { path: '/org.openoffice.Office.Calc/Content/Update', name: 'Link', value: '1' },
+  { path: '/org.openoffice.Office.Writer/Content/Update', name: 'Link', value: '0' },
   { path: '/org.openoffice.Setup/Office', name: 'ooSetupInstCompleted', value: 'true' },
   { path: '/org.openoffice.Office.Common/Misc', name: 'FirstRun', value: 'false' },
 ]

@@ -36,6 +36,8 @@ export const officeRoot = (): string => runtimeLayout(getWorkspaceConfig().runti
 export const versionDir = (version: string): string => path.join(officeRoot(), version)
 export const lockFile = (): string => path.join(officeRoot(), 'install.lock')
 
+/** In the folder of a version, which is installed as long as it has one. */
+export const INSTALL_RECORD = 'install.json'
 /** In the folder of a version, and beside those folders for the person's own LibreOffice. */
 export const PROFILE_FOLDER = 'profile'
 export const OWN_PROFILE_FOLDER = 'own-profile'

@@ -72,7 +72,7 @@ export function withoutStartNoise(text: string): string {
 }
 
 /** Each run takes a few hundred megabytes of memory. */
-const MAX_RUNS = 3
+export const MAX_RUNS = 3
 let running = 0
 const waiting: (() => void)[] = []
 

@@ -4,7 +4,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { folderSize } from '../../files/folder-size.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import { runtimeLayout } from '../runtime-layout.ts'
-import { isVersionFolder, lockFile, officeRoot } from './release.ts'
+import { INSTALL_RECORD, isVersionFolder, lockFile, officeRoot } from './release.ts'
 
 export type OfficeStorage = { bytes: number; path: string; version: string }
 
@@ -21,8 +21,11 @@ export async function officeStorage(): Promise<OfficeStorage | undefined> {
 export async function removeOffice(): Promise<{ reason: 'installing' } | undefined> {
   const lock = lockFile()
   const isRemoved = await withMachineLock(lock, async () => {
+    const entries = await entriesOf(officeRoot())
+    // Where the rest can't be removed, or the app ends meanwhile, nobody takes what is left for an install.
+    for (const name of entries.filter(isVersionFolder)) await rm(path.join(officeRoot(), name, INSTALL_RECORD), { force: true })
     // The lock must go on being the same file for whoever waits for it.
-    for (const name of await entriesOf(officeRoot()))
+    for (const name of entries)
       if (name !== path.basename(lock)) await rm(path.join(officeRoot(), name), { recursive: true, force: true, maxRetries: 3 })
     const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)
     for (const name of ['soffice', 'soffice.cmd']) await rm(path.join(bin, name), { force: true })

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { failureFrom, type FailureRecord } from '../build-once.ts'
+import { untilAborted } from '../until-aborted.ts'
 import { linkPythonBase } from './base/link-base.ts'
 import { askForPythonBaseRefresh } from './base/refresh-base.ts'
 import { ensureManagedPython, managedPythonInterpreter } from './managed-python.ts'
@@ -57,15 +58,5 @@ export const awaitVenvCreation = (creation: Promise<FailureRecord | undefined>, 
 const cancelledVenvCreation: FailureRecord = { exitCode: 130, output: 'Setting up Python was cancelled.\n' }
 
 /** Waits for work that others wait for as well; an abort ends only this wait. */
-export async function untilStopped<Answer>(work: Promise<Answer>, signal: AbortSignal | undefined): Promise<Answer | FailureRecord> {
-  if (!signal) return work
-  if (signal.aborted) return cancelledVenvCreation
-  const { promise: stopped, resolve: stop } = Promise.withResolvers<FailureRecord>()
-  const onAbort = () => stop(cancelledVenvCreation)
-  signal.addEventListener('abort', onAbort, { once: true })
-  try {
-    return await Promise.race([work, stopped])
-  } finally {
-    signal.removeEventListener('abort', onAbort)
-  }
-}
+export const untilStopped = <Answer>(work: Promise<Answer>, signal: AbortSignal | undefined): Promise<Answer | FailureRecord> =>
+  untilAborted(work, signal, () => cancelledVenvCreation)

@@ -74,6 +74,8 @@ export type UvCommandRun = {
   args: readonly string[]
   chatId: ChatId
   cwd?: string | undefined
+  /** Laid over what every run has. */
+  env?: Variables
   /** Builds something that the app ships, from caches that no chat may write. */
   buildFolders?: boolean
   /** A lockfile fixes the versions, however new they are. */
@@ -89,7 +91,8 @@ export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
   const { args, buildFolders = false, chatId, cwd = workDir(chatId), input, lockfilePinned = false, signal, writable = [] } = run
   const uv = uvProgram()
   if (!uv) return { combined: NO_UV, exitCode: 127, stdout: '' }
-  const { UV_EXCLUDE_NEWER, ...env } = buildFolders ? uvBuildSubprocessEnv() : uvSubprocessEnv(chatId, cwd)
+  const { UV_EXCLUDE_NEWER, ...tools } = buildFolders ? uvBuildSubprocessEnv() : uvSubprocessEnv(chatId, cwd)
+  const env = { ...tools, ...(!lockfilePinned && { UV_EXCLUDE_NEWER }), ...run.env }
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
   const { buildCaches } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const reach = nativeReach && {
@@ -97,7 +100,7 @@ export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
     readOnly: [...nativeReach.readOnly, uv],
     readWrite: [...nativeReach.readWrite, ...writable, ...(buildFolders ? [buildCaches] : [])],
   }
-  return runToEnd(uv, { args, cwd, env: lockfilePinned ? env : { ...env, UV_EXCLUDE_NEWER }, reach, input, signal })
+  return runToEnd(uv, { args, cwd, env, reach, input, signal })
 }
 
 export const failureOf = ({ combined, exitCode }: UvResult): FailureRecord => ({ exitCode: exitCode || 1, output: combined || NO_OUTPUT })

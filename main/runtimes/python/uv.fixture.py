@@ -66,6 +66,20 @@ elif args[:2] == ["pip", "compile"]:
         print(line.strip() + "==" + release)
 elif args == ["--version"]:
     print("uv fixture")
+elif args[0] == "export":
+    with open(os.path.join(after("--project"), "uv.lock")) as opened:
+        print("# exported\n" + opened.read())
+elif "--require-hashes" in args:
+    find = "import sysconfig; print(sysconfig.get_path('purelib'))"
+    packages = subprocess.run([after("--python"), "-c", find], check=True, capture_output=True, text=True).stdout.strip()
+    for line in sys.stdin:
+        if "==" in line:
+            name, release = line.split()[0].split("==")
+            if name == "gone":
+                fail("No solution found")
+            write(os.path.join(packages, name + ".py"), "release = " + repr(release))
+elif args[0] == "run":
+    os.execvp("python", ["python", *args[args.index("--project") + 2 :]])
 elif args[:2] == ["pip", "install"] and "--target" not in args:
     print("Installed into " + os.environ["VIRTUAL_ENV"])
 elif args[:2] == ["pip", "install"]:

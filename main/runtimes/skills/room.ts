@@ -1,8 +1,11 @@
 import { bashServices, installBashServices } from '../../agent-tools/bash-call/bash-services.ts'
 import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
 import { lastLoadedSkillDir } from '../../agent-tools/skills/last-loaded-skill.ts'
+import { installSkillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
 import { installSetupSources, setupSources } from '../../agent/request/setup-sources.ts'
 import type { Room } from '../../room.ts'
+import { ensureNodeEnvironment } from './environments/node-environment.ts'
+import { ensurePythonEnvironment } from './environments/python-environment.ts'
 import { skillProcedures } from './procedures.ts'
 import { skillsForAgents } from './skills-for-agents.ts'
 
@@ -12,6 +15,10 @@ export const skillsRoom = {
   starts: () => installSetupSources({ ...setupSources(), skills: skillsForAgents }),
   opens(config) {
     installBashServices({ ...bashServices(), lastLoadedSkillDir })
+    installSkillEnvironments({
+      node: ({ chatId, signal, skillDir }) => ensureNodeEnvironment(chatId, signal, skillDir),
+      python: ({ chatId, signal, skillDir }) => ensurePythonEnvironment(chatId, signal, skillDir),
+    })
     void prepareBundledSkills(config)
   },
 } satisfies Room

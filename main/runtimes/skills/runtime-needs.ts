@@ -1,27 +1,29 @@
-import { readFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { startOfFile } from './package/start-of-file.ts'
 
 export type SkillRuntime = { node: boolean; python: boolean } | { error: string }
 
 /** Which packages a skill's scripts need, or what is wrong with the files that say so, worded for the agent. */
 export async function getSkillRuntime(skillDir: string, skillName: string): Promise<SkillRuntime> {
-  const [manifest, project, lock] = await Promise.all(
-    ['package.json', 'pyproject.toml', 'uv.lock'].map((name) => textAt(path.join(skillDir, name))),
-  )
+  const manifest = await manifestAt(path.join(skillDir, 'package.json'))
   const node = manifest === undefined ? false : needsPackages(manifest)
   if (typeof node === 'string') return { error: `Skill "${skillName}" has an invalid ${node}.` }
-  const python = project !== undefined
-  if (python && lock === undefined) return { error: `Skill "${skillName}" is missing uv.lock for its Python dependencies.` }
+  const python = existsSync(path.join(skillDir, 'pyproject.toml'))
+  if (python && !existsSync(path.join(skillDir, 'uv.lock')))
+    return { error: `Skill "${skillName}" is missing uv.lock for its Python dependencies.` }
   return { node, python }
 }
 
-async function textAt(file: string): Promise<string | undefined> {
+const MAX_MANIFEST_BYTES = 1024 * 1024
+
+async function manifestAt(file: string): Promise<string | undefined> {
   try {
-    return await readFile(file, 'utf8')
+    return await startOfFile(file, MAX_MANIFEST_BYTES)
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined
-    throw error
+    // What is there and can't be read is no manifest.
+    return codeOf(error) === 'ENOENT' ? undefined : ''
   }
 }
 

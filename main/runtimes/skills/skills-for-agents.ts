@@ -1,10 +1,9 @@
 import type { SkillsSource } from '../../agent/request/setup-sources.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { findSkills } from './discovery/find-skills.ts'
-import { findSkillsInDir, SKILL_READ_MS } from './discovery/find-skills-in-dir.ts'
+import { findSkillsInDir } from './discovery/find-skills-in-dir.ts'
+import { fingerprintInTime } from './discovery/fingerprint-in-time.ts'
 import { guardOfThisComputer } from './discovery/guarded-folders.ts'
-import { lookWithin } from './discovery/patient-look.ts'
-import { getSkillPackageFingerprint } from './package/package-fingerprint.ts'
 import { renderSkillCatalog } from './skill-catalog.ts'
 import { resolveSkillName } from './skill-names.ts'
 import { getSkillSources, workspaceSkillsDir } from './skill-sources.ts'
@@ -29,9 +28,9 @@ async function workspaceSkills(): Promise<Record<string, string>> {
   const skills = await findSkillsInDir(source, { guard, skipped: new Map() })
   const prints = await Promise.all(
     skills.map(async ({ name, skillDir }) => {
-      const look = await lookWithin(`print ${skillDir}`, SKILL_READ_MS, () => getSkillPackageFingerprint(skillDir))
+      const print = await fingerprintInTime(skillDir)
       // One that is being written or taken away just now is told of with the next message.
-      return look.kind === 'found' ? [[name, look.found] as const] : []
+      return print === undefined ? [] : [[name, print] as const]
     }),
   )
   return Object.fromEntries(prints.flat())

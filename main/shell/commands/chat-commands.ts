@@ -9,6 +9,7 @@ import { osascriptCommand } from './path-programs/osascript.ts'
 import { createPnpmCommand } from './pnpm/pnpm.ts'
 import { createRgCommand } from './rg/rg.ts'
 import { createSofficeCommand } from './soffice/soffice.ts'
+import { createValidateSkillCommand } from './validate-skill.ts'
 
 /** The commands that run in every shell of a chat, in place of the interpreter's or of a program on the PATH. */
 export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
@@ -21,5 +22,6 @@ export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => 
   createRgCommand({ chatId, layout }),
   ...packageProgramCommands(chatId, layout),
   createSofficeCommand(chatId, layout),
+  createValidateSkillCommand(),
   ...(process.platform === 'darwin' ? [osascriptCommand] : []),
 ]

@@ -11,6 +11,7 @@ export const WORKER_CONFIG_KEYS = [
   'outputDir',
   'pnpmBinPath',
   'programsWithoutSandbox',
+  'registryDir',
   'rootDir',
   'runtimeDir',
   'seatbeltHelperPath',

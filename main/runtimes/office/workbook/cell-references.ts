@@ -43,10 +43,8 @@ export function rangeOf(positions: Iterable<CellPosition>): CellRange | undefine
   return range
 }
 
-export function isInRange({ bottom, top }: CellRange, ref: string): boolean {
-  const at = cellPosition(ref)
-  return at !== undefined && at.column >= top.column && at.column <= bottom.column && at.row >= top.row && at.row <= bottom.row
-}
+export const isInRange = ({ bottom, top }: CellRange, { column, row }: CellPosition): boolean =>
+  column >= top.column && column <= bottom.column && row >= top.row && row <= bottom.row
 
 /** The formula without what its texts say, which may look like a cell or a function. */
 export const withoutTexts = (formula: string): string => formula.replace(/"(?:[^"]|"")*"/g, '""')
@@ -54,7 +52,7 @@ export const withoutTexts = (formula: string): string => formula.replace(/"(?:[^
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`
 /** What precedes keeps it from starting within a longer name, or in another workbook. */
 const REFERENCE = new RegExp(
-  String.raw`(?<![\p{L}\p{N}_.$!\]])(?:(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!)?(${CELL}(?::${CELL})?)(?![\p{L}\p{N}_(])`,
+  String.raw`(?<![\p{L}\p{N}_.$!\]'])(?:(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!)?(${CELL}(?::${CELL})?)(?![\p{L}\p{N}_(])`,
   'gu',
 )
 

@@ -1,5 +1,5 @@
-import { cellRange, isInRange, type CellRange } from './cell-references.ts'
-import { attribute, decodeXml, elements, encodeXml } from './xml-text.ts'
+import { cellPosition, cellRange, isInRange, type CellRange } from './cell-references.ts'
+import { attribute, decodeXml, elementFinder, elementsIn, encodeXml } from './xml-text.ts'
 
 /** A cell as it stands in the text of its sheet. */
 export type Cell = {
@@ -22,27 +22,27 @@ export type Cell = {
 /** What a formula came to: a number, a truth value, an error or a text. */
 export type Result = { type: 'b' | 'e' | 'n' | 'str'; value: string; formula?: string }
 
-const FORMULA = elements('f')
-const VALUE = elements('v')
-const TYPE = /\s+t\s*=\s*(?:"[^"]*"|'[^']*')/
+const findCell = elementFinder('c')
+const findFormula = elementFinder('f')
+const findValue = elementFinder('v')
+const TYPE = /(?<!\s)\s+t\s*=\s*(?:"[^"]*"|'[^']*')/
 
 export function* cellsOf(sheet: string): Generator<Cell> {
-  for (const found of sheet.matchAll(elements('c', 'g'))) {
-    const [written, prefix = '', attributes = '', inner] = found
+  for (const { attributes, end, inner, prefix, start } of elementsIn(sheet, findCell)) {
     const ref = attribute(attributes, 'r')
     if (ref === undefined) continue
-    const formula = inner === undefined ? null : FORMULA.exec(inner)
-    const value = inner === undefined ? undefined : VALUE.exec(inner)?.[3]
+    const formula = inner === undefined ? undefined : findFormula(inner)
+    const value = inner === undefined ? undefined : findValue(inner)?.inner
     const type = attribute(attributes, 't')
     yield {
       ref,
       prefix,
       attributes,
       ...(inner !== undefined && { inner }),
-      start: found.index,
-      end: found.index + written.length,
-      hasFormula: formula !== null,
-      ...(formula?.[3] && { formula: decodeXml(formula[3]) }),
+      start,
+      end,
+      hasFormula: formula !== undefined,
+      ...(formula?.inner && { formula: decodeXml(formula.inner) }),
       ...(type !== undefined && { type }),
       ...(value !== undefined && { value: decodeXml(value) }),
     }
@@ -51,19 +51,28 @@ export function* cellsOf(sheet: string): Generator<Cell> {
 
 /** The cells that hold a formula, and those that another cell's formula fills. */
 export function* computedCells(sheet: string): Generator<Cell> {
-  const sources: { ref: string; range: CellRange }[] = []
+  let sources: { ref: string; range: CellRange }[] = []
+  let row = 0
   for (const cell of cellsOf(sheet)) {
     const range = filledBy(cell)
     if (range) sources.push({ ref: cell.ref, range })
-    const source = cell.hasFormula ? undefined : sources.find((each) => isInRange(each.range, cell.ref))
-    if (cell.hasFormula) yield cell
-    else if (source) yield { ...cell, filledFrom: source.ref }
+    if (cell.hasFormula) {
+      yield cell
+      continue
+    }
+    const at = sources.length > 0 ? cellPosition(cell.ref) : undefined
+    if (!at) continue
+    // Rows come in their order: what ended above fills no more cells.
+    if (at.row !== row) sources = sources.filter((each) => each.range.bottom.row >= at.row)
+    row = at.row
+    const source = sources.find((each) => isInRange(each.range, at))
+    if (source) yield { ...cell, filledFrom: source.ref }
   }
 }
 
 /** A formula that cells share names them too, but each of them has a formula element of its own. */
 function filledBy({ inner = '', ref }: Cell): CellRange | undefined {
-  const attributes = FORMULA.exec(inner)?.[2] ?? ''
+  const attributes = findFormula(inner)?.attributes ?? ''
   const cells = attribute(attributes, 'ref')
   return cells === undefined || cells === ref || attribute(attributes, 't') === 'shared' ? undefined : cellRange(cells)
 }
@@ -89,8 +98,8 @@ export function resultOf({ formula, type, value }: Cell, shared: readonly string
 export function withCachedValue({ attributes, inner = '', prefix }: Cell, result: Result | undefined): string {
   const type = result && result.type !== 'n' ? ` t="${result.type}"` : ''
   const value = result ? `<${prefix}v>${encodeXml(result.value)}</${prefix}v>` : ''
-  const rest = inner.replace(VALUE, '')
-  const formula = FORMULA.exec(rest)
-  const at = formula ? formula.index + formula[0].length : rest.length
+  const old = findValue(inner)
+  const rest = old ? inner.slice(0, old.start) + inner.slice(old.end) : inner
+  const at = findFormula(rest)?.end ?? rest.length
   return `<${prefix}c${attributes.replace(TYPE, '')}${type}>${rest.slice(0, at)}${value}${rest.slice(at)}</${prefix}c>`
 }

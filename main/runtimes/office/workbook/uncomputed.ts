@@ -1,4 +1,4 @@
-import { cellPosition, referencedAreas, withoutTexts, type Area, type CellPosition } from './cell-references.ts'
+import { cellPosition, referencedAreas, withoutTexts, type Area } from './cell-references.ts'
 import type { Cell, Result } from './cells.ts'
 
 /** A cell of a workbook with what it came to in LibreOffice's copy. */
@@ -28,11 +28,20 @@ export function findUncomputed(
   if (found.size === 0) return { cells: found, functions: [] }
 
   // Formulas mostly follow what they compute with; those that precede it are met on the way back.
-  let rest = cells.filter((each) => !found.has(each)).map((each) => ({ each, areas: areasOf(each) }))
+  let rest = cells.flatMap((each) => {
+    const areas = found.has(each) ? [] : areasOf(each)
+    return areas.length > 0 ? [{ each, areas }] : []
+  })
+  let looks = 0
   for (let known = -1; known !== found.size;) {
+    if (looks > MAX_LOOKS) {
+      rest.forEach(({ each }) => found.add(each))
+      break
+    }
     known = found.size
     rest = rest
       .filter(({ areas, each }) => {
+        looks += areas.length
         if (!areas.some((area) => places.isAnyIn(area))) return true
         add(each)
         return false
@@ -41,6 +50,12 @@ export function findUncomputed(
   }
   return { cells: found, functions: Array.from(functions).toSorted() }
 }
+
+/**
+ * Formulas that compute with each other in no order at all could be gone through a million times. Those that are left after so
+ * much looking keep their values too, which Excel computes when it opens the file.
+ */
+const MAX_LOOKS = 10_000_000
 
 /** Newer functions of Excel stand in files with the first of these before their name, some with both. */
 const UNKNOWN_FUNCTION = /(?<![\p{L}\p{N}_.])(_xlfn\.)?(?:_xlws\.)?([a-z_][a-z\d_.]*)\(/gu
@@ -76,8 +91,10 @@ class CellPlaces {
   }
 
   isAnyIn({ bottom, sheet, top }: Area): boolean {
-    for (const [column, rows] of this.#columns(sheet))
-      if (isColumnIn(column, top, bottom) && (rows[firstFrom(rows, top.row)] ?? Infinity) <= bottom.row) return true
+    const columns = this.#columns(sheet)
+    const isIn = (rows: readonly number[]) => (rows[firstFrom(rows, top.row)] ?? Infinity) <= bottom.row
+    if (top.column === bottom.column) return isIn(columns.get(top.column) ?? [])
+    for (const [column, rows] of columns) if (column >= top.column && column <= bottom.column && isIn(rows)) return true
     return false
   }
 
@@ -89,8 +106,6 @@ class CellPlaces {
     return columns
   }
 }
-
-const isColumnIn = (column: number, top: CellPosition, bottom: CellPosition) => column >= top.column && column <= bottom.column
 
 /** The place of the first row that is not before the given one. */
 function firstFrom(rows: readonly number[], row: number): number {

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { cellName, cellPosition, rangeOf } from './cell-references.ts'
 import { cellsOf, computedCells, resultOf, type Result } from './cells.ts'
-import { attribute, decodeXml, elements, PREFIX, startTags } from './xml-text.ts'
+import { attribute, decodeXml, elementFinder, elementsIn, PREFIX, startTags } from './xml-text.ts'
 import { relsOf, resolvePart, workbookPart, type ZipPackage } from './zip-package.ts'
 
 export type Sheet = { name: string; part: string }
@@ -22,11 +22,14 @@ export async function sheetsOf(zip: ZipPackage): Promise<Sheet[]> {
   })
 }
 
+const findString = elementFinder('si')
+const findRun = elementFinder('t')
+
 /** The texts to which cells of all sheets point by number. */
 export async function sharedStrings(zip: ZipPackage): Promise<string[]> {
   const text = await zip.text(path.posix.join(path.posix.dirname(await workbookPart(zip)), 'sharedStrings.xml'))
-  return Array.from((text ?? '').matchAll(elements('si', 'g')), ([, , , item = '']) =>
-    Array.from(item.matchAll(elements('t', 'g')), ([, , , run = '']) => decodeXml(run)).join(''),
+  return Array.from(elementsIn(text ?? '', findString), ({ inner: item = '' }) =>
+    Array.from(elementsIn(item, findRun), ({ inner: run = '' }) => decodeXml(run)).join(''),
   )
 }
 
@@ -84,7 +87,7 @@ export function withFullCalcOnLoad(workbook: string): string {
     const [written, prefix = '', given = ''] = calcPr
     const end = given.endsWith('/') ? '/' : ''
     const attributes = given.slice(0, given.length - end.length)
-    const others = attributes.replace(/\s+fullCalcOnLoad\s*=\s*(?:"[^"]*"|'[^']*')/, '').trimEnd()
+    const others = attributes.replace(/(?<!\s)\s+fullCalcOnLoad\s*=\s*(?:"[^"]*"|'[^']*')/, '').trimEnd()
     const marked = `<${prefix}calcPr${others} fullCalcOnLoad="1"${end}>`
     return workbook.slice(0, calcPr.index) + marked + workbook.slice(calcPr.index + written.length)
   }

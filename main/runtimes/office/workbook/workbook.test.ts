@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { referencedAreas } from './cell-references.ts'
 import { cellsOf, withCachedValue } from './cells.ts'
@@ -136,4 +137,22 @@ test('a sheet of styled cells uses nothing', async () => {
     await workbookBytes({ sheets: { 'R&amp;D': used, Blank: '<sheetData><row r="1"><c r="A1" s="1"/></row></sheetData>' } }),
   )
   expect(await usedRanges(zip)).toEqual([{ name: 'R&D', range: 'C2:AB7' }, { name: 'Blank' }])
+})
+
+test('a workbook made to hold up whoever reads it is read like any other, or refused', async () => {
+  const [start, quotes, blanks] = ['<c >', "'", ' '].map((each) => each.repeat(200_000))
+  expect([...cellsOf(`<c r="A1"/><!--${start}-->`)].map(({ ref }) => ref)).toEqual(['A1'])
+  expect(referencedAreas(`${quotes}+B2`, 'Own')).toHaveLength(1)
+  expect(withCachedValue({ attributes: `${blanks}x="1"`, prefix: '', ref: 'A1', start: 0, end: 0, hasFormula: true }, undefined)).toMatch(
+    /^<c /,
+  )
+
+  // The list of its parts twice over, so that a copy would hold each of them twice.
+  const bytes = Buffer.from(await workbookBytes({ sheets: {}, others: { 'xl/media/image.png': randomBytes(50_000) } }))
+  const end = bytes.subarray(-22)
+  const [count, size, offset] = [end.readUInt16LE(10), end.readUInt32LE(12), end.readUInt32LE(16)]
+  for (const place of [8, 10]) end.writeUInt16LE(count * 2, place)
+  end.writeUInt32LE(size * 2, 12)
+  const list = bytes.subarray(offset, offset + size)
+  await expect(ZipPackage.read(Buffer.concat([bytes.subarray(0, offset), list, list, end]))).rejects.toThrow('its parts overlap')
 })

@@ -19,12 +19,45 @@ export const encodeXml = (text: string): string =>
 /** The prefix of a namespace before an element's name. */
 export const PREFIX = String.raw`((?:\w+:)?)`
 
-/** Elements of a name, with their prefix, their attributes as written, and their content unless they close themselves. */
-export const elements = (name: string, flags = ''): RegExp =>
-  new RegExp(String.raw`<${PREFIX}${name}(?=[\s/>])([^>]*?)(?:/>|>([\s\S]*?)</\1${name}\s*>)`, flags)
-
 /** The start tags of elements, with their prefix and their attributes; those of an element that closes itself end in a slash. */
-export const startTags = (name: string, flags = ''): RegExp => new RegExp(String.raw`<${PREFIX}${name}(?=[\s/>])([^>]*)>`, flags)
+export const startTags = (name: string, flags = ''): RegExp => new RegExp(String.raw`<${PREFIX}${name}(?=[\s/>])([^<>]*)>`, flags)
+
+export type Element = {
+  prefix: string
+  /** As written. */
+  attributes: string
+  /** Absent where the element closes itself. */
+  inner?: string
+  start: number
+  end: number
+}
+
+/**
+ * Finds the next element of a name in a text. One that never ends counts as the last: a text may be made of their starts, and to
+ * look through all the rest for the end of each would hold up everybody's commands.
+ */
+export function elementFinder(name: string): (text: string, from?: number) => Element | undefined {
+  const starts = startTags(name, 'g')
+  const endOf = (prefix: string) => new RegExp(String.raw`</${prefix}${name}\s*>`, 'g')
+  const plainEnds = endOf('')
+  return (text, from = 0) => {
+    starts.lastIndex = from
+    const found = starts.exec(text)
+    if (!found) return undefined
+    const [, prefix = '', attributes = ''] = found
+    const place = { prefix, start: found.index }
+    if (attributes.endsWith('/')) return { ...place, attributes: attributes.slice(0, -1), end: starts.lastIndex }
+    const ends = prefix ? endOf(prefix) : plainEnds
+    ends.lastIndex = starts.lastIndex
+    const end = ends.exec(text)
+    return end ? { ...place, attributes, inner: text.slice(starts.lastIndex, end.index), end: ends.lastIndex } : undefined
+  }
+}
+
+/** All elements that a finder meets, one after the other. */
+export function* elementsIn(text: string, find: ReturnType<typeof elementFinder>): Generator<Element> {
+  for (let each = find(text); each; each = find(text, each.end)) yield each
+}
 
 /** The value of an attribute in the text of a start tag. */
 export function attribute(attributes: string, name: string): string | undefined {

@@ -2,12 +2,14 @@ import path from 'node:path'
 import { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter, type Entry, type FileEntry } from '@zip.js/zip.js'
 import { attribute, startTags } from './xml-text.ts'
 
-/** More than any sheet that a person works with; a small file may claim to unpack to far more than the memory holds. */
-const MAX_PART_BYTES = 400 * 1024 * 1024
+/** More than the sheets that a person works with; a small file may unpack to far more than the memory holds. */
+const MAX_READ_BYTES = 400 * 1024 * 1024
 
 /** An office document: a zip archive of parts, of which some are XML. */
 export class ZipPackage {
   readonly #entries: ReadonlyMap<string, Entry>
+  /** For all parts together: a workbook may name one part for thousands of its sheets. */
+  #left = MAX_READ_BYTES
 
   private constructor(entries: readonly Entry[]) {
     this.#entries = new Map(entries.map((entry) => [entry.filename, entry]))
@@ -16,7 +18,11 @@ export class ZipPackage {
   /** Reads the list of parts; each is unpacked when it is asked for. */
   static async read(bytes: Uint8Array): Promise<ZipPackage> {
     const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
-    return new ZipPackage(await reader.getEntries())
+    const entries = await reader.getEntries()
+    // Entries that share their bytes would make a copy many times as large as the archive.
+    const packed = entries.reduce((sum, { compressedSize }) => sum + compressedSize, 0)
+    if (packed > bytes.length) throw new Error('the workbook is damaged: its parts overlap')
+    return new ZipPackage(entries)
   }
 
   has(part: string): boolean {
@@ -27,11 +33,10 @@ export class ZipPackage {
     const entry = this.#file(part)
     if (!entry) return undefined
     const chunks: Uint8Array[] = []
-    let left = MAX_PART_BYTES
     const sink = new WritableStream<Uint8Array>({
-      write(chunk) {
-        left -= chunk.byteLength
-        if (left < 0) throw new Error(`${part} is larger than can be read`)
+      write: (chunk) => {
+        this.#left -= chunk.byteLength
+        if (this.#left < 0) throw new Error('the workbook unpacks to more than can be read')
         chunks.push(chunk)
       },
     })

@@ -43,7 +43,7 @@ export function pythonBaseDir(): string | undefined {
 export const hasPythonBaseFailed = (): boolean => readState().failedAt !== undefined
 
 const CHECK_EVERY_MS = 24 * 60 * 60 * 1000
-const RETRY_AFTER_MS = 60 * 60 * 1000
+export const RETRY_AFTER_MS = 60 * 60 * 1000
 
 /** A time in the future comes of a clock that was put back, and holds nothing up. */
 const isWithin = (span: number, time: number | undefined, now: number) => time !== undefined && time <= now && now - time < span

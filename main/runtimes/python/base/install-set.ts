@@ -19,8 +19,10 @@ type AppUvOptions = { timeoutMs: number; now: number; input?: string }
 
 /** Only for runs in which no package's own code runs; no chat writes the cache that they use. */
 function runAppUv(args: readonly string[], { input, now, timeoutMs }: AppUvOptions) {
+  // uv starts Python to compile the packages. Python would run what chats put among the compiled files of that folder.
+  const { PYTHONPYCACHEPREFIX: _, ...tools } = uvToolsEnvFor(getWorkspaceConfig().runtimeDir, now)
   const env = {
-    ...uvToolsEnvFor(getWorkspaceConfig().runtimeDir, now),
+    ...tools,
     UV_CACHE_DIR: path.join(baseRoot(), 'cache'),
     UV_PYTHON_DOWNLOADS: 'never',
   }

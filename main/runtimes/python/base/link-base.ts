@@ -39,7 +39,7 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
 const REPLACE_FILE = `
 const { renameSync, writeFileSync } = require('node:fs')
 const [file, text] = process.argv.slice(1)
-const temporary = file + '.' + process.pid + '.tmp'
+const temporary = file + '.' + crypto.randomUUID() + '.tmp'
 writeFileSync(temporary, text, { flag: 'wx' })
 renameSync(temporary, file)
 `

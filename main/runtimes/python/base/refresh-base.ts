@@ -7,20 +7,25 @@ import { withMachineLock } from '../../machine-lock.ts'
 import { ensureManagedPython } from '../managed-python.ts'
 import { uvProgram } from '../overlay.ts'
 import { apartFromCalls } from '../run-uv.ts'
-import { baseRoot, isRefreshDue, readState, writeState } from './base-record.ts'
+import { baseRoot, isRefreshDue, readState, RETRY_AFTER_MS, writeState } from './base-record.ts'
 import { SET_NAME, setNameOf, specHash } from './base-spec.ts'
 import { installSet, resolveSpec } from './install-set.ts'
 
 let isRefreshing = false
+/** Of a refresh that could not even note down that it failed, as on a full disk. */
+let restsUntil = 0
 
 /** Starts a refresh of the base packages where one is due, and does not wait for it. */
 export function askForPythonBaseRefresh(): void {
-  if (isRefreshing || !uvProgram() || !isRefreshDue(Date.now())) return
+  if (isRefreshing || Date.now() < restsUntil || !uvProgram() || !isRefreshDue(Date.now())) return
   const { captureException } = getWorkspaceConfig()
   isRefreshing = true
   void apartFromCalls(refreshWhereDue)
-    // Nobody waits for it; the next who uses an environment asks again.
-    .catch((error: unknown) => captureException?.(error))
+    // Nobody waits for it; who uses an environment later asks again.
+    .catch((error: unknown) => {
+      restsUntil = Date.now() + RETRY_AFTER_MS
+      captureException?.(error)
+    })
     .finally(() => (isRefreshing = false))
 }
 

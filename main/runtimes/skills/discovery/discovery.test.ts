@@ -1,5 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -78,6 +89,23 @@ test('a link opens nothing outside its skill, and none can hold everybody up', a
   if (process.platform !== 'win32') execFileSync('mkfifo', [at('Tesselwick/Skills/pipe/SKILL.md')])
   expect(await look()).toEqual([['inside', 'workspace:inside']])
   expect(await realPathByLinks(at('Tesselwick/Skills/round/x'))).toBe(at('Tesselwick/Skills/round/x'))
+})
+
+test('neither files without end nor rules that take for ever hold anybody up', async () => {
+  for (const folder of ['.cursor/skills/a', '.kiro/skills/a']) {
+    skill(folder)
+    write(`${folder}/.gitignore`, `${'*a'.repeat(20)}b\n*.log`)
+    for (const name of ['a'.repeat(200), 'x.log']) write(`${folder}/${name}`, name)
+  }
+  expect(await look()).toEqual([['a', 'cursor:a', 'kiro:a']])
+  write('.kiro/skills/a/huge')
+  truncateSync(at('.kiro/skills/a/huge'), 2 ** 31)
+  expect(await look()).toHaveLength(2)
+  if (process.platform === 'win32') return
+  mkdirSync(at('pipes'))
+  execFileSync('mkfifo', [at('pipes/package.json'), at('pipes/.gitignore')])
+  expect(await getSkillRuntime(at('pipes'), 'a')).toEqual({ error: 'Skill "a" has an invalid package.json.' })
+  expect(await listSkillFiles(at('pipes'))).toEqual({ files: ['package.json'], truncated: false })
 })
 
 test('nobody waits for a place that does not answer, the second time not at all', async () => {

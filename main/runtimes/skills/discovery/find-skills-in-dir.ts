@@ -1,10 +1,11 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../../base/logger.ts'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { parseFrontmatter, type SkillFrontmatter } from '../front-matter.ts'
+import { startOfFile } from '../package/start-of-file.ts'
 import type { FoundSkill } from '../skill-record.ts'
 import type { SkillSource } from '../skill-sources.ts'
 import { forgetRefusedFolder, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
@@ -86,18 +87,11 @@ export async function listSource(dir: string, guard?: Guard, limitMs: number = S
 }
 
 /** A link in place of the file counts only while it stays in the skill: the agent reads here what its own folders may not open to it. */
-async function readSkillFile(skillDir: string): Promise<string> {
+export async function readSkillFile(skillDir: string): Promise<string> {
   const written = path.join(skillDir, SKILL_FILE_NAME)
   const file = (await lstat(written)).isSymbolicLink() ? await realPathByLinks(written) : written
   if (!isAtOrIn(skillDir, file)) throw new Error(`${written} leads out of the skill`)
-  const handle = await openToRead(file, READ_FLAGS | NO_FOLLOW)
-  try {
-    const { size } = await handle.stat()
-    const { buffer, bytesRead } = await handle.read({ buffer: Buffer.alloc(Math.min(size, MAX_SKILL_FILE_BYTES)), position: 0 })
-    return buffer.toString('utf8', 0, bytesRead)
-  } finally {
-    await handle.close()
-  }
+  return startOfFile(file, MAX_SKILL_FILE_BYTES, READ_FLAGS | NO_FOLLOW)
 }
 
 /** Reading the data at the top of hundreds of files takes far longer than comparing them. */

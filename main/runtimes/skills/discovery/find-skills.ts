@@ -1,10 +1,10 @@
 import path from 'node:path'
-import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { qualifySkillNames } from '../skill-names.ts'
 import { SKILL_NAMES, type FoundSkill, type SkillRecord } from '../skill-record.ts'
 import { BUNDLED_SOURCES, sourceRank } from '../../../../src/shared/skill-sources.ts'
 import type { SkillSource } from '../skill-sources.ts'
 import { findSkillsInDir } from './find-skills-in-dir.ts'
+import { fingerprintInTime } from './fingerprint-in-time.ts'
 import { guardOfThisComputer, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
 
 /** They set up the programs that brought them, and nothing here. */
@@ -68,7 +68,7 @@ async function dedupeIdenticalCopies(skills: readonly FoundSkill[]): Promise<Fou
       const key = skillManifestKey(skill)
       if (alike.get(key)?.length === 1) return skill.id
       // Whole packages are read only of skills that look the same. One that can't be read is like no other.
-      return `${key}\0${await getSkillPackageFingerprint(skill.skillDir).catch(() => `unreadable:${skill.id}`)}`
+      return `${key}\0${(await fingerprintInTime(skill.skillDir)) ?? `unreadable:${skill.id}`}`
     }),
   )
   const kept = new Map<string, FoundSkill>()

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { lstat, readdir, readlink } from 'node:fs/promises'
 import path from 'node:path'
+import { NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Ignore } from 'ignore'
 import { getIgnore, SKILL_COPY_IGNORE } from './ignore-rules.ts'
 
@@ -14,18 +14,22 @@ export type PackageEntry = {
   stamp: string
 }
 
+/** To read a file that only claims to be larger than the disk could take days. */
+const MAX_FILE_BYTES = 1024 ** 3
+
 /** More than anybody's skills: each pass over them all would otherwise push out what the next one needs. */
 const CACHE_ENTRY_LIMIT = 1000
 /** By skill folder, the one used longest ago first. */
 const CACHE = new Map<string, { fingerprint: string; signature: string }>()
 
 /** What belongs to a skill as its author wrote it, each folder before what it holds. */
-export async function readPackageEntries(skillDir: string): Promise<PackageEntry[]> {
-  const rules = (await getIgnore(skillDir)).add(SKILL_COPY_IGNORE)
-  return entriesIn(skillDir, '', rules)
+export async function readPackageEntries(skillDir: string, signal?: AbortSignal): Promise<PackageEntry[]> {
+  const rules = (await getIgnore(skillDir, { ...(signal && { signal }) })).add(SKILL_COPY_IGNORE)
+  return entriesIn(skillDir, '', rules, signal)
 }
 
-async function entriesIn(folder: string, below: string, rules: Ignore): Promise<PackageEntry[]> {
+async function entriesIn(folder: string, below: string, rules: Ignore, signal?: AbortSignal): Promise<PackageEntry[]> {
+  signal?.throwIfAborted()
   const found: PackageEntry[] = []
   const listed = (await readdir(folder, { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
   for (const entry of listed) {
@@ -34,9 +38,10 @@ async function entriesIn(folder: string, below: string, rules: Ignore): Promise<
     const absolutePath = path.join(folder, entry.name)
     if (entry.isDirectory()) {
       found.push({ kind: 'directory', relativePath, absolutePath, stamp: '' })
-      for (const inside of await entriesIn(absolutePath, relativePath, rules)) found.push(inside)
+      for (const inside of await entriesIn(absolutePath, relativePath, rules, signal)) found.push(inside)
     } else if (entry.isFile() || entry.isSymbolicLink()) {
       const { ctimeNs, ino, mtimeNs, size } = await lstat(absolutePath, { bigint: true })
+      if (size > MAX_FILE_BYTES) throw new Error(`${absolutePath} is too large for a file of a skill`)
       const kind = entry.isFile() ? 'file' : 'symlink'
       found.push({ kind, relativePath, absolutePath, stamp: [ino, size, mtimeNs, ctimeNs].join(':') })
     }
@@ -70,7 +75,8 @@ async function contentOf({ absolutePath, kind }: PackageEntry): Promise<string> 
   if (kind === 'directory') return ''
   if (kind === 'symlink') return readlink(absolutePath)
   const hash = createHash('sha256')
-  for await (const chunk of createReadStream(absolutePath)) hash.update(chunk as Buffer)
+  const file = await openToRead(absolutePath, READ_FLAGS | NO_FOLLOW)
+  for await (const chunk of file.createReadStream()) hash.update(chunk as Buffer)
   return hash.digest('hex')
 }
 

@@ -1,12 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
 import { hasPythonBaseFailed, pythonBaseDir, writeState } from '../../../runtimes/python/base/base-record.ts'
-import { refreshPythonBase } from '../../../runtimes/python/base/refresh-base.ts'
+import { askForPythonBaseRefresh, refreshPythonBase } from '../../../runtimes/python/base/refresh-base.ts'
 import { ensureVenv } from '../../../runtimes/python/environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../runtimes/python/overlay.ts'
 import { runUvCommand } from '../../../runtimes/python/run-uv.ts'
@@ -72,10 +72,15 @@ test('environments see the newest base packages that load, and a chat cannot tur
   expect(await run(show)).toMatchObject({ stdout: '1\n', stderr: '' })
 
   const first = pythonBaseDir()
+  // Elsewhere a chat could put its own code among what is compiled, for a Python that no sandbox holds.
+  expect(readdirSync(path.join(first!, 'numpy'))).toContain('__pycache__')
   releaseIs('broken')
   expect(await refreshPythonBase()).toMatchObject({ exitCode: 1, output: expect.stringContaining('broken') })
   expect([pythonBaseDir(), hasPythonBaseFailed(), sets().length]).toEqual([first, true, 1])
 
+  const packages = path.join(venv, 'lib', `python${MANAGED_PYTHON_VERSION}`, 'site-packages')
+  // What a program left that was killed as it wrote the link.
+  for (let pid = 1; pid < 9; pid++) writeFileSync(path.join(packages, `tesselwick-base.pth.${pid}.tmp`), '')
   releaseIs('2')
   expect(await refreshPythonBase()).toBeUndefined()
   expect([hasPythonBaseFailed(), sets().length]).toEqual([false, 2])
@@ -84,13 +89,28 @@ test('environments see the newest base packages that load, and a chat cannot tur
   await refreshPythonBase()
   expect(sets()).not.toContain(path.basename(first!))
 
-  const packages = path.join(venv, 'lib', `python${MANAGED_PYTHON_VERSION}`, 'site-packages')
   const outside = disk.at('Elsewhere')
   mkdirSync(outside)
   rmSync(packages, { recursive: true })
   symlinkSync(outside, packages)
   await run(show)
   expect(readdirSync(outside)).toEqual([])
+})
+
+test('a refresh of the base packages that fails on a full disk is not begun again by every command', async () => {
+  const { runsOf, runtime } = await openShell()
+  const record = path.join(runtime.pythonBase, 'refreshes.json')
+  rmSync(record)
+  // Nothing can be written in its place.
+  mkdirSync(path.join(record, 'full'), { recursive: true })
+  writeFileSync(path.join(runtime.python, 'offline'), '')
+  const captureException = vi.fn<(error: unknown) => void>()
+  setWorkspaceConfig({ ...getWorkspaceConfig(), captureException })
+  askForPythonBaseRefresh()
+  await vi.waitFor(() => expect(captureException).toHaveBeenCalledOnce())
+  askForPythonBaseRefresh()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(runsOf(runtime.buildCaches)).toHaveLength(1)
 })
 
 test('without uv python is the computer’s own', async () => {

@@ -1,9 +1,18 @@
+import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
+import type { FailureRecord } from '../../../runtimes/build-once.ts'
+import { addToPythonPath, ensurePythonRuntime } from '../../../runtimes/preload/script-modules.ts'
+import { pythonScript, withoutEnvironmentFlags } from '../../../runtimes/python/command-line.ts'
 import { pythonToRun } from '../../../runtimes/python/environments.ts'
 import { MANAGED_PYTHON_VERSION, uvProgram } from '../../../runtimes/python/overlay.ts'
+import { venvPrograms, venvPython } from '../../../runtimes/python/virtual-env.ts'
+import { pythonLayerEnv } from '../../../runtimes/skills/environments/site-layer.ts'
+import { skillPythonToRun, type LayeredPython } from '../../../runtimes/skills/environments/skill-python.ts'
 import type { ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
+import { hostPathOf, shellPath } from '../../paths/spelling.ts'
 import { programCommand } from '../app-programs.ts'
 import { uvCommands } from './uv.ts'
 
@@ -19,9 +28,42 @@ export function pythonCommands(chatId: ChatId, parts: ProgramCommandParts): Shel
 }
 
 const createPythonCommand = (name: string, chatId: ChatId, parts: ProgramCommandParts) =>
-  programCommand(name, async (args, context) => {
-    const { hostCwd } = await resolveCommandContext(chatId, context)
-    const chosen = await pythonToRun(chatId, hostCwd, context.signal)
-    if ('exitCode' in chosen) return { exitCode: chosen.exitCode, stdout: '', stderr: chosen.output }
-    return createPathProgramCommand(chatId, name, chosen.interpreter, parts).execute(args, context)
+  programCommand(name, async (given, context) => {
+    const { signal } = context
+    const { hostCwd: folder } = await resolveCommandContext(chatId, context)
+    const { args, ignoresEnvironment } = withoutEnvironmentFlags(given)
+    const script = pythonScript(given)
+    const lastSkillDir = context.env.get(FOLDER_VARIABLES.skill)
+    const skill = await skillPythonToRun({
+      chatId,
+      folder,
+      lastSkillDir: lastSkillDir && hostPathOf(lastSkillDir),
+      script: script && path.resolve(folder, hostPathOf(script)),
+      signal,
+    })
+    if (skill?.error) return failed(skill.error)
+    const chosen = skill?.venv ? { interpreter: venvPython(skill.venv), venv: skill.venv } : await pythonToRun(chatId, folder, signal)
+    if ('exitCode' in chosen) return failed(chosen)
+    // Whoever has Python ignore its environment means what the script exported, not what the app hands it.
+    const env = new Map([...context.env].filter(([variable]) => !ignoresEnvironment || !variable.startsWith('PYTHON')))
+    const own = environmentOf(chosen.venv, skill, env)
+    return createPathProgramCommand(chatId, name, chosen.interpreter, parts).execute(args, {
+      ...context,
+      env: new Map([...env, ...Object.entries(own)]),
+    })
   })
+
+const failed = ({ exitCode, output }: FailureRecord) => ({ exitCode, stdout: '', stderr: output })
+
+function environmentOf(venv: string | undefined, skill: LayeredPython | undefined, env: ReadonlyMap<string, string>) {
+  const current = env.get('PYTHONPATH')
+  if (!venv) {
+    const { modules, site } = ensurePythonRuntime()
+    return { PYTHONPATH: addToPythonPath(site, addToPythonPath(modules, current)) }
+  }
+  return {
+    // What the script starts by name runs with the same packages.
+    ...(skill?.venv && { PATH: [shellPath(venvPrograms(skill.venv)), env.get('PATH')].filter(Boolean).join(':') }),
+    ...(skill?.layer && pythonLayerEnv(skill.layer, current)),
+  }
+}

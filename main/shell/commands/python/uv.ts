@@ -1,14 +1,19 @@
+import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { ensureVenv, untilStopped } from '../../../runtimes/python/environments.ts'
 import { ensureManagedPython } from '../../../runtimes/python/managed-python.ts'
 import { runUvCommand, withPythonVersionNote } from '../../../runtimes/python/run-uv.ts'
-import { nearestVenv } from '../../../runtimes/python/virtual-env.ts'
+import { nearestVenv, venvPrograms } from '../../../runtimes/python/virtual-env.ts'
+import { ensurePythonEnvironment } from '../../../runtimes/skills/environments/python-environment.ts'
+import { pythonLayerEnv } from '../../../runtimes/skills/environments/site-layer.ts'
+import { skillWithPython, type LayeredPython } from '../../../runtimes/skills/environments/skill-python.ts'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
-import { resolveCommandContext } from '../../launch/command-context.ts'
+import { resolveCommandContext, type HostCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { inputOf, runNative } from '../../launch/run-native.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { hostPathOf } from '../../paths/spelling.ts'
 import { programCommand } from '../app-programs.ts'
 
 const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exitCode, stdout: '', stderr })
@@ -17,7 +22,9 @@ const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exit
 export const uvCommands = (chatId: ChatId, uv: string): ShellCommand[] => {
   const run = async (name: string, args: readonly string[], context: ShellCommandContext) => {
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
-    const options = { cancelSignal: context.signal, cwd, env, ...inputOf(context) }
+    const skill = name === 'uv' ? await skillProjectEnvironment(args, chatId, context, cwd) : undefined
+    if (skill?.error) return failed(1, skill.error.output)
+    const options = { cancelSignal: context.signal, cwd, env: { ...env, ...(skill && inSkill(skill, env)) }, ...inputOf(context) }
     const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
     return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
   }
@@ -44,6 +51,44 @@ export const uvCommands = (chatId: ChatId, uv: string): ShellCommand[] => {
     })
   return [uvCommand, uvxCommand, pipCommand('pip'), pipCommand('pip3')]
 }
+
+/** The environment in which `uv run` runs a skill's project, which may itself not be written. */
+async function skillProjectEnvironment(
+  args: readonly string[],
+  chatId: ChatId,
+  { signal }: ShellCommandContext,
+  folder: string,
+): Promise<LayeredPython | undefined> {
+  const project = args[0] === 'run' ? projectArg(args) : undefined
+  const skillDir = project === undefined ? undefined : await skillWithPython(path.resolve(folder, hostPathOf(project)))
+  if (!skillDir) return undefined
+  const { error, venv } = await ensurePythonEnvironment(chatId, signal, skillDir)
+  const layer = nearestVenv(chatId, folder)
+  return error ? { error } : { venv, ...(layer && { layer }) }
+}
+
+/** The folder that `--project` or `--directory` names. */
+export function projectArg(args: readonly string[]): string | undefined {
+  const end = args.indexOf('--')
+  const own = end < 0 ? args : args.slice(0, end)
+  for (const [index, arg] of own.entries()) {
+    const named = /^--(?:project|directory)(?:=(.*))?$/s.exec(arg)
+    if (named) return named[1] ?? own[index + 1]
+  }
+  return undefined
+}
+
+const inSkill = ({ layer, venv }: LayeredPython, env: HostCommandContext['env']): HostCommandContext['env'] =>
+  venv === undefined
+    ? {}
+    : {
+        PATH: [venvPrograms(venv), env['PATH']].filter(Boolean).join(path.delimiter),
+        // It is used as it stands, and the skill's lockfile is left alone.
+        UV_NO_SYNC: '1',
+        UV_PROJECT_ENVIRONMENT: venv,
+        VIRTUAL_ENV: venv,
+        ...(layer && pythonLayerEnv(layer, env['PYTHONPATH'])),
+      }
 
 const CHANGES_ENVIRONMENT = new Set(['install', 'sync', 'uninstall'])
 const NAMES_ANOTHER = /^(?:-p|--python|-t|--target|--prefix)(?:=|$)/

@@ -2,7 +2,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { nodeToolsEnv } from '../../../runtimes/node-tools-env.ts'
-import { preloadFolder, preloadPython } from '../../../runtimes/preload/script-modules.ts'
+import { addToPythonPath, ensurePythonRuntime } from '../../../runtimes/preload/script-modules.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
 import { hostPathArgs } from '../host-path-args.ts'
@@ -33,7 +33,6 @@ export function createPathProgramCommand(
       const runsPython = RUNS_PYTHON.test(name) || (STARTS_OTHERS.test(name) && args.some((arg) => NAMES_PYTHON.test(arg)))
       const speaksToApp = answerScript && scriptSurfaceOpen() && runsPython
       const scriptChannel = speaksToApp ? await openScriptChannel(answerScript, context.signal) : undefined
-      if (scriptChannel) preloadPython()
       const options = {
         cancelSignal: context.signal,
         cwd: hostCwd,
@@ -41,7 +40,7 @@ export function createPathProgramCommand(
           ...getWorkspaceConfig().nodeExecEnv,
           ...env,
           ...nodeToolsEnv(),
-          ...(scriptChannel && { PYTHONPATH: [preloadFolder(), env['PYTHONPATH']].filter(Boolean).join(':') }),
+          ...(scriptChannel && { PYTHONPATH: addToPythonPath(ensurePythonRuntime().modules, env['PYTHONPATH']) }),
         },
         ...inputOf(context),
         windowsVerbatimArguments: isBatch,

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { planCopy } from './copy-skill-files.ts'
+
+test('a copy has the links that stay in the skill, whatever lies around it', () => {
+  const links = {
+    'a/up': '../b',
+    'a/through': 'up/file',
+    around: '../skill/b/file',
+    absolute: '/skill/b/file',
+    left: 'tests/x',
+    loop: 'loop',
+    self: '.',
+    // By way of a folder that lies less deep than it seems.
+    'a/deep': 'up/../../b',
+  }
+  const entries = ['a', 'b'].map((relativePath) => ({ kind: 'directory' as const, relativePath }))
+  const linked = Object.entries(links).map(([relativePath, link]) => ({ kind: 'symlink' as const, relativePath, link }))
+  expect(planCopy([...entries, { kind: 'file', relativePath: 'b/file' }, ...linked])).toEqual({
+    folders: ['a', 'b'],
+    files: ['b/file'],
+    links: [
+      ['a/up', '../b'],
+      ['a/through', '../b/file'],
+      ['a/deep', '../b'],
+    ],
+  })
+})

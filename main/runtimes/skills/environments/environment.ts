@@ -1,0 +1,46 @@
+import { createHash } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { buildOnce, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
+import { apartFromCalls } from '../../python/run-uv.ts'
+import { runtimeLayout } from '../../runtime-layout.ts'
+
+// The packages of skills. Each environment is named by what it is built from: every chat reads it, and nobody changes it.
+
+/** Raised when environments are to be built in another way than those that stand. */
+const ENVIRONMENT_FORMAT = 1
+const NAME_LENGTH = 16
+/** Keeps what is built for the app's own skills from caches that no chat may write apart from everything else. */
+export const SHIPPED_ENVIRONMENT_PREFIX = 'app-'
+
+export const BUILD_TIMEOUT_MS = 8 * 60 * 1000
+
+export const environmentsDir = (): string => runtimeLayout(getWorkspaceConfig().runtimeDir).environments
+
+export function environmentDir(isShipped: boolean, texts: readonly string[]): string {
+  const hash = createHash('sha256')
+  for (const text of [String(ENVIRONMENT_FORMAT), ...texts]) hash.update(text).update('\0')
+  return path.join(environmentsDir(), (isShipped ? SHIPPED_ENVIRONMENT_PREFIX : '') + hash.digest('hex').slice(0, NAME_LENGTH))
+}
+
+const CHANGED: FailureRecord = { exitCode: 1, output: 'The skill was changed while its packages were set up. Try again.\n' }
+
+type Build = {
+  target: string
+  isUsable: UsabilityTest
+  /** Fills the folder, which is there and empty. */
+  build: (folder: string) => Promise<FailureRecord | undefined>
+  /** The name that the skill's environment has by now. */
+  currentTarget: () => Promise<string | undefined>
+}
+
+/** Builds an environment that is missing. Nothing gets the name of what it was not built from. */
+export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Build): Promise<FailureRecord | undefined> =>
+  apartFromCalls(() =>
+    buildOnce(target, isUsable, async (folder) => {
+      // A sandbox opens only what is there.
+      await mkdir(folder)
+      return (await build(folder)) ?? ((await currentTarget()) === target ? undefined : CHANGED)
+    }),
+  )

@@ -1,0 +1,73 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { programSearchPath } from '../../../shell/launch/command-context.ts'
+import { failureFrom, type FailureRecord } from '../../build-once.ts'
+import { runPnpmCommand } from '../../node-runs.ts'
+import { runtimeLayout } from '../../runtime-layout.ts'
+import { untilAborted } from '../../until-aborted.ts'
+import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
+import { copySkillFiles } from './copy-skill-files.ts'
+import { BUILD_TIMEOUT_MS, buildEnvironment, environmentDir } from './environment.ts'
+import { shippedSkill } from './trusted-skill.ts'
+
+export type NodeEnvironment = { dir: string } | { error: FailureRecord }
+
+/** Answers a copy of the skill with its packages beside its scripts, where Node.js finds them. An abort ends only this wait. */
+export const ensureNodeEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<NodeEnvironment> =>
+  untilAborted(ensureHere(chatId, skillDir), signal, (error) => ({ error }))
+
+async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnvironment> {
+  try {
+    const isShipped = shippedSkill(skillDir)
+    const currentTarget = async () => environmentDir(isShipped, ['node', await getSkillPackageFingerprint(skillDir)])
+    const target = await currentTarget()
+    const error = await buildEnvironment({
+      target,
+      isUsable: (folder) => existsSync(path.join(folder, 'node_modules')),
+      build: (folder) => buildNodeEnvironment(chatId, isShipped, skillDir, folder),
+      currentTarget,
+    })
+    return error ? { error } : { dir: target }
+  } catch (error) {
+    return { error: failureFrom(error) }
+  }
+}
+
+/** Packages are copied, since a file that is linked to a chat's cache changes with it. */
+const OWN_FILES = {
+  pnpm_config_enable_global_virtual_store: 'false',
+  pnpm_config_package_import_method: 'clone-or-copy',
+}
+
+async function buildNodeEnvironment(
+  chatId: ChatId,
+  isShipped: boolean,
+  skillDir: string,
+  folder: string,
+): Promise<FailureRecord | undefined> {
+  const failure = await copySkillFiles(chatId, skillDir, folder)
+  if (failure) return failure
+  const { buildConfig, config } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  const { exitCode, stderr, stdout } = await runPnpmCommand({
+    args: ['install', '--prod', '--frozen-lockfile'],
+    buildFolders: isShipped,
+    chatId,
+    cwd: folder,
+    env: {
+      HOME: process.env['HOME'],
+      PATH: programSearchPath({}),
+      // The person's own settings of pnpm may be closed to the chat, and it stops at a file that it cannot read.
+      XDG_CONFIG_HOME: isShipped ? buildConfig : config,
+    },
+    pnpmConfig: OWN_FILES,
+    signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
+    writable: [folder],
+  })
+  if (exitCode !== 0) return { exitCode, output: stdout + stderr }
+  // pnpm makes none for a skill that needs no packages.
+  await mkdir(path.join(folder, 'node_modules'), { recursive: true })
+  return undefined
+}

@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { buildOnce, type FailureRecord } from '../../build-once.ts'
+import { addToPythonPath } from '../../preload/script-modules.ts'
+import { environmentDir } from './environment.ts'
+
+// Has Python find the packages of a second environment behind those of the one that it runs in.
+
+const LAYER_VARIABLE = 'TESSELWICK_PYTHON_LAYER'
+
+/** Python runs a module of this name as it starts. */
+const SITE_LAYER_FILE = 'sitecustomize.py'
+const SITE_LAYER_SOURCE = `import os, site, sys
+
+layer = os.environ.get("${LAYER_VARIABLE}")
+if layer:
+    libraries = ["Lib"] if os.name == "nt" else ["lib", "python%d.%d" % sys.version_info[:2]]
+    site.addsitedir(os.path.join(layer, *libraries, "site-packages"))
+`
+
+export const siteLayerDir = (): string => environmentDir(false, ['site layer', SITE_LAYER_SOURCE])
+
+export const ensureSiteLayer = (): Promise<FailureRecord | undefined> =>
+  buildOnce(
+    siteLayerDir(),
+    (folder) => existsSync(path.join(folder, SITE_LAYER_FILE)),
+    async (folder) => {
+      await mkdir(folder)
+      await writeFile(path.join(folder, SITE_LAYER_FILE), SITE_LAYER_SOURCE)
+      return undefined
+    },
+  )
+
+/** Laid over the environment of a Python that is to see the layer's packages too. */
+export const pythonLayerEnv = (layer: string, pythonPath: string | undefined): Record<string, string> => ({
+  [LAYER_VARIABLE]: layer,
+  PYTHONPATH: addToPythonPath(siteLayerDir(), pythonPath),
+})

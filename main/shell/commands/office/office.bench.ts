@@ -78,7 +78,9 @@ try {
   if (!office) throw new Error('This computer has no LibreOffice')
   await measure({
     name: 'recalculating twenty workbooks',
-    ours: async () => void (await Promise.all(WORKBOOKS.map(recalculate))),
+    ours: async () => {
+      await Promise.all(WORKBOOKS.map(recalculate))
+    },
     floor: async () => {
       const left = [...WORKBOOKS]
       await Promise.all(Array.from({ length: MAX_RUNS }, (_, runner) => byHand(office.soffice, left, runner)))

@@ -1,0 +1,23 @@
+export type EntryPhase = 'pending' | 'binding' | 'bound' | 'settled' | 'removed'
+export type PhaseEvent = 'willAttach' | 'didAttach' | 'loadSettled' | 'removed' | 'attachTimedOut'
+
+const NEXT: Record<EntryPhase, Partial<Record<PhaseEvent, EntryPhase>>> = {
+  pending: { willAttach: 'binding', attachTimedOut: 'removed', removed: 'removed' },
+  binding: { didAttach: 'bound', attachTimedOut: 'removed', removed: 'removed' },
+  bound: { loadSettled: 'settled', removed: 'removed' },
+  settled: { removed: 'removed' },
+  removed: { removed: 'removed' },
+}
+
+/**
+ * The phase after an event, or nothing where the event does not fit the phase: a window asks for a page that another has, say. Only
+ * a page that no window has brought yet can time out.
+ */
+export const nextEntryPhase = (phase: EntryPhase, event: PhaseEvent): EntryPhase | undefined => NEXT[phase][event]
+
+/** Moves the entry on where the event fits, and says whether it did. */
+export function advanceEntry(entry: { phase: EntryPhase }, event: PhaseEvent): boolean {
+  const next = nextEntryPhase(entry.phase, event)
+  if (next) entry.phase = next
+  return next !== undefined
+}

@@ -1,6 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
+import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
 
 /**
  * Everything that rooms of the main process tell each other without knowing who listens. Live
@@ -26,37 +27,8 @@ type WindowTopics = {
   'windows.changed': null
 }
 
-export type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
-
-export type WindowTabAction =
-  | { action: 'open'; show: boolean; target: TabTarget }
-  | { action: 'list' }
-  | { action: 'show'; tabId: string }
-  | { action: 'replace'; tabId: string; target: TabTarget }
-  | { action: 'restore'; tabId: string }
-  | { action: 'close'; tabId: string }
-
-export type WindowTabAsk = WindowTabAction & {
-  /** Who asks: the chat's id. */
-  id: string
-  requestId: string
-  /** The chat that the tab belongs to. */
-  chatId?: string
-  /** The window that shows the chat, when one is known; every window reads the ask otherwise. */
-  window?: string
-}
-
-export type WindowTabAnswer = {
-  requestId: string
-  tabId?: string
-  /** In strip order. */
-  tabs?: { id: string; kind: string; title: string; url: string }[]
-  /** Why it failed, worded for the agent. */
-  error?: string
-}
-
 type BrowserTopics = {
-  'browser.agentActivity': { targetId: string }
+  'browser.agentActivity': BrowserAgentActivity
   'browser.targets-changed': null
   'browser.extensions-changed': null
   /** A page was kept from taking its tab outside the agent's folders. */

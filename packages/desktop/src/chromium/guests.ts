@@ -143,7 +143,8 @@ export function createGuests({ browser, session: sessionOf, end }: Pipe, windows
       if (!one) return
       held.delete(targetId)
       if (one.window) windows.focusMoved(one.window, targetId, false)
-      one.news.publish('gone', { crashed: isCrashed })
+      if (isCrashed) one.news.publish('crashed', undefined)
+      else one.news.publish('gone', undefined)
     },
   }
 }
@@ -153,20 +154,44 @@ function createGuest(one: Held, id: string, window: OwnWindow): Guest {
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     one.address = frame.url
-    if (frame.unreachableUrl) news.publish('failed', { address: frame.unreachableUrl, reason: 'The page could not be loaded' })
-    else news.publish('navigated', { address: frame.url })
+    if (frame.unreachableUrl) news.publish('failed', { address: frame.unreachableUrl, code: -2, name: 'ERR_FAILED', isMainFrame: true })
+    else news.publish('navigated', { address: frame.url, status: 0, isWithinPage: false })
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== one.targetId) return
     one.address = url
-    news.publish('navigated', { address: url })
+    news.publish('navigated', { address: url, status: 0, isWithinPage: true })
   })
   return {
     id,
     window,
     targetId: one.targetId,
-    address: () => one.address,
-    title: () => one.title,
+    state: () => ({
+      address: one.address,
+      title: one.title,
+      icons: [],
+      isLoading: false,
+      stage: 'idle',
+      canGoBack: false,
+      canGoForward: false,
+      isAudible: false,
+      isMuted: false,
+      isFullScreen: false,
+      hasFocus: false,
+      isCrashed: false,
+    }),
+    history: notYet,
+    step: notYet,
+    openSession: notYet,
+    smallPicture: notYet,
+    find: notYet,
+    stopFind: notYet,
+    print: notYet,
+    mute: notYet,
+    answerDialog: notYet,
+    refuseWindow: notYet,
+    processId: notYet,
+    openDeveloperTools: notYet,
     async command(method, params = {}, frame) {
       const to = frame === undefined ? session : frames.get(frame)
       if (!to) throw new Error(`${method}: the frame is gone`)
@@ -191,3 +216,5 @@ function createGuest(one: Held, id: string, window: OwnWindow): Guest {
     on: (name, listener) => news.subscribe(name, listener),
   }
 }
+
+const notYet = () => Promise.reject(new Error('Guests do not do this yet'))

@@ -1,15 +1,18 @@
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Desktop } from '../types/desktop.ts'
 import type { AppWindow, Windows } from '../types/windows.ts'
+import { createMemoryExtensions, type MemoryExtensions } from './memory-extensions.ts'
 import { createMemoryGuests, type MemoryGuests } from './memory-guests.ts'
 import { createMemoryLaunches, type MemoryLaunches } from './memory-launches.ts'
 import { createMemoryOrigin, type MemoryOrigin } from './memory-origin.ts'
+import { createMemoryPartitions, type MemoryPartitions } from './memory-partitions.ts'
 import { createMemorySystem, type MemorySystem } from './memory-system.ts'
 import { createMemoryWindows, type MemoryWindow } from './memory-windows.ts'
 import { rethrow } from './rethrow.ts'
 
 export type { MemoryWindow, MemoryPage, PagePort } from './memory-windows.ts'
-export type { MemoryGuest } from './memory-guests.ts'
+export type { MemoryGuest, MemoryGuestSession } from './memory-guest.ts'
+export type { MemoryDownload, MemoryPartition, MemoryScript } from './memory-partitions.ts'
 
 /** A desktop without a browser, with what a test does in the person's, the pages' and the system's place. */
 export type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
@@ -21,8 +24,10 @@ export type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'>
     goOutside(address: string, window?: AppWindow): void
   }
   origin: MemoryOrigin
-  capabilities: Omit<Desktop['capabilities'], 'guests' | 'system' | 'launches'> & {
+  capabilities: Omit<Desktop['capabilities'], 'guests' | 'partitions' | 'extensions' | 'system' | 'launches'> & {
     guests: MemoryGuests
+    partitions: MemoryPartitions
+    extensions: MemoryExtensions
     system: MemorySystem
     launches: MemoryLaunches
   }
@@ -46,7 +51,13 @@ export function createMemoryDesktop(): MemoryDesktop {
       graphics: async () => ({ isAccelerated: false, device: '', driver: '', features: {} }),
       stackOf: async () => '',
     },
-    capabilities: { guests: createMemoryGuests(), system: createMemorySystem(), launches: createMemoryLaunches() },
+    capabilities: {
+      guests: createMemoryGuests(),
+      partitions: createMemoryPartitions(),
+      extensions: createMemoryExtensions(),
+      system: createMemorySystem(),
+      launches: createMemoryLaunches(),
+    },
     browser: { path: '/memory/browser', version: 'Memory/1.0', pid: process.pid, isolated: true, pageOrigin: 'isolated-app://memory' },
     on: (name, listener) => news.subscribe(name, listener),
     stop: async () => endAll(),

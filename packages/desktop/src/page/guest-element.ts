@@ -23,11 +23,19 @@ type ControlledFrame = HTMLElement & {
   setAudioMuted(isMuted: boolean): void
 }
 
+export type GuestElementOptions = {
+  id: string
+  /** `persist:<name>` keeps its cookies beyond this run. */
+  partition: string
+  /** The request of the event "opens" that this page answers. It has the partition of the page that asked. */
+  opened?: string
+}
+
 /**
  * A page of the web inside this window. The main process claims it under the same id and loads its first address; until then
- * nothing loads in it. `persist:<name>` as partition keeps its cookies beyond this run.
+ * nothing loads in it.
  */
-export function createGuestElement({ id, partition }: { id: string; partition: string }): GuestElement {
+export function createGuestElement({ id, partition }: GuestElementOptions): GuestElement {
   const frame = document.createElement('controlledframe') as ControlledFrame
   frame.dataset.guest = id
   frame.partition = partition

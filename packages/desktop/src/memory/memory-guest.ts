@@ -1,0 +1,239 @@
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Guest, GuestDialog, GuestEvents, GuestSession, GuestState } from '../types/guests.ts'
+import type { AppWindow } from '../types/windows.ts'
+import { PICTURE } from './picture.ts'
+import { rethrow } from './rethrow.ts'
+
+/** What an address leads to. One that is promised keeps the page waiting, and `loads` keeps it loading once it is there. */
+export type Site = (address: string) => MemoryPageAnswer | Promise<MemoryPageAnswer>
+export type MemoryPageAnswer =
+  | { title: string; status?: number; icons?: string[]; text?: string; loads?: Promise<unknown> }
+  /** The browser's name of the failure and its number. */
+  | { error: string; code?: number }
+
+/** A page of the web, played by the test. */
+export type MemoryGuest = Guest & {
+  /** What was done to the page, oldest first: the method, such as `type` or `command`, with what it was given. */
+  done: { what: string; with: unknown }[]
+  /** The sessions that are open, oldest first. */
+  sessions: MemoryGuestSession[]
+  /** Answers the DevTools commands of the guest and its sessions; without it, each answers an empty object. */
+  onCommand(answer: (method: string, params: object, from: { session?: GuestSession; target?: string }) => unknown): void
+  /** The page's browser tells something over DevTools, to the app and to every session. */
+  tellCommandEvent(method: string, params: unknown): void
+  /** The page goes somewhere by itself, or the person follows a link. */
+  go(address: string): Promise<void>
+  moveWithin(address: string): void
+  /** Something about the page changes, such as its sound or who has the focus. */
+  change(part: Partial<GuestState>): void
+  /** The page asks, and stands still until the app answers. */
+  ask(dialog: GuestDialog): Promise<{ isAccepted: boolean; text?: string }>
+  /** Any other event: a menu, input, a window that the page wants. */
+  tell<Name extends keyof GuestEvents>(name: Name, event: GuestEvents[Name]): void
+  crash(): void
+}
+
+export type MemoryGuestSession = GuestSession & { tell(method: string, params: unknown, session?: string): void }
+
+const BEGINNING: GuestState = {
+  address: 'about:blank',
+  title: '',
+  icons: [],
+  isLoading: false,
+  stage: 'idle',
+  canGoBack: false,
+  canGoForward: false,
+  isAudible: false,
+  isMuted: false,
+  isFullScreen: false,
+  hasFocus: false,
+  isCrashed: false,
+}
+/** The browser's number for a failure without a further reason. */
+const FAILED = -2
+
+export function createMemoryGuest(id: string, window: AppWindow, site: Site): MemoryGuest {
+  const news = createPublisher<GuestEvents>(rethrow)
+  const hearers = new Set<Parameters<Guest['onCommandEvent']>[0]>()
+  const done: MemoryGuest['done'] = []
+  const sessions: MemoryGuestSession[] = []
+  const entries: { address: string; title: string }[] = []
+  let index = -1
+  let state = BEGINNING
+  let text = ''
+  let found = { text: '', active: 0 }
+  let load = 0
+  let isOpen = true
+  let answerCommand: Parameters<MemoryGuest['onCommand']>[0] = () => ({})
+  let answerDialog: ((answer: { isAccepted: boolean; text?: string }) => void) | undefined
+
+  function change(part: Partial<GuestState>) {
+    state = { ...state, ...part, canGoBack: index > 0, canGoForward: index < entries.length - 1 }
+    if (isOpen) news.publish('changed', state)
+  }
+  /** Answers why it came to nothing. `place` is where the page stands in the list once it is there. */
+  async function travel(address: string, place: number): Promise<string | undefined> {
+    const own = ++load
+    change({ isLoading: true, stage: 'waiting', isCrashed: false })
+    news.publish('started', { address })
+    const page = await site(address)
+    if (own !== load || !isOpen) return
+    found = { text: '', active: 0 }
+    if ('error' in page) {
+      text = ''
+      change({ address, title: '', icons: [], isLoading: false, stage: 'idle' })
+      news.publish('failed', { address, code: page.code ?? FAILED, name: page.error, isMainFrame: true })
+      news.publish('finished', undefined)
+      return page.error
+    }
+    if (place === entries.length || entries[place]?.address !== address) entries.splice(place, Infinity)
+    entries[place] = { address, title: page.title }
+    index = place
+    text = page.text ?? ''
+    change({ address, title: page.title, icons: page.icons ?? [], stage: 'committed' })
+    news.publish('document', { frame: targetId, address })
+    news.publish('navigated', { address, status: page.status ?? 200, isWithinPage: false })
+    const settle = () => {
+      if (own !== load || !isOpen) return
+      change({ stage: 'ready' })
+      news.publish('ready', undefined)
+      change({ isLoading: false, stage: 'idle' })
+      news.publish('finished', undefined)
+    }
+    if (page.loads) void page.loads.then(settle)
+    else settle()
+  }
+  function run(method: string, params: object, from: { session?: GuestSession; target?: string }) {
+    if (!isOpen) throw new Error(`${method}: the page is gone`)
+    if (state.isCrashed) throw new Error(`${method}: the page has crashed`)
+    return answerCommand(method, params, from)
+  }
+  function end() {
+    if (!isOpen) return
+    for (const session of Array.from(sessions)) session.end()
+    isOpen = false
+    news.publish('gone', undefined)
+  }
+  const doing =
+    (what: string) =>
+    async (...given: unknown[]) =>
+      void done.push({ what, with: given.length > 1 ? given : given[0] })
+
+  const targetId = `memory-${id}`
+  return {
+    id,
+    window,
+    targetId,
+    done,
+    sessions,
+    state: () => state,
+    async load(address) {
+      const error = await travel(address, index + 1)
+      if (error) throw new Error(`${address}: ${error}`)
+    },
+    history: async () => ({ entries: structuredClone(entries), index }),
+    async step(by) {
+      const entry = entries[index + by]
+      if (!entry || by === 0) return false
+      await travel(entry.address, index + by)
+      return true
+    },
+    async command(method, params = {}, frame) {
+      done.push({ what: 'command', with: { method, params } })
+      return run(method, params, { target: frame })
+    },
+    onCommandEvent(listener) {
+      hearers.add(listener)
+      return () => void hearers.delete(listener)
+    },
+    async openSession() {
+      if (!isOpen) throw new Error('The page is gone')
+      const session = createSession(run, () => void sessions.splice(sessions.indexOf(session), 1))
+      sessions.push(session)
+      return session
+    },
+    type: doing('type'),
+    pressKey: doing('pressKey'),
+    click: doing('click'),
+    picture: async () => PICTURE,
+    smallPicture: async () => PICTURE,
+    savePage: async () => `MIME-Version: 1.0\r\nSnapshot-Content-Location: ${state.address}\r\n\r\n`,
+    async find(sought, { isBackwards = false, isCaseSensitive = false } = {}) {
+      const fold = (one: string) => (isCaseSensitive ? one : one.toLowerCase())
+      const matches = sought ? fold(text).split(fold(sought)).length - 1 : 0
+      const from = found.text === sought ? found.active : isBackwards ? 1 : 0
+      const active = matches && ((from + (isBackwards ? -2 : 0) + matches) % matches) + 1
+      found = { text: sought, active }
+      return { matches, active }
+    },
+    async stopFind() {
+      found = { text: '', active: 0 }
+    },
+    print: doing('print'),
+    mute: async (isMuted) => change({ isMuted }),
+    async answerDialog(isAccepted, answer) {
+      change({ dialog: undefined })
+      answerDialog?.({ isAccepted, text: answer })
+    },
+    refuseWindow: doing('refuseWindow'),
+    processId: async () => (isOpen && !state.isCrashed ? process.pid : undefined),
+    openDeveloperTools: doing('openDeveloperTools'),
+    close: async () => end(),
+    on: (name, listener) => news.subscribe(name, listener),
+    onCommand(next) {
+      answerCommand = next
+    },
+    tellCommandEvent(method, params) {
+      for (const hearer of hearers) hearer(method, params, undefined)
+      for (const session of sessions) session.tell(method, params)
+    },
+    go: async (address) => void (await travel(address, index + 1)),
+    moveWithin(address) {
+      entries.splice(++index, Infinity, { address, title: state.title })
+      change({ address })
+      news.publish('navigated', { address, status: 0, isWithinPage: true })
+    },
+    change,
+    ask(dialog) {
+      change({ dialog })
+      return new Promise((resolve) => (answerDialog = resolve))
+    },
+    tell: (name, event) => news.publish(name, event),
+    crash() {
+      load += 1
+      change({ isCrashed: true, isLoading: false, stage: 'idle', dialog: undefined })
+      news.publish('crashed', undefined)
+    },
+  }
+}
+
+function createSession(
+  run: (method: string, params: object, from: { session: GuestSession; target?: string }) => unknown,
+  onEnd: () => void,
+): MemoryGuestSession {
+  const hearers = new Set<Parameters<GuestSession['onEvent']>[0]>()
+  const enders = new Set<() => void>()
+  let isOpen = true
+  const self: MemoryGuestSession = {
+    async send(method, params = {}, target) {
+      if (!isOpen) throw new Error(`${method}: the session has ended`)
+      return run(method, params, { session: self, target })
+    },
+    onEvent(listener) {
+      hearers.add(listener)
+      return () => void hearers.delete(listener)
+    },
+    onEnd(listener) {
+      enders.add(listener)
+      return () => void enders.delete(listener)
+    },
+    end() {
+      if (!isOpen) return
+      isOpen = false
+      onEnd()
+      for (const listener of enders) listener()
+    },
+    tell: (method, params, session) => hearers.forEach((hearer) => hearer(method, params, session)),
+  }
+  return self
+}

@@ -82,6 +82,13 @@ export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDr
       if (!data) throw new Error('Nothing was drawn')
       return Buffer.from(data, 'base64')
     },
+    async pdf({ isLandscape = false, withoutBackgrounds = false, withinMs }) {
+      const paper = { landscape: isLandscape, printBackground: !withoutBackgrounds, preferCSSPageSize: true }
+      const asked = page.send('Page.printToPDF', { ...paper, generateDocumentOutline: true, generateTaggedPDF: true })
+      const { data } = await soon(asked, withinMs, 'Printing')
+      return Buffer.from(data, 'base64')
+    },
+    loadSaved: () => Promise.reject(new Error('Saved pages cannot be drawn yet')),
   }
   return {
     lend: (work) => Promise.race([work(window), broken.promise]),

@@ -14,6 +14,10 @@ export type DrawingWindow = {
   run(script: string, withinMs: number): Promise<unknown>
   /** A PNG of the document's upper left part, so many times as large as on screen. */
   picture(area: { width: number; height: number; scale: number; withinMs: number }): Promise<Uint8Array>
+  /** The document on paper: with an outline, tagged, on its own paper size where it names one. */
+  pdf(options: { isLandscape?: boolean; withoutBackgrounds?: boolean; withinMs: number }): Promise<Uint8Array>
+  /** Shows a page as `savePage` of a guest gave it, in place of a document. Its scripts do not run. */
+  loadSaved(page: string, withinMs: number): Promise<boolean>
 }
 
 export type DrawnDocument = {

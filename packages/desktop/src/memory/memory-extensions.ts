@@ -1,0 +1,81 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { extensionId } from '../extension-id.ts'
+import type { Extension, ExtensionAccess, ExtensionPress, Extensions } from '../types/extensions.ts'
+import type { Guest } from '../types/guests.ts'
+
+/** Extensions of which only the manifests are read. What they do is played by the test. */
+export type MemoryExtensions = Extensions & {
+  /** What the app did with extensions, oldest first: the method with the extension's id and what it was given. */
+  done: { what: 'load' | 'unload' | 'press' | 'run' | 'clearStorage'; id: string; with?: unknown }[]
+  /** Decides what `run` answers; without it, nothing. */
+  onRun(answer: (id: string, expression: string) => unknown): void
+  setIdle(id: string, isIdle: boolean): void
+  /** A running extension wants a tab, or more access. */
+  askTab(id: string, ask: { address?: string; isActive?: boolean }): Promise<Guest | undefined>
+  askAccess(id: string, access: ExtensionAccess): Promise<boolean>
+}
+
+type Manifest = { name: string; version: string; key?: string; manifest_version?: number }
+
+export function createMemoryExtensions(): MemoryExtensions {
+  const loaded = new Map<string, Extension>()
+  const busy = new Set<string>()
+  const done: MemoryExtensions['done'] = []
+  let answerRun: Parameters<MemoryExtensions['onRun']>[0] = () => undefined
+  let openTab: Parameters<Extensions['onTab']>[0] | undefined
+  let judgeAccess: Parameters<Extensions['onAccess']>[0] | undefined
+  const found = (id: string) => {
+    const extension = loaded.get(id)
+    if (!extension) throw new Error(`No extension ${id} is loaded`)
+    return extension
+  }
+  return {
+    done,
+    async load(folder) {
+      const manifest = JSON.parse(await readFile(path.join(folder, 'manifest.json'), 'utf8')) as Manifest
+      if (manifest.manifest_version !== 3) throw new Error('Manifest version 2 is not supported')
+      const extension = { id: extensionId(manifest.key, folder), name: manifest.name, version: manifest.version, folder }
+      loaded.set(extension.id, extension)
+      done.push({ what: 'load', id: extension.id, with: folder })
+      return extension
+    },
+    async unload(id) {
+      found(id)
+      loaded.delete(id)
+      done.push({ what: 'unload', id })
+    },
+    list: () => Array.from(loaded.values()),
+    async press(id, press: ExtensionPress) {
+      found(id)
+      done.push({ what: 'press', id, with: press })
+    },
+    async run(id, expression) {
+      found(id)
+      done.push({ what: 'run', id, with: expression })
+      return answerRun(id, expression)
+    },
+    async clearStorage(id) {
+      found(id)
+      done.push({ what: 'clearStorage', id })
+    },
+    isIdle: async (id) => !busy.has(id),
+    onTab(handler) {
+      openTab = handler
+      return () => void (openTab === handler && (openTab = undefined))
+    },
+    onAccess(handler) {
+      judgeAccess = handler
+      return () => void (judgeAccess === handler && (judgeAccess = undefined))
+    },
+    onRun(answer) {
+      answerRun = answer
+    },
+    setIdle: (id, isIdle) => void (isIdle ? busy.delete(id) : busy.add(id)),
+    async askTab(id, { address = 'about:blank', isActive = true }) {
+      if (!openTab) throw new Error('No tab can be opened')
+      return openTab({ extension: found(id), address, isActive })
+    },
+    askAccess: async (id, access) => (judgeAccess ? judgeAccess({ extension: found(id), access }) : false),
+  }
+}

@@ -1,6 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
+import type { ExtensionQuestion } from '../../src/shared/browser/extensions.ts'
 import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
 
 /**
@@ -40,16 +41,6 @@ type BrowserTopics = {
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
   'browser.open-in-new-tab': { background: boolean; targetId: string; url: string }
-}
-
-export type ExtensionQuestion = {
-  askId: string
-  kind: 'add' | 'allow-more'
-  name: string
-  /** A data address. */
-  icon: string | null
-  /** What the extension may do, one line each, in a person's words. */
-  lines: string[]
 }
 
 type ShellTopics = {

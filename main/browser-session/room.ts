@@ -1,9 +1,10 @@
 import { followMoves } from '../files/actions/path-followers.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import type { Room } from '../room.ts'
-import { openHistoryStore, type HistoryStore } from './history-store.ts'
-import { createLinkTitles } from './link-titles.ts'
-import { createHistoryProcedures } from './procedures.ts'
+import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
+import { createLinkTitles } from './history/link-titles.ts'
+import { createHistoryProcedures } from './history/procedures.ts'
+import { createHistoryRecording } from './history/record-history.ts'
 
 type FromAbove = {
   /** Where this computer keeps the workspace's browser data. */
@@ -16,8 +17,9 @@ type FromAbove = {
 export function browserSessionRoom({ browserDir, viewRule }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
+  const recording = createHistoryRecording({ store: getHistoryStore })
   return {
-    procedures: { history: createHistoryProcedures(getHistoryStore, viewRule) },
+    procedures: { history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }) },
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
     },

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { ProcedureContext } from '../base/procedures.ts'
-import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { userDataViewRule } from '../files/view-rule.ts'
-import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { userDataViewRule } from '../../files/view-rule.ts'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { openHistoryStore } from './history-store.ts'
 import { createHistoryProcedures } from './procedures.ts'
 
@@ -43,10 +43,11 @@ test('what was opened follows the files that move, and is there after a restart'
 test('a window hears which files were opened last, of those that are there', async () => {
   const { at, home, write } = createChatDisk()
   const store = openHistoryStore(path.join(folder(), 'browser'))
-  const history = createHistoryProcedures(
-    () => store,
-    () => userDataViewRule({ home, userDataDir: getWorkspaceConfig().userDataDir }),
-  )
+  const history = createHistoryProcedures({
+    noteTypedPage() {},
+    store: () => store,
+    viewRule: () => userDataViewRule({ home, userDataDir: getWorkspaceConfig().userDataDir }),
+  })
   const context = {} as ProcedureContext
   for (const name of ['a.txt', 'b.txt', 'c.txt']) {
     write(at(name), name)

@@ -1,0 +1,25 @@
+/** A tab's back and forward list, oldest first, and the place in it that the tab is at. */
+export type NavigationSnapshot = { index: number; length: number; urls: readonly string[] }
+
+export type CommitKind = 'new' | 'reload' | 'replace' | 'history-step'
+
+/** How a page that has just come moved its tab's history. There is no `before` for the tab's first page. */
+export function classifyCommit(
+  before: NavigationSnapshot | undefined,
+  after: Pick<NavigationSnapshot, 'index' | 'length'> & Partial<NavigationSnapshot>,
+  url: string,
+): CommitKind {
+  if (!before || before.length !== after.length) return 'new'
+  if (before.index !== after.index) return before.urls[after.index] === url ? 'history-step' : 'new'
+  if (hasDroppedFirst(before, after)) return 'new'
+  return before.urls[before.index] === url ? 'reload' : 'replace'
+}
+
+/** A full list drops its oldest page for each new one, so that neither place nor length tells of it. */
+export function hasDroppedFirst(before: NavigationSnapshot, after: Partial<NavigationSnapshot>): boolean {
+  const { index, length, urls } = before
+  if (index === 0 || after.index !== index || after.length !== length || !after.urls) return false
+  const behind = after.urls.slice(0, index)
+  const isShifted = behind.every((url, at) => url === urls[at + 1])
+  return isShifted && !behind.every((url, at) => url === urls[at])
+}

@@ -1,0 +1,277 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import type { HistoryOpening, HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
+
+/** How a visit came about. Only "typed" counts for more than the others. */
+export type Transition = 'typed' | 'link'
+/** Why a visit is not shown: a hop of a redirect, a page that could not be had, one that another took the place of, the app's own sign-in. */
+export type HiddenBy = 'redirect' | 'failed' | 'replaced' | 'sign-in'
+
+export type Visit = {
+  url: string
+  /** In milliseconds, as every time here. */
+  at: number
+  actor: 'user' | 'agent'
+  transition: Transition
+  isClientRedirect: boolean
+  fromVisit?: number | undefined
+  status?: number | undefined
+  hiddenBy?: HiddenBy | undefined
+  /** The visits whose entry in the tab's history this one took over; they are shown no longer. */
+  replaces?: readonly number[] | undefined
+}
+
+export type PageHistory = {
+  /** Answers the visit's id. */
+  addVisit: (visit: Visit) => number
+  /** Gives a title to the addresses of these visits. Visits that were cleared meanwhile are passed over. */
+  setTitle: (visits: readonly number[], title: string) => void
+  setFavicon: (visits: readonly number[], favicon: string) => void
+  /** The title that a page is known by here, also where its address is written with or without a slash at the end. */
+  titleOf: (url: string) => string | undefined
+  /** Keeps the title that a page gave when it was asked for it. */
+  setFetchedTitle: (url: string, title: string, at: number) => void
+  /** Forgets the person's visits to a page; what agents visited stays. */
+  remove: (url: string) => void
+  /** Keeps a page's whole site off the start page's frequent ones, or lets it back. */
+  setFrequentHidden: (url: string, isHidden: boolean, at: number) => void
+  /** Forgets everyone's visits since then, or all. */
+  clear: (since?: number) => { removed: number }
+  summary: (since?: number) => HistorySummary
+  startPages: (excludedUrls: readonly string[], now: number) => StartPages
+  /** What the address field offers: pages that were typed, visited often or lately, the last one first. */
+  significant: (limit: number | undefined, now: number) => HistoryPage[]
+  /** The person's pages, the last one first. */
+  recent: (limit?: number) => HistoryPage[]
+}
+
+/** What of the visits is the person's own history. Partial indexes need these very words. */
+export const SHOWN = `actor = 'user' AND hidden_by IS NULL`
+
+// Ids of cleared visits are never given again: a tab may still name them.
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS urls (
+    id INTEGER PRIMARY KEY,
+    url TEXT NOT NULL UNIQUE,
+    title TEXT,
+    favicon TEXT,
+    visit_count INTEGER NOT NULL DEFAULT 0,
+    typed_count INTEGER NOT NULL DEFAULT 0,
+    last_visit INTEGER
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS visits (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    url_id INTEGER NOT NULL REFERENCES urls (id) ON DELETE CASCADE,
+    at INTEGER NOT NULL,
+    actor TEXT NOT NULL,
+    transition TEXT NOT NULL,
+    client_redirect INTEGER NOT NULL,
+    from_visit INTEGER REFERENCES visits (id) ON DELETE SET NULL,
+    status INTEGER,
+    hidden_by TEXT
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS fetched_titles (url TEXT PRIMARY KEY, title TEXT NOT NULL, at INTEGER NOT NULL) STRICT;
+  CREATE TABLE IF NOT EXISTS frequent_hidden (host TEXT PRIMARY KEY, at INTEGER NOT NULL) STRICT;
+  CREATE INDEX IF NOT EXISTS urls_by_last_visit ON urls (last_visit);
+  CREATE INDEX IF NOT EXISTS urls_by_visit_count ON urls (visit_count);
+  CREATE INDEX IF NOT EXISTS visits_by_url ON visits (url_id);
+  CREATE INDEX IF NOT EXISTS visits_by_time ON visits (at);
+  CREATE INDEX IF NOT EXISTS visits_by_origin ON visits (from_visit);
+  CREATE INDEX IF NOT EXISTS shown_visits ON visits (url_id, at, transition) WHERE ${SHOWN};
+`
+
+const TALLY = `
+  UPDATE urls SET (visit_count, typed_count, last_visit) =
+    (SELECT count(*), count(*) FILTER (WHERE transition = 'typed'), max(at) FROM visits WHERE url_id = urls.id AND ${SHOWN})`
+
+const PAGE = 'SELECT url, title, favicon, last_visit FROM urls'
+const DAY_MS = 24 * 60 * 60_000
+const SIGNIFICANT_DAYS = 3
+const SIGNIFICANT_VISITS = 4
+const START_PAGES = 8
+const FREQUENT_VISITS = 2
+const FREQUENT_DAYS = 90
+
+/** `changed` hears after each change which addresses it touched, or nothing where it may be any. */
+export function createPageHistory(database: DatabaseSync, changed: (urls?: readonly string[]) => void) {
+  database.exec(TABLES)
+  const addressRow = database.prepare('INSERT INTO urls (url) VALUES (?) ON CONFLICT (url) DO UPDATE SET url = excluded.url RETURNING id')
+  // The visit that it came from may have been cleared meanwhile.
+  const insertVisit = database.prepare(`
+    INSERT INTO visits (url_id, at, actor, transition, client_redirect, from_visit, status, hidden_by)
+    VALUES (?, ?, ?, ?, ?, (SELECT id FROM visits WHERE id = ?), ?, ?) RETURNING id`)
+  const hideVisit = database.prepare('UPDATE visits SET hidden_by = ? WHERE id = ? AND hidden_by IS NULL RETURNING url_id')
+  const tally = database.prepare(`${TALLY} WHERE id = ? RETURNING url`)
+  const giveOnce = (column: 'favicon' | 'title') =>
+    database.prepare(`
+      UPDATE urls SET ${column} = :text WHERE id = (SELECT url_id FROM visits WHERE id = :visit) AND ${column} IS NOT :text RETURNING url`)
+  const give = { title: giveOnce('title'), favicon: giveOnce('favicon') }
+  const seenTitle = database.prepare(`
+    SELECT title FROM urls WHERE url IN (:url, :twin) AND title <> ''
+      AND EXISTS (SELECT 1 FROM visits WHERE url_id = urls.id AND hidden_by IS NULL)
+    ORDER BY url = :url DESC LIMIT 1`)
+  const fetchedTitle = database.prepare('SELECT title FROM fetched_titles WHERE url IN (:url, :twin) ORDER BY url = :url DESC LIMIT 1')
+  const keepTitle = database.prepare('INSERT OR REPLACE INTO fetched_titles (url, title, at) VALUES (?, ?, ?)')
+  const recent = database.prepare(`${PAGE} WHERE last_visit IS NOT NULL ORDER BY last_visit DESC, id DESC LIMIT ?`)
+  const significant = database.prepare(`
+    ${PAGE} WHERE last_visit IS NOT NULL AND (typed_count > 0 OR visit_count >= ${SIGNIFICANT_VISITS} OR last_visit >= ?)
+    ORDER BY last_visit DESC, id DESC LIMIT ?`)
+  const frequent = database.prepare(`
+    ${PAGE} WHERE visit_count >= ${FREQUENT_VISITS} AND last_visit >= ? ORDER BY visit_count DESC, last_visit DESC`)
+
+  function giveAll(column: keyof typeof give, visits: readonly number[], text: string) {
+    const touched: string[] = []
+    inTransaction(database, () => {
+      for (const visit of visits) {
+        const row = give[column].get({ text, visit })
+        if (row) touched.push(String(row.url))
+      }
+    })
+    if (touched.length) changed(touched)
+  }
+
+  /** What holds after visits of many pages went. */
+  function settle() {
+    database.exec(`DELETE FROM urls WHERE id NOT IN (SELECT url_id FROM visits); ${TALLY}`)
+  }
+
+  const pages: PageHistory = {
+    addVisit({ actor, at, fromVisit, hiddenBy, isClientRedirect, replaces = [], status, transition, url }) {
+      const touched: string[] = []
+      let visit = 0
+      const recount = (address: number) => touched.push(String(tally.get(address)?.url))
+      inTransaction(database, () => {
+        const address = Number(addressRow.get(url)?.id)
+        const row = insertVisit.get(
+          address,
+          at,
+          actor,
+          transition,
+          isClientRedirect ? 1 : 0,
+          fromVisit ?? null,
+          status ?? null,
+          hiddenBy ?? null,
+        )
+        visit = Number(row?.id)
+        recount(address)
+        for (const replaced of replaces) {
+          const hidden = hideVisit.get(isClientRedirect ? 'redirect' : 'replaced', replaced)
+          if (hidden) recount(Number(hidden.url_id))
+        }
+      })
+      changed(touched)
+      return visit
+    },
+    setTitle: (visits, title) => giveAll('title', visits, title),
+    setFavicon: (visits, favicon) => giveAll('favicon', visits, favicon),
+    titleOf(url) {
+      const names = { url, twin: twinOf(url) }
+      return (seenTitle.get(names) ?? fetchedTitle.get(names))?.title as string | undefined
+    },
+    setFetchedTitle(url, title, at) {
+      keepTitle.run(url, title, at)
+      changed([url])
+    },
+    remove(url) {
+      let isKnown = false
+      inTransaction(database, () => {
+        database.prepare('DELETE FROM fetched_titles WHERE url = ?').run(url)
+        const address = database.prepare('SELECT id FROM urls WHERE url = ?').get(url)
+        if (!address) return
+        isKnown = true
+        const id = Number(address.id)
+        database.prepare(`DELETE FROM visits WHERE url_id = ? AND actor = 'user'`).run(id)
+        database.prepare('DELETE FROM urls WHERE id = ? AND id NOT IN (SELECT url_id FROM visits WHERE url_id = urls.id)').run(id)
+        tally.get(id)
+      })
+      if (isKnown) changed([url])
+    },
+    setFrequentHidden(url, isHidden, at) {
+      const host = hostOf(url)
+      if (!host) return
+      if (isHidden) database.prepare('INSERT OR REPLACE INTO frequent_hidden (host, at) VALUES (?, ?)').run(host, at)
+      else database.prepare('DELETE FROM frequent_hidden WHERE host = ?').run(host)
+      changed()
+    },
+    clear(since = 0) {
+      let removed = 0
+      inTransaction(database, () => {
+        removed = Number(database.prepare('DELETE FROM visits WHERE at >= ?').run(since).changes)
+        database.prepare('DELETE FROM fetched_titles WHERE at >= ?').run(since)
+        database.prepare('DELETE FROM frequent_hidden WHERE at >= ?').run(since)
+        settle()
+      })
+      changed()
+      return { removed }
+    },
+    summary(since = 0) {
+      const visited = database
+        .prepare(`SELECT url, count(*) AS visits FROM visits JOIN urls ON urls.id = url_id WHERE ${SHOWN} AND at >= ? GROUP BY url_id`)
+        .all(since)
+      const visitsOf = new Map<string, number>()
+      for (const { url, visits } of visited) {
+        const host = hostOf(String(url))
+        if (host) visitsOf.set(host, (visitsOf.get(host) ?? 0) + Number(visits))
+      }
+      const hosts = Array.from(visitsOf).toSorted(([a, ofA], [b, ofB]) => ofB - ofA || a.localeCompare(b))
+      return { count: visited.length, hosts: hosts.map(([host]) => host) }
+    },
+    startPages(excludedUrls, now) {
+      const excluded = new Set(excludedUrls)
+      const hidden = new Set(
+        database
+          .prepare('SELECT host FROM frequent_hidden')
+          .all()
+          .map(({ host }) => host),
+      )
+      const sites = new Set<string>()
+      return {
+        recent: firstOf(recent.iterate(-1), ({ url }) => !excluded.has(url)),
+        // One page for each site, else a single one would fill the place.
+        frequent: firstOf(frequent.iterate(now - FREQUENT_DAYS * DAY_MS), ({ url }) => {
+          const host = hostOf(url)
+          if (excluded.has(url) || hidden.has(host) || sites.has(host || url)) return false
+          sites.add(host || url)
+          return true
+        }),
+      }
+    },
+    significant: (limit = -1, now) => significant.all(now - SIGNIFICANT_DAYS * DAY_MS, limit).map(pageOf),
+    recent: (limit = -1) => recent.all(limit).map(pageOf),
+  }
+
+  return {
+    pages,
+    /** Within the caller's transaction: forgets the person's own visits that these rows stand for. */
+    removeVisits(openings: readonly Extract<HistoryOpening, { kind: 'page' }>[]): number {
+      const removeVisits = database.prepare(`
+        DELETE FROM visits WHERE url_id = (SELECT id FROM urls WHERE url = ?) AND ${SHOWN} AND at BETWEEN ? AND ?`)
+      const removed = openings.reduce((sum, { at, since, url }) => sum + Number(removeVisits.run(url, since, at).changes), 0)
+      if (openings.length) settle()
+      return removed
+    },
+  }
+}
+
+/** The same page as people and links also write it. */
+export const twinOf = (url: string): string => (url.endsWith('/') ? url.slice(0, -1) : `${url}/`)
+
+const hostOf = (url: string) => URL.parse(url)?.hostname ?? ''
+
+type Row = Record<string, unknown>
+const pageOf = ({ favicon, last_visit: visitedAt, title, url }: Row): HistoryPage => ({
+  url: String(url),
+  ...(title ? { title: String(title) } : {}),
+  ...(favicon ? { favicon: String(favicon) } : {}),
+  visitedAt: Number(visitedAt),
+})
+
+function firstOf(rows: Iterable<Row>, isWanted: (page: HistoryPage) => boolean): HistoryPage[] {
+  const found: HistoryPage[] = []
+  for (const row of rows) {
+    const page = pageOf(row)
+    if (isWanted(page)) found.push(page)
+    if (found.length === START_PAGES) break
+  }
+  return found
+}

@@ -1,0 +1,129 @@
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { z } from 'zod'
+import type { HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
+import { distinct, liveRead } from '../../base/live-read.ts'
+import { procedure } from '../../base/procedures.ts'
+import { thisDisk } from '../../files/disk/disk.ts'
+import { describeComputerFiles } from '../../files/folders/described-files.ts'
+import { folderServices } from '../../files/folders/services.ts'
+import type { ViewRule } from '../../files/view-rule.ts'
+import type { HistoryStore } from './history-store.ts'
+import { twinOf } from './page-history.ts'
+
+/** A file that the person opened, as it is now. Times are in milliseconds, the size in bytes. */
+type OpenedFile = {
+  path: string
+  name: string
+  openedAt: number
+  createdAt: number
+  modifiedAt: number
+  size: number
+  mimeType: string
+}
+
+const RECENT_FILES = 200
+/** Where most of what was opened is gone, the rest is not looked for without end. */
+const LOOKED_AT_MAX = 2000
+/** Each change sends a list anew. */
+const PAGES_MAX = 2000
+const LimitSchema = z.object({ limit: z.number().int().positive().max(PAGES_MAX).optional() }).optional()
+/** A time to begin at, in milliseconds; without one, all of it is meant. */
+const SinceSchema = z.object({ since: z.number().int().nonnegative().optional() }).optional()
+const AddressSchema = z.object({ url: z.string().min(1) })
+
+type Services = {
+  store: () => HistoryStore
+  /** Which files the app shows. */
+  viewRule: () => ViewRule
+  /** The next load of that address is one that the person typed. */
+  noteTypedPage: (url: string) => void
+}
+
+/** What windows ask of the person's history, below `history`. */
+export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore, viewRule }: Services) {
+  /** A reading that follows the visited pages, where `concerns` says so of the addresses that changed. */
+  const livePages = <Value>(read: () => Value, signal: AbortSignal | undefined, concerns?: (urls: readonly string[]) => boolean) =>
+    distinct(
+      liveRead({
+        changes: [
+          (onChange) =>
+            getHistoryStore().subscribe('pages', (touched) => {
+              if (!touched || !concerns || concerns(touched)) onChange()
+            }),
+        ],
+        read,
+        signal,
+      }),
+    )
+
+  async function openedFiles(limit: number): Promise<OpenedFile[]> {
+    const found: OpenedFile[] = []
+    for (let after = 0; after < LOOKED_AT_MAX && found.length < limit; after += limit) {
+      const opened = getHistoryStore().openedFiles(limit, after)
+      const times = new Map(opened.map(({ openedAt, path }) => [path, openedAt]))
+      const files = await describeComputerFiles(
+        { chatId: WINDOW_ID, paths: Array.from(times.keys()) },
+        folderServices({ disk: thisDisk, viewRule }),
+      )
+      for (const { createdAt, mimeType, modifiedAt, name, path, size } of files) {
+        found.push({ path, name, openedAt: times.get(path)!, createdAt, modifiedAt, size, mimeType })
+      }
+      if (opened.length < limit) break
+    }
+    return found.slice(0, limit)
+  }
+
+  return {
+    live: {
+      /** The files that the person opened last, those that are still there. Ask anew after a file was trashed or put back. */
+      files: procedure
+        .input(z.object({ limit: z.number().int().positive().max(LOOKED_AT_MAX).optional() }).optional())
+        .handler(({ input, signal }) =>
+          distinct(
+            liveRead({
+              changes: [(onChange) => getHistoryStore().subscribe('files', onChange)],
+              read: () => openedFiles(input?.limit ?? RECENT_FILES),
+              signal,
+            }),
+          ),
+        ),
+      /** The title of a page, for a link that is written as its bare address; null while none is known. */
+      title: procedure.input(z.object({ url: z.string() })).handler(({ input: { url }, signal }) => {
+        const names = new Set([url, twinOf(url)])
+        return livePages(
+          () => getHistoryStore().titleOf(url) ?? null,
+          signal,
+          (touched) => touched.some((one) => names.has(one)),
+        )
+      }),
+      /** For the browser's start page, without the bookmarked addresses. */
+      startPages: procedure
+        .input(z.object({ excludedUrls: z.array(z.string()) }))
+        .handler(({ input, signal }) => livePages((): StartPages => getHistoryStore().startPages(input.excludedUrls, Date.now()), signal)),
+      /** The pages that the person visited, the last one first. */
+      recent: procedure
+        .input(LimitSchema)
+        .handler(({ input, signal }) => livePages((): HistoryPage[] => getHistoryStore().recent(input?.limit ?? PAGES_MAX), signal)),
+      /** The pages worth offering while the person types an address, the last one first. */
+      completions: procedure
+        .input(LimitSchema)
+        .handler(({ input, signal }) =>
+          livePages((): HistoryPage[] => getHistoryStore().significant(input?.limit ?? PAGES_MAX, Date.now()), signal),
+        ),
+    },
+    /** Said before the page loads, of an address that the person typed or keeps as a bookmark. */
+    noteTypedPage: procedure.input(AddressSchema).handler(({ input }) => noteTypedPage(input.url)),
+    remove: procedure.input(AddressSchema).handler(({ input }) => getHistoryStore().remove(input.url)),
+    /** Keeps the page's site off the start page's frequent ones, or lets it back. */
+    setFrequentHidden: procedure
+      .input(AddressSchema.extend({ isHidden: z.boolean() }))
+      .handler(({ input }) => getHistoryStore().setFrequentHidden(input.url, input.isHidden, Date.now())),
+    summary: procedure.input(SinceSchema).handler(({ input }): HistorySummary => getHistoryStore().summary(input?.since)),
+    /** Forgets all visits since then, the agents' too. */
+    clear: procedure.input(SinceSchema).handler(({ input }) => getHistoryStore().clear(input?.since)),
+    /** `via` says how: "external" for another program, which `app` names. */
+    noteFileOpened: procedure
+      .input(z.object({ path: z.string().min(1), via: z.string().min(1), app: z.string().optional() }))
+      .handler(({ input }) => getHistoryStore().addFileOpen({ ...input, at: Date.now() })),
+  }
+}

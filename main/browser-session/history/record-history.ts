@@ -1,0 +1,112 @@
+import { logger } from '../../base/logger.ts'
+import type { NavigationSnapshot } from './classify-commit.ts'
+import type { PageHistory, Visit } from './page-history.ts'
+import { createTabRecorder, type TabRecorder } from './tab-recorder.ts'
+
+export type HistoryRecordingServices = {
+  store: () => Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
+  /** When an agent last worked in a page, in milliseconds. */
+  agentActivityAt?: (targetId: string) => number | undefined
+  /** Whether visits to that address are written down at all. */
+  keepsHistory?: (url: string) => boolean
+  /** Whether the app's own sign-in begins or ends at that address, and whether one is under way. */
+  signInAt?: (url: string) => boolean
+  signInPending?: () => boolean
+  now?: () => number
+}
+
+/** A page that gets a recorder, with when the person last pressed or typed in it. */
+export type RecordedPage = { targetId: string; personInputAt?: () => number | undefined }
+
+export type HistoryRecording = {
+  /** A page's recorder. `history` is where a page that lives already stands. */
+  recordHistory: (page: RecordedPage, history?: NavigationSnapshot) => TabRecorder
+  /** The next load of that address is one that the person typed. */
+  noteTypedPage: (url: string) => void
+  /** The next load of that address in that page brings back what was there. */
+  noteRestored: (targetId: string, url: string) => void
+}
+
+/** How long after an agent's act a page may still set out because of it. */
+const AGENT_NAVIGATION_TAIL_MS = 3000
+/** A typed page that did not load by then was given up. */
+const TYPED_WITHIN_MS = 60_000
+
+/** Writes down the way of every page. Nothing that goes wrong here reaches a page. */
+export function createHistoryRecording(services: HistoryRecordingServices): HistoryRecording {
+  const { agentActivityAt, keepsHistory = () => true, now = Date.now, signInAt = () => false, signInPending = () => false } = services
+  const typed = createNotes(now, TYPED_WITHIN_MS)
+  const restored = createNotes(now)
+
+  return {
+    noteTypedPage: (url) => typed.note(url),
+    noteRestored: (targetId, url) => restored.note(url, targetId),
+    recordHistory({ personInputAt, targetId }, history) {
+      function actorOf(startedAt: number): Visit['actor'] {
+        const agentAt = agentActivityAt?.(targetId)
+        if (agentAt === undefined || agentAt < startedAt - AGENT_NAVIGATION_TAIL_MS) return 'user'
+        // Whoever touched the page last sent it on.
+        return (personInputAt?.() ?? 0) > agentAt ? 'user' : 'agent'
+      }
+      let recorder: TabRecorder | undefined
+      const guarded =
+        <Told extends unknown[]>(tell: (recorder: TabRecorder, ...told: Told) => void) =>
+        (...told: Told) => {
+          if (!recorder) return
+          try {
+            tell(recorder, ...told)
+          } catch (error) {
+            // What it knows of the page no longer fits what is written.
+            recorder = undefined
+            logger.error(`history recording stopped targetId=${targetId} error=${error instanceof Error ? error.message : String(error)}`)
+          }
+        }
+      const own: TabRecorder = {
+        start: guarded((to, url) => to.start(url)),
+        redirect: guarded((to, url) => to.redirect(url)),
+        commit: guarded((to, commit) => to.commit(commit)),
+        commitSameDocument: guarded((to, commit) => to.commitSameDocument(commit)),
+        failed: guarded((to, url) => to.failed(url)),
+        title: guarded((to, title, isExplicit) => to.title(title, isExplicit)),
+        favicon: guarded((to, address) => to.favicon(address)),
+        stoppedLoading: guarded((to) => to.stoppedLoading()),
+        settle: guarded((to, fresh) => to.settle(fresh)),
+      }
+      recorder = createTabRecorder({
+        actorOf,
+        keepsHistory,
+        now,
+        signInAt,
+        signInPending,
+        store: {
+          addVisit: (visit) => services.store().addVisit(visit),
+          setFavicon: (visits, favicon) => services.store().setFavicon(visits, favicon),
+          setTitle: (visits, title) => services.store().setTitle(visits, title),
+        },
+        takeRestored: (url) => restored.take(url, targetId),
+        takeTyped: (url) => typed.take(url),
+      })
+      if (history) own.settle(history)
+      return own
+    },
+  }
+}
+
+/** Addresses that something is expected of, each once. */
+function createNotes(now: () => number, withinMs = Number.POSITIVE_INFINITY) {
+  const notes = new Map<string, number>()
+  // The browser tells of a page without the place on it.
+  const keyOf = (url: string, page = '') => `${page} ${URL.parse(url)?.href.split('#', 1)[0] ?? url}`
+  return {
+    note(url: string, page?: string) {
+      for (const [key, at] of notes) if (now() - at > withinMs) notes.delete(key)
+      notes.set(keyOf(url, page), now())
+    },
+    take(url: string, page?: string): boolean {
+      const key = keyOf(url, page)
+      const at = notes.get(key)
+      notes.delete(key)
+      return at !== undefined && now() - at <= withinMs
+    },
+  }
+}

@@ -1,0 +1,217 @@
+import { classifyCommit, hasDroppedFirst, type NavigationSnapshot } from './classify-commit.ts'
+import type { HiddenBy, PageHistory, Transition, Visit } from './page-history.ts'
+
+export type TabRecorderServices = {
+  store: Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
+  now: () => number
+  /** Whose a navigation is that starts now. */
+  actorOf: (startedAt: number) => Visit['actor']
+  keepsHistory: (url: string) => boolean
+  /** Whether the app's own sign-in begins or ends at that address, and whether one is under way. */
+  signInAt: (url: string) => boolean
+  signInPending: () => boolean
+  /** Whether this load brings back what the tab showed before. Answers yes once for each note. */
+  takeRestored: (url: string) => boolean
+  /** Whether the person typed the address, or opened a bookmark. Answers yes once for each note. */
+  takeTyped: (url: string) => boolean
+}
+
+type Commit = { url: string; after: NavigationSnapshot }
+
+/** What a tab's page tells of its way, in the order in which it happens. */
+export type TabRecorder = {
+  /** A navigation to another document sets out. */
+  start: (url: string) => void
+  /** The site sent it on to another address. */
+  redirect: (url: string) => void
+  /** The main frame has another document. `status` is the HTTP status, where there is one. */
+  commit: (commit: Commit & { status?: number }) => void
+  /** The page moved within its document. */
+  commitSameDocument: (commit: Commit) => void
+  /** The main frame's load failed; a load that was given up is none. An error page may commit after it. */
+  failed: (url: string) => void
+  /** `isExplicit`: the page set it itself. */
+  title: (title: string, isExplicit: boolean) => void
+  favicon: (address: string) => void
+  stoppedLoading: () => void
+  /** The history as it stands after the app has put it right. */
+  settle: (now: NavigationSnapshot) => void
+}
+
+/** What was written of one entry of the tab's history. */
+type Entry = {
+  /** The visits that share the page's title: the last one, and the hops of the redirects that led to it. */
+  visits: readonly number[]
+  transition: Transition
+  actor: Visit['actor']
+  hasFailed: boolean
+}
+type Load = { urls: readonly string[]; startedAt: number; actor: Visit['actor']; isTyped: boolean }
+
+const FIRST_ERROR_STATUS = 400
+/** A page that goes elsewhere before it has loaded, or at once after, was only on the way. */
+const PASSING_MS = 1000
+/** Pages can give themselves any address and title, as often as they like. */
+const MAX_ADDRESS_CHARS = 8192
+const MAX_TITLE_CHARS = 1000
+
+/**
+ * Makes visits of what a tab goes through. A visit is a page that somebody went to: stepping back to it, loading it again or having it
+ * back after a relaunch is none, and of a chain of redirects only the last page is shown.
+ */
+export function createTabRecorder(services: TabRecorderServices): TabRecorder {
+  const { actorOf, keepsHistory, now, signInAt, signInPending, store, takeRestored, takeTyped } = services
+  let before: NavigationSnapshot | undefined
+  /** In the order of the tab's history; nothing for pages that came before the recorder or are not kept. */
+  let entries: (Entry | undefined)[] = []
+  let load: Load | undefined
+  /** A load that failed last. Its error page may still come. */
+  let failure: (Entry & { url: string }) | undefined
+  let loadedAt: number | undefined
+  let isSigningIn = false
+  let shown: { title?: string; favicon?: string } = {}
+
+  const current = () => before && entries[before.index]
+
+  function begin(url: string): Load {
+    const startedAt = now()
+    const isTyped = takeTyped(url)
+    return { urls: [url], startedAt, isTyped, actor: isTyped ? 'user' : actorOf(startedAt) }
+  }
+
+  /** Writes a page with the hops that led to it. Only the last one may be shown. */
+  function write(urls: readonly string[], { fromVisit, hiddenBy, replaces, status, ...visit }: Omit<Visit, 'at' | 'url'>): number[] {
+    const kept = urls.filter((url) => isKept(url) && keepsHistory(url))
+    // A page that is not kept leaves no trace of the way to it either.
+    if (kept.at(-1) !== urls.at(-1)) return []
+    const at = now()
+    const ids: number[] = []
+    for (const [hop, url] of kept.entries()) {
+      const isLast = hop === kept.length - 1
+      ids.push(
+        store.addVisit({
+          ...visit,
+          ...(isLast ? { hiddenBy, replaces, status } : { hiddenBy: 'redirect' }),
+          url,
+          at,
+          isClientRedirect: visit.isClientRedirect && hop === 0,
+          fromVisit: ids.at(-1) ?? fromVisit,
+        }),
+      )
+    }
+    return ids
+  }
+
+  function hidingOf(url: string, status: number, isTyped: boolean): HiddenBy | undefined {
+    isSigningIn = signInAt(url) || (isSigningIn && !isTyped && signInPending())
+    if (isSigningIn) return 'sign-in'
+    return status >= FIRST_ERROR_STATUS ? 'failed' : undefined
+  }
+
+  /** Keeps the entries beside those of the tab's history. */
+  function follow({ after, url }: Commit, entry: Entry | undefined) {
+    if (before && hasDroppedFirst(before, after)) entries.shift()
+    entries.length = after.length
+    entries[after.index] = entry
+    // The list may have been read after the next page came.
+    before = { ...after, urls: after.urls.with(after.index, url) }
+  }
+
+  function arrive(commit: Commit, { actor, isTyped, startedAt, urls }: Load, { isWithinPage = false, status = 0 }) {
+    const { after, url } = commit
+    const kind = classifyCommit(before, after, url)
+    const last = current()
+    const isBack = kind === 'reload' || kind === 'history-step'
+    const again = isBack ? entries[after.index] : undefined
+    if (isBack && !isTyped && !again?.hasFailed) return follow(commit, again)
+    if (isWithinPage && !isTyped && isSamePage(before?.urls[before.index], url)) return follow(commit, last)
+
+    const replaced = kind === 'replace' && !last?.hasFailed ? last : undefined
+    const isPassing = !isTyped && (loadedAt === undefined || startedAt - loadedAt < PASSING_MS)
+    const passed = isPassing ? replaced : undefined
+    const inherited = passed ?? again ?? (isWithinPage ? replaced : undefined)
+    const entry = { actor: passed?.actor ?? actor, transition: isTyped ? ('typed' as const) : (inherited?.transition ?? 'link') }
+    const hiddenBy = hidingOf(url, status, isTyped)
+    const visits = write(through(urls, url), {
+      ...entry,
+      isClientRedirect: passed !== undefined,
+      fromVisit: isTyped || isBack ? undefined : last?.visits.at(-1),
+      hiddenBy,
+      replaces: replaced?.visits,
+      status: status || undefined,
+    })
+    follow(commit, { ...entry, hasFailed: hiddenBy === 'failed', visits: [...(passed?.visits ?? []), ...visits] })
+  }
+
+  function give(what: 'favicon' | 'title') {
+    const { visits = [] } = current() ?? {}
+    const { [what]: text } = shown
+    if (text === undefined || !visits.length) return
+    if (what === 'title') store.setTitle(visits, text)
+    else store.setFavicon(visits, text)
+  }
+
+  return {
+    start(url) {
+      const next = begin(url)
+      // One navigation may set out twice, as when the page asks whether it may be left.
+      load = load?.isTyped && load.urls[0] === url ? { ...load, startedAt: next.startedAt } : next
+      failure = undefined
+    },
+    redirect(url) {
+      load = load ? { ...load, urls: [...load.urls, url] } : begin(url)
+    },
+    commit({ after, status, url }) {
+      const loaded = load ?? begin(url)
+      const isErrorPage = !load && failure?.url === url
+      if (isErrorPage) follow({ after, url }, failure)
+      else if (takeRestored(url)) follow({ after, url }, undefined)
+      else arrive({ after, url }, loaded, { status })
+      load = failure = loadedAt = undefined
+      shown = {}
+    },
+    commitSameDocument(commit) {
+      arrive(commit, begin(commit.url), { isWithinPage: true })
+      // A page that keeps its title as it moves does not tell it again.
+      give('title')
+      give('favicon')
+    },
+    failed(url) {
+      const { actor, isTyped, urls } = load ?? begin(url)
+      load = undefined
+      const entry = { actor, transition: isTyped ? ('typed' as const) : ('link' as const) }
+      const visits = write(through(urls, url), { ...entry, isClientRedirect: false, hiddenBy: 'failed' })
+      failure = { ...entry, hasFailed: true, url, visits }
+    },
+    title(title, isExplicit) {
+      if (!isExplicit || !title) return
+      shown.title = title.slice(0, MAX_TITLE_CHARS)
+      give('title')
+    },
+    favicon(address) {
+      if (!isKept(address)) return
+      shown.favicon = address
+      give('favicon')
+    },
+    stoppedLoading() {
+      loadedAt ??= now()
+    },
+    settle(fresh) {
+      const dropped = before ? before.length - fresh.length : 0
+      if (before && dropped > 0 && fresh.index === before.index - dropped) entries.splice(0, dropped)
+      entries.length = fresh.length
+      if (failure) entries[fresh.index] = failure
+      before = fresh
+    },
+  }
+}
+
+const through = (urls: readonly string[], url: string) => (urls.at(-1) === url ? urls : [...urls, url])
+
+const isKept = (url: string) => url.length <= MAX_ADDRESS_CHARS && /^(?:https?|file):/i.test(url)
+
+/** The address differs only in the place on the page. Some sites keep their pages behind the "#", as "#/inbox" or "#!inbox". */
+function isSamePage(from: string | undefined, to: string): boolean {
+  const [page, place = ''] = to.split('#', 2)
+  return from?.split('#', 1)[0] === page && !/^[!/]/.test(place) && !/#[!/]/.test(from ?? '')
+}

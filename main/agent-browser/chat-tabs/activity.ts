@@ -1,0 +1,28 @@
+import { publisher } from '../../base/publisher.ts'
+
+/** Pages whose last activity is held; the one that rested longest is forgotten first. */
+export const KEPT_ACTIVITY_TARGETS = 500
+
+/** When an agent last worked in each page, for the marks that windows draw and for whoever tells its visits from the person's. */
+export function createActivity() {
+  /** The latest last. */
+  const lastAt = new Map<string, number>()
+  const listeners = new Set<(targetId: string) => void>()
+  return {
+    noteBrowserAgentActivity(targetId: string): void {
+      lastAt.delete(targetId)
+      lastAt.set(targetId, Date.now())
+      for (const oldest of lastAt.keys()) {
+        if (lastAt.size <= KEPT_ACTIVITY_TARGETS) break
+        lastAt.delete(oldest)
+      }
+      publisher.publish('browser.agentActivity', { targetId })
+      for (const listener of Array.from(listeners)) listener(targetId)
+    },
+    lastBrowserAgentActivity: (targetId: string): number | undefined => lastAt.get(targetId),
+    onBrowserAgentActivity(listener: (targetId: string) => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Act, OfSession, OwedPopup, TabNews } from './contracts.ts'
+
+/** Tabs whose acts are held; the one that was acted in longest ago is forgotten first. */
+export const KEPT_ACT_TABS = 500
+/** A session that comes to a tab for the first time hears of others who worked there this long ago at most. */
+export const FIRST_LOOK_MS = 5 * 60_000
+
+export type ActsServices = {
+  /** When the person last gave a page input. */
+  personInputAt: (targetId: string) => number | undefined
+}
+
+export type Acts = ReturnType<typeof createActs>
+
+/** Who did what last in which tab, and what each session has yet to hear of it. It lives as long as the process. */
+export function createActs({ personInputAt }: ActsServices) {
+  /** The tab with the latest command last. */
+  const actsByTab = new Map<string, Map<SessionId, Act>>()
+  const owed = new Map<SessionId, Map<string, TabNews>>()
+  const popupsOwed = new Map<SessionId, OwedPopup[]>()
+  const announcers = new Map<string, Set<(targetId: string) => void>>()
+
+  const lastActOf = (targetId: string, sessionId: SessionId) => actsByTab.get(targetId)?.get(sessionId)?.at
+
+  function noteTabCommand(targetId: string, { chatId, sessionId }: OfSession, now = Date.now()): void {
+    const acts = actsByTab.get(targetId) ?? new Map<SessionId, Act>()
+    actsByTab.delete(targetId)
+    actsByTab.set(targetId, acts)
+    for (const oldest of actsByTab.keys()) {
+      if (actsByTab.size <= KEPT_ACT_TABS) break
+      forgetTab(oldest)
+    }
+    const mine = acts.get(sessionId)?.at
+    const since = mine ?? now - FIRST_LOOK_MS
+    const agents = Array.from(acts.values()).filter((act) => act.sessionId !== sessionId && act.at > since)
+    const personAt = mine === undefined ? 0 : laterThan(mine, personInputAt(targetId))
+    acts.set(sessionId, { at: now, chatId, sessionId })
+    if (!agents.length && !personAt) return
+    const news = owed.get(sessionId) ?? new Map<string, TabNews>()
+    owed.set(sessionId, news.set(targetId, joined(news.get(targetId), { agents, personAt, targetId })))
+  }
+
+  function forgetTab(targetId: string): void {
+    actsByTab.delete(targetId)
+    for (const [sessionId, news] of owed) if (news.delete(targetId) && !news.size) owed.delete(sessionId)
+    for (const [sessionId, popups] of popupsOwed) {
+      const left = popups.filter(({ from, tabId }) => from !== targetId && tabId !== targetId)
+      if (left.length) popupsOwed.set(sessionId, left)
+      else popupsOwed.delete(sessionId)
+    }
+  }
+
+  return {
+    noteTabCommand,
+    lastActOf,
+    forgetTab,
+    actsIn: (targetId: string): Act[] => Array.from(actsByTab.get(targetId)?.values() ?? []).toSorted((one, other) => other.at - one.at),
+    tabsActedInBy: (sessionId: SessionId): string[] =>
+      Array.from(actsByTab)
+        .flatMap(([targetId, acts]) => ({ at: acts.get(sessionId)?.at, targetId }))
+        .filter((tab): tab is { at: number; targetId: string } => tab.at !== undefined)
+        // Of two commands in one moment, the later one moved its tab to the end.
+        .toReversed()
+        .toSorted((one, other) => other.at - one.at)
+        .map(({ targetId }) => targetId),
+    takeTabNews(sessionId: SessionId): TabNews[] {
+      const news = Array.from(owed.get(sessionId)?.values() ?? [])
+      owed.delete(sessionId)
+      return news
+    },
+    takenOverFrom(targetId: string, sessionId: SessionId): boolean {
+      const mine = lastActOf(targetId, sessionId)
+      if (mine === undefined) return false
+      const others = Array.from(actsByTab.get(targetId)?.values() ?? []).filter((act) => act.sessionId !== sessionId)
+      return others.some(({ at }) => at > mine) || laterThan(mine, personInputAt(targetId)) > 0
+    },
+    noteOwedPopup: (sessionId: SessionId, popup: OwedPopup): void =>
+      void popupsOwed.set(sessionId, [...(popupsOwed.get(sessionId) ?? []), popup]),
+    takePopups(sessionId: SessionId): OwedPopup[] {
+      const popups = popupsOwed.get(sessionId) ?? []
+      popupsOwed.delete(sessionId)
+      return popups
+    },
+    registerTabAnnouncer({ chatId, sessionId }: OfSession, announce: (targetId: string) => void): () => void {
+      const key = `${chatId}/${sessionId}`
+      const registered = announcers.get(key) ?? new Set()
+      announcers.set(key, registered.add(announce))
+      return () => {
+        registered.delete(announce)
+        if (!registered.size && announcers.get(key) === registered) announcers.delete(key)
+      }
+    },
+    announceTab({ chatId, sessionId }: OfSession, targetId: string): void {
+      for (const announce of Array.from(announcers.get(`${chatId}/${sessionId}`) ?? [])) announce(targetId)
+    },
+  }
+}
+
+const laterThan = (mine: number, at: number | undefined) => (at !== undefined && at > mine ? at : 0)
+
+/** News of a tab with what came since: one act for each session, its latest. */
+function joined(before: TabNews | undefined, { agents, personAt, targetId }: TabNews): TabNews {
+  const acts = new Map([...(before?.agents ?? []), ...agents].map((act) => [act.sessionId, act]))
+  const person = Math.max(before?.personAt ?? 0, personAt ?? 0)
+  return {
+    agents: Array.from(acts.values()).toSorted((one, other) => other.at - one.at),
+    ...(person > 0 && { personAt: person }),
+    targetId,
+  }
+}

@@ -1,0 +1,63 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { onTestFinished } from 'vitest'
+import type { ListedTab, WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/chat-tabs.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { TabLifetime } from './closing.ts'
+import { createChatTabs } from './chat-tabs.ts'
+import { windowTabAsksFor } from './window-asks.ts'
+
+/** The tabs of chats with a window that does what it is asked; while `isOpen` is false there is none. */
+export function openChatTabs() {
+  const personInput = new Map<string, number>()
+  const hiddenForMs = new Map<string, number>()
+  const window = {
+    isOpen: true,
+    tabs: [] as ListedTab[],
+    asks: [] as WindowTabAsk[],
+    /** In place of what the window does. */
+    act: undefined as ((ask: WindowTabAsk) => Omit<WindowTabAnswer, 'requestId'> | undefined) | undefined,
+    add(tab: Partial<ListedTab> = {}) {
+      const added: ListedTab = { id: StoreId.newTabId(), kind: 'page', title: '', url: 'about:blank', ...tab }
+      window.tabs.push(added)
+      return added.id
+    },
+  }
+  const does = (ask: WindowTabAsk): Omit<WindowTabAnswer, 'requestId'> => {
+    const has = 'tabId' in ask && window.tabs.some(({ id }) => id === ask.tabId)
+    switch (ask.action) {
+      case 'list':
+        return { tabs: window.tabs.slice() }
+      case 'open':
+        return { tabId: window.add({ url: ask.target.kind === 'page' ? (ask.target.url ?? 'about:blank') : ask.target.path }) }
+      case 'close':
+        window.tabs = window.tabs.filter(({ id }) => id !== ask.tabId)
+        return {}
+      case 'replace':
+      case 'restore':
+      case 'show':
+        return has ? { tabId: ask.tabId } : { error: 'There is no such tab any more.' }
+    }
+  }
+  const closed = new AbortController()
+  onTestFinished(() => closed.abort())
+  void (async () => {
+    for await (const ask of windowTabAsksFor('w', closed.signal)) {
+      if (!window.isOpen) continue
+      window.asks.push(ask)
+      publisher.publish('window.tabDone', { ...(window.act?.(ask) ?? does(ask)), requestId: ask.requestId })
+    }
+  })()
+  const tabs = createChatTabs({
+    browser: {
+      getTargetUrl: (targetId) => window.tabs.find(({ id }) => id === targetId)?.url,
+      listTargets: async () => window.tabs.map(({ id, title, url }) => ({ id, title, type: 'page', url })),
+      personInputAt: (targetId) => personInput.get(targetId),
+    },
+    tabLifetime: (targetId): TabLifetime | undefined => {
+      const hidden = hiddenForMs.get(targetId)
+      return hidden === undefined ? undefined : { drawn: hidden === 0, hiddenForMs: hidden, unloadsInMs: null }
+    },
+    timeoutMs: 50,
+  })
+  return { hiddenForMs, personInput, tabs, window }
+}

@@ -1,0 +1,215 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { publisher } from '../../base/publisher.ts'
+import { createActs, FIRST_LOOK_MS, KEPT_ACT_TABS } from './acts.ts'
+import { openChatTabs } from './chat-tabs.fixture.ts'
+import { CHAT_HIDDEN_TAB_CAP } from './closing.ts'
+import { createWindowAsks, windowTabAsksFor } from './window-asks.ts'
+
+let workspace: Awaited<ReturnType<typeof openWorkspace>>
+beforeEach(async () => {
+  workspace = await openWorkspace()
+})
+
+const chatOf = async () => {
+  const { chatId, sessionId } = await newChat()
+  const of = (id = StoreId.newSessionId()) => ({ chatId, sessionId: id })
+  return { chatId, own: of(sessionId), task: of(), other: of() }
+}
+
+test('a session hears who was in a tab since its own last command there', async () => {
+  const { own, task, other } = await chatOf()
+  const personInput = new Map<string, number>()
+  const acts = createActs({ personInputAt: (id) => personInput.get(id) })
+  const now = 10 * FIRST_LOOK_MS
+  acts.noteTabCommand('a', own, now)
+  expect(acts.takenOverFrom('a', task.sessionId)).toBe(false)
+  personInput.set('a', now + 1)
+  // Whoever comes for the first time hears of the others, never of the person.
+  acts.noteTabCommand('a', task, now + 2)
+  expect(acts.takeTabNews(task.sessionId)).toEqual([{ targetId: 'a', agents: [{ ...own, at: now }] }])
+  acts.noteTabCommand('a', other, now + 2 + FIRST_LOOK_MS)
+  expect(acts.takeTabNews(other.sessionId)).toEqual([])
+  expect(acts.takenOverFrom('a', own.sessionId)).toBe(true)
+
+  acts.noteTabCommand('a', own, now + 3 + FIRST_LOOK_MS)
+  acts.noteTabCommand('a', task, now + 4 + FIRST_LOOK_MS)
+  acts.noteTabCommand('a', own, now + 5 + FIRST_LOOK_MS)
+  expect(acts.takeTabNews(own.sessionId)).toEqual([
+    {
+      targetId: 'a',
+      agents: [
+        { ...task, at: now + 4 + FIRST_LOOK_MS },
+        { ...other, at: now + 2 + FIRST_LOOK_MS },
+      ],
+      personAt: now + 1,
+    },
+  ])
+  expect(acts.takeTabNews(own.sessionId)).toEqual([])
+
+  acts.noteTabCommand('b', own, now + 6 + FIRST_LOOK_MS)
+  expect(acts.tabsActedInBy(own.sessionId)).toEqual(['b', 'a'])
+  acts.noteOwedPopup(own.sessionId, { from: 'a', tabId: 'c', url: 'https://x.test/' })
+  acts.forgetTab('a')
+  expect([acts.takePopups(own.sessionId), acts.actsIn('a')]).toEqual([[], []])
+  for (let tab = 0; tab < KEPT_ACT_TABS; tab++) acts.noteTabCommand(`more ${tab}`, task)
+  expect(acts.lastActOf('b', own.sessionId)).toBeUndefined()
+})
+
+test('a tab that an agent opens is the window’s, joins behind, and is known by its page', async () => {
+  const { chatId } = await chatOf()
+  const { tabs, window } = openChatTabs()
+  window.add({ kind: 'screen', url: '/files' })
+  const id = await tabs.requestWindowTab({ askedBy: chatId, group: chatId, show: false, url: 'https://x.test/' })
+  expect(window.asks[0]).toMatchObject({
+    action: 'open',
+    chatId,
+    id: chatId,
+    show: false,
+    target: { kind: 'page', url: 'https://x.test/' },
+  })
+  expect(await tabs.chatPageTabs(chatId)).toEqual([{ id, kind: 'page', targetId: id, title: '', url: 'https://x.test/' }])
+  window.act = () => ({ tabId: '../../elsewhere' })
+  expect(await tabs.requestWindowTab({ askedBy: chatId, group: chatId, show: false })).toBeUndefined()
+  window.isOpen = false
+  expect(await tabs.chatPageTabs(chatId)).toBeUndefined()
+})
+
+test('an ask reaches one window, also one that begins to listen after it', async () => {
+  const closed = new AbortController()
+  onTestFinished(() => closed.abort())
+  const seen: string[] = []
+  const read = async (name: string) => {
+    for await (const ask of windowTabAsksFor(name, closed.signal)) {
+      seen.push(name)
+      publisher.publish('window.tabDone', { requestId: ask.requestId, tabId: name })
+    }
+  }
+  const list = { action: { action: 'list' }, askedBy: 'c' } as const
+  const answer = createWindowAsks({ windowForChat: () => 'second' }).askWindow(list)
+  void read('first')
+  void read('second')
+  expect(await answer).toMatchObject({ tabId: 'second' })
+  // Two windows that both did it would open two tabs.
+  await createWindowAsks({}).askWindow(list)
+  expect(seen).toEqual(['second', 'first'])
+})
+
+test('over the cap, the tab that was hidden longest closes and its worker is told once', async () => {
+  const { chatId, own, task } = await chatOf()
+  const { hiddenForMs, tabs, window } = openChatTabs()
+  const ids = Array.from({ length: CHAT_HIDDEN_TAB_CAP + 1 }, (_, index) => {
+    const id = window.add({ title: `Page ${index}`, url: `https://x.test/${index}` })
+    hiddenForMs.set(id, index === 7 ? 9000 : 1000)
+    return id
+  })
+  for (const id of ids) await tabs.noteOpenedTab(chatId, id, own.sessionId)
+  tabs.noteTabCommand(ids[7]!, task)
+
+  // No window, no close: it is looked at again the next time.
+  window.isOpen = false
+  await tabs.closeTabsOverCap(chatId)
+  expect((await tabs.getChatState(chatId)).openedTabs).toHaveLength(ids.length)
+  window.isOpen = true
+  // A window that lists its tabs and then fails to close one.
+  window.act = (ask) => (ask.action === 'close' ? { error: 'Not now' } : undefined)
+  await tabs.closeTabsOverCap(chatId)
+  expect(await tabs.getChatState(chatId)).toMatchObject({ closedTabs: [], openedTabs: ids.map((id) => ({ id })) })
+  window.act = undefined
+
+  await tabs.closeTabsOverCap(chatId)
+  expect(window.tabs.map(({ id }) => id)).toEqual(ids.filter((_, index) => index !== 7))
+  expect(await tabs.takeClosedTabs(chatId, own.sessionId)).toEqual([])
+  const note = { id: ids[7], reason: 'tabCap', session: task.sessionId, title: 'Page 7', url: 'https://x.test/7' }
+  expect(await tabs.takeClosedTabs(chatId, task.sessionId)).toEqual([note])
+  expect(await tabs.takeClosedTabs(chatId, task.sessionId)).toEqual([])
+
+  // What the person closed is struck off, and makes room without a word.
+  const [byPerson, used] = [ids[0]!, ids[1]!]
+  window.tabs = window.tabs.filter(({ id }) => id !== byPerson)
+  tabs.notePersonUsedTab(used, () => chatId)
+  await vi.waitFor(async () => expect((await tabs.getChatState(chatId)).openedTabs.find(({ id }) => id === used)?.usedByPerson).toBe(true))
+  const more = window.add()
+  await tabs.noteOpenedTab(chatId, more, own.sessionId)
+  await tabs.closeTabsOverCap(chatId)
+  const state = await tabs.getChatState(chatId)
+  expect([state.openedTabs.map(({ id }) => id), state.closedTabs]).toEqual([
+    [...ids.filter((id, index) => index !== 7 && id !== byPerson), more],
+    [],
+  ])
+})
+
+test('what the person used stays, whenever they used it', async () => {
+  const { chatId, own } = await chatOf()
+  const { tabs, window } = openChatTabs()
+  const groupOf = vi.fn<(tabId: string) => string>(() => chatId)
+  const [early, late, never, theirs] = [window.add(), window.add(), window.add(), window.add()]
+  // A popup that was clicked before anybody knew that it is an agent's.
+  tabs.notePersonUsedTab(early, groupOf)
+  await tabs.noteOpenedTab(chatId, early, own.sessionId)
+  await tabs.noteOpenedTab(chatId, late, own.sessionId)
+  await tabs.noteOpenedTab(chatId, never, own.sessionId)
+  for (let input = 0; input < 50; input++) tabs.notePersonUsedTab(late, groupOf)
+  tabs.notePersonUsedTab(theirs, () => 'site:x')
+  expect(groupOf).toHaveBeenCalledTimes(2)
+  await vi.waitFor(async () =>
+    expect((await tabs.getChatState(chatId)).openedTabs).toEqual([
+      { id: early, openedIn: own.sessionId, usedByPerson: true },
+      { id: late, openedIn: own.sessionId, usedByPerson: true },
+      { id: never, openedIn: own.sessionId },
+    ]),
+  )
+  await tabs.closeChatTabs(chatId, { trashed: false })
+  expect(window.tabs.map(({ id }) => id)).toEqual([early, late, theirs])
+  await tabs.closeChatTabs(chatId, { trashed: true })
+  expect(window.tabs.map(({ id }) => id)).toEqual([theirs])
+  expect(await tabs.getChatState(chatId)).toEqual({ closedTabs: [], openedTabs: [] })
+})
+
+test('as a turn ends, pages that nobody did anything in close', async () => {
+  const { chatId, own, task } = await chatOf()
+  const { hiddenForMs, tabs, window } = openChatTabs()
+  const [worked, popup, seen, ofTask] = [window.add(), window.add({ url: 'https://ad.test/' }), window.add(), window.add()]
+  for (const id of [worked, popup, seen]) await tabs.noteOpenedTab(chatId, id, own.sessionId)
+  await tabs.noteOpenedTab(chatId, ofTask, task.sessionId)
+  tabs.noteTabCommand(worked, own)
+  hiddenForMs.set(seen, 0)
+  await tabs.closeTabsOfTurn(own)
+  expect(window.tabs.map(({ id }) => id)).toEqual([worked, seen, ofTask])
+  expect(await tabs.takeClosedTabs(chatId, own.sessionId)).toEqual([{ id: popup, reason: 'turnEnd', url: 'https://ad.test/' }])
+})
+
+test('the chat’s state keeps what others wrote into it, and lands every change', async () => {
+  const { chatId, own } = await chatOf()
+  const { tabs } = openChatTabs()
+  const file = path.join(workspace.chatsDir, chatId, `state.${workspace.device}.json`)
+  await writeFile(file, JSON.stringify({ openedTabs: [{ id: 'old' }, { id: 'tab', openedIn: own.sessionId }], panes: { wide: true } }))
+  const changes = vi.fn<(change: object) => void>()
+  onTestFinished(publisher.subscribe('record.changed', changes))
+  await Promise.all(['a', 'b', 'c'].map((id) => tabs.noteOpenedTab(chatId, id, own.sessionId)))
+  await tabs.forgetOpenedTabs(chatId, new Set(['b', 'gone']))
+  expect((await tabs.getChatState(chatId)).openedTabs.map(({ id }) => id)).toEqual(['tab', 'a', 'c'])
+  expect(JSON.parse(await readFile(file, 'utf8'))).toHaveProperty('panes.wide', true)
+  changes.mockClear()
+  await tabs.forgetOpenedTabs(chatId, new Set(['gone']))
+  expect(changes).not.toHaveBeenCalled()
+})
+
+test('a tab is in use while the session that acted there last is in its turn', async () => {
+  const { own, task } = await chatOf()
+  const { tabs } = openChatTabs()
+  let working = [own.sessionId]
+  installChatAgents({ isWorking: (_, sessionId) => sessionId !== undefined && working.includes(sessionId) })
+  onTestFinished(() => installChatAgents({ isWorking: () => false }))
+  tabs.noteTabCommand('a', own)
+  tabs.noteTabCommand('a', task)
+  expect(tabs.isWorkedInNow('a')).toBe(true)
+  tabs.noteTabCommand('b', own)
+  expect([tabs.isWorkedInNow('a'), tabs.isWorkedInNow('b')]).toEqual([false, true])
+  working = []
+  expect(tabs.isWorkedInNow('b')).toBe(false)
+})

@@ -1,0 +1,171 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { Acts } from './acts.ts'
+import { getChatState, updateChatState } from './chat-state.ts'
+import type { ChatPageTab, ChatTabs, ClosedTab, OfSession, OpenedTab } from './contracts.ts'
+import type { UseMarks } from './use-marks.ts'
+
+/** The most tabs that a chat's agents may leave open out of the person's sight. */
+export const CHAT_HIDDEN_TAB_CAP = 20
+
+/** How a tab with a page stands: whether the person sees it, and for how long it has been out of sight. */
+export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }
+
+export type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isWorkedInNow'> & {
+  acts: Acts
+  marks: UseMarks
+  /** Nothing for a tab whose page is unloaded. */
+  lifetimeOf: (targetId: string) => TabLifetime | undefined
+  /** What the tab's page shows now, where it has one. */
+  pageOf: (targetId: string) => Promise<{ title?: string | undefined; url?: string | undefined }>
+}
+
+/**
+ * What the app does with tabs that agents opened and left. A tab is struck off the chat's state and told of once the window has closed
+ * it: where no window answers, it stays and is looked at again the next time.
+ */
+export function createClosing({ acts, askWindow, chatPageTabs, isWorkedInNow, lifetimeOf, marks, pageOf }: ClosingServices) {
+  const inTurnOf = (chatId: ChatId, work: () => Promise<void>) => inTurn(`agents’ tabs of ${chatId}`, work)
+  const openedHere = new Set<string>()
+
+  function forget(targetId: string): void {
+    acts.forgetTab(targetId)
+    marks.forget(targetId)
+    openedHere.delete(targetId)
+  }
+
+  async function closeInWindow(chatId: ChatId, tabId: string): Promise<boolean> {
+    const answer = await askWindow({ action: { action: 'close', tabId }, askedBy: chatId, group: chatId })
+    if (answer && answer.error === undefined) forget(tabId)
+    return answer !== undefined && answer.error === undefined
+  }
+
+  const strikeOff = (chatId: ChatId, targetIds: ReadonlySet<string>) =>
+    updateChatState(chatId, ({ openedTabs }) => {
+      const left = openedTabs.filter(({ id }) => !targetIds.has(id))
+      return left.length === openedTabs.length ? undefined : { openedTabs: left }
+    })
+
+  /** Closes them one after another, as long as a window does it, and answers those that it closed. */
+  async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], mayClose: (tab: OpenedTab) => boolean): Promise<Set<string>> {
+    const closed = new Set<string>()
+    for (const { id } of tabs) {
+      // The person may have come to it while the others closed, or its agent may have closed it.
+      const now = (await getChatState(chatId)).openedTabs.find((tab) => tab.id === id)
+      if (!now || !mayClose(now)) continue
+      if (!(await closeInWindow(chatId, id))) break
+      closed.add(id)
+    }
+    return closed
+  }
+
+  /** With `opened` as the state had them before the window listed its tabs: what came since is not gone. */
+  async function closeOpened(
+    chatId: ChatId,
+    tabs: readonly OpenedTab[],
+    { listed, opened, reason }: { listed: readonly ChatPageTab[]; opened: readonly OpenedTab[]; reason: ClosedTab['reason'] },
+  ): Promise<void> {
+    const there = new Map(listed.map((tab) => [tab.id, tab]))
+    const gone = opened.filter(({ id }) => !there.has(id)).map(({ id }) => id)
+    const notes = await Promise.all(tabs.map((tab) => closedTab(chatId, tab, { listed: there.get(tab.id), reason })))
+    const closed = await closeEach(chatId, tabs, ({ usedByPerson }) => !usedByPerson)
+    gone.forEach(forget)
+    if (!closed.size && !gone.length) return
+    await updateChatState(chatId, ({ closedTabs, openedTabs }) => {
+      const isOwed = ({ id }: ClosedTab) =>
+        closed.has(id) && openedTabs.some((tab) => tab.id === id) && !closedTabs.some((tab) => tab.id === id)
+      return {
+        closedTabs: [...closedTabs, ...notes.filter(isOwed)],
+        openedTabs: openedTabs.filter(({ id }) => !closed.has(id) && !gone.includes(id)),
+      }
+    })
+  }
+
+  /** Where the tab was, for whoever worked in it last, or else opened it. */
+  async function closedTab(
+    chatId: ChatId,
+    { id, openedIn }: OpenedTab,
+    { listed, reason }: { listed: ChatPageTab | undefined; reason: ClosedTab['reason'] },
+  ): Promise<ClosedTab> {
+    const page = await pageOf(id)
+    const title = page.title || listed?.title
+    const session = acts.actsIn(id).find((act) => act.chatId === chatId)?.sessionId ?? openedIn
+    return {
+      id,
+      reason,
+      ...(session !== sessionOfChat(chatId) && { session }),
+      ...(title && { title }),
+      url: page.url ?? listed?.url ?? '',
+    }
+  }
+
+  return {
+    async noteOpenedTab(chatId: ChatId, targetId: string, openedIn: OpenedTab['openedIn']): Promise<void> {
+      openedHere.add(targetId)
+      let isUsed = false
+      await updateChatState(chatId, ({ openedTabs }) => {
+        isUsed = marks.isPendingUse(targetId) || openedTabs.some(({ id, usedByPerson }) => id === targetId && usedByPerson)
+        const opened: OpenedTab = { id: targetId, openedIn, ...(isUsed && { usedByPerson: true }) }
+        return { openedTabs: [...openedTabs.filter(({ id }) => id !== targetId), opened] }
+      })
+      if (isUsed) marks.takePendingUse(targetId)
+    },
+    forgetOpenedTabs: strikeOff,
+    async closeTab(chatId: ChatId, targetId: string): Promise<boolean> {
+      if (!(await closeInWindow(chatId, targetId))) return false
+      await strikeOff(chatId, new Set([targetId]))
+      return true
+    },
+    async takeClosedTabs(chatId: ChatId, sessionId: OfSession['sessionId']): Promise<ClosedTab[]> {
+      const isFor = ({ session }: ClosedTab) => (session ?? sessionOfChat(chatId)) === sessionId
+      if (!(await getChatState(chatId)).closedTabs.some(isFor)) return []
+      let taken: ClosedTab[] = []
+      await updateChatState(chatId, ({ closedTabs }) => {
+        taken = closedTabs.filter(isFor)
+        return taken.length ? { closedTabs: closedTabs.filter((tab) => !isFor(tab)) } : undefined
+      })
+      return taken
+    },
+
+    closeTabsOverCap: (chatId: ChatId) =>
+      inTurnOf(chatId, async () => {
+        const { openedTabs: opened } = await getChatState(chatId)
+        if (opened.length <= CHAT_HIDDEN_TAB_CAP) return
+        const listed = await chatPageTabs(chatId)
+        if (!listed) return
+        // An unloaded page goes first. The person's own never make room for themselves.
+        const hiddenForMs = (id: string) => lifetimeOf(id)?.hiddenForMs ?? Infinity
+        const longestHidden = opened
+          .filter(({ id, usedByPerson }) => !usedByPerson && listed.some((tab) => tab.id === id))
+          .map((tab) => ({ hiddenForMs: hiddenForMs(tab.id), tab }))
+          .toSorted((one, other) => (one.hiddenForMs === other.hiddenForMs ? 0 : other.hiddenForMs - one.hiddenForMs))
+          .map(({ tab }) => tab)
+        const over = longestHidden.slice(0, Math.max(0, longestHidden.length - CHAT_HIDDEN_TAB_CAP))
+        await closeOpened(chatId, over, { listed, opened, reason: 'tabCap' })
+      }),
+
+    /** Popups and blank tabs, mostly. Where an agent did anything, its next turn may go on. */
+    closeTabsOfTurn: ({ chatId, sessionId }: OfSession) =>
+      inTurnOf(chatId, async () => {
+        const { openedTabs: opened } = await getChatState(chatId)
+        // What was done in a tab before the app was started again is not known.
+        const isLeft = ({ id, openedIn, usedByPerson }: OpenedTab) =>
+          openedIn === sessionId && !usedByPerson && openedHere.has(id) && !acts.actsIn(id).length && !lifetimeOf(id)?.drawn
+        if (!opened.some(isLeft)) return
+        const listed = await chatPageTabs(chatId)
+        if (!listed) return
+        const left = opened.filter((tab) => isLeft(tab) && !isWorkedInNow(tab.id) && listed.some(({ id }) => id === tab.id))
+        await closeOpened(chatId, left, { listed, opened, reason: 'turnEnd' })
+      }),
+
+    /** Nobody is told: none of the chat works on. */
+    closeChatTabs: (chatId: ChatId, { trashed }: { trashed: boolean }) =>
+      inTurnOf(chatId, async () => {
+        const mayClose = ({ usedByPerson }: OpenedTab) => trashed || !usedByPerson
+        const closed = await closeEach(chatId, (await getChatState(chatId)).openedTabs.filter(mayClose), mayClose)
+        if (closed.size) await strikeOff(chatId, closed)
+      }),
+    forgetTab: forget,
+  }
+}

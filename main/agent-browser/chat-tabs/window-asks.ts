@@ -1,0 +1,77 @@
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { heldFeed } from '@tesselwick/shared/held-feed.ts'
+import type { WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/chat-tabs.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { ChatPageTab, ChatTabs, WindowAsk } from './contracts.ts'
+
+/** Long enough for a busy window to open a tab and say so. Without a window, every ask takes as long. */
+export const WINDOW_TAB_TIMEOUT_MS = 5000
+
+export type WindowAsksServices = {
+  /** The window in which the person has the chat, or else the one that is in front. */
+  windowForChat?: ((chatId: string | undefined) => string | undefined) | undefined
+  /** How long an ask waits that says nothing of it. */
+  timeoutMs?: number | undefined
+}
+
+/** Asks that no window has taken up yet: one that is about to listen still gets them. */
+const waiting = new Set<WindowTabAsk>()
+
+export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB_TIMEOUT_MS }: WindowAsksServices) {
+  async function askWindow({ action, askedBy, group, timeoutMs = waitMs }: WindowAsk): Promise<WindowTabAnswer | undefined> {
+    const window = windowForChat?.(group)
+    const ask: WindowTabAsk = {
+      ...action,
+      id: askedBy,
+      requestId: nextUlid(),
+      ...(group !== undefined && { chatId: group }),
+      ...(window !== undefined && { window }),
+    }
+    const answered = Promise.withResolvers<WindowTabAnswer | undefined>()
+    // Before anybody is asked: a window may answer at once.
+    const stop = publisher.subscribe('window.tabDone', (answer) => {
+      if (answer.requestId === ask.requestId) answered.resolve(answer)
+    })
+    const timer = setTimeout(() => answered.resolve(undefined), timeoutMs)
+    waiting.add(ask)
+    publisher.publish('window.tab', ask)
+    try {
+      return await answered.promise
+    } finally {
+      waiting.delete(ask)
+      clearTimeout(timer)
+      stop()
+    }
+  }
+
+  const requestWindowTab: ChatTabs['requestWindowTab'] = async ({ show, url, ...ask }): Promise<TabId | undefined> => {
+    const target = { kind: 'page' as const, ...(url !== undefined && { url }) }
+    const answer = await askWindow({ ...ask, action: { action: 'open', show, target } })
+    return StoreId.TabSchema.safeParse(answer?.tabId).data
+  }
+
+  async function chatPageTabs(chatId: string): Promise<ChatPageTab[] | undefined> {
+    const answer = await askWindow({ action: { action: 'list' }, askedBy: chatId, group: resolveChat(chatId) ?? chatId })
+    return answer?.tabs?.flatMap((tab) => {
+      const targetId = tab.kind === 'page' ? StoreId.TabSchema.safeParse(tab.id).data : undefined
+      return targetId ? [{ ...tab, targetId }] : []
+    })
+  }
+
+  return { askWindow, requestWindowTab, chatPageTabs }
+}
+
+/** What one window is asked, as it reads it. An ask that names no window goes to the first that reads: two would each open a tab. */
+export function windowTabAsksFor(windowId: string | undefined, signal?: AbortSignal): AsyncIterableIterator<WindowTabAsk, void, void> {
+  return heldFeed({
+    ...(signal && { signal }),
+    listen: (wake) => publisher.subscribe('window.tab', wake),
+    take() {
+      const ask = waiting.values().find(({ window }) => window === undefined || window === windowId)
+      if (ask) waiting.delete(ask)
+      return ask
+    },
+  })
+}

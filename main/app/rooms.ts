@@ -4,6 +4,7 @@ import { browserSessionRoom } from '../browser-session/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { filesRoom } from '../files/room.ts'
+import { guestsRoom } from '../guests/room.ts'
 import { noticesRoom } from '../notices/room.ts'
 import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
@@ -13,7 +14,7 @@ import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { currentViewRule } from './current-view-rule.ts'
-import { drawingWindows } from './desktop.ts'
+import { drawingWindows, getDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
@@ -26,7 +27,7 @@ import { chatOperations } from './start/chat-operations.ts'
 import { placingLeftovers } from './start/placing-leftovers.ts'
 import { transcriptReads } from './start/transcript-reads.ts'
 import { pathKey } from './workspaces/folder-checks/path-key.ts'
-import { workspaceBrowserDir } from './workspaces/run.ts'
+import { pagePartition, workspaceBrowserDir } from './workspaces/run.ts'
 
 /**
  * What this program consists of. Its start, its quit and the router for windows go over this list. It is constant, so that no room's
@@ -54,5 +55,6 @@ export const ROOMS = [
     userDataDir: getUserDataDir,
     viewRule: currentViewRule,
   }),
+  guestsRoom({ desktop: getDesktop, partition: pagePartition }),
   browserSessionRoom({ browserDir: workspaceBrowserDir, viewRule: currentViewRule }),
 ] as const

@@ -11,6 +11,7 @@ import {
 } from '@tesselwick/workspace/lib/workspace-config.ts'
 import type { z } from 'zod'
 import type { AppsConfig } from './apps-config.ts'
+import type { BrowserViewManager } from './browser-view-manager.ts'
 
 export { hasWorkspaceConfig, setWorkspaceConfig }
 
@@ -81,6 +82,7 @@ export type WorkspaceServices = {
   isPlatformSearchForEveryModel: () => boolean
   /** What this computer keeps of the workspace's apps. */
   apps: AppsConfig
+  browser: BrowserViewManager
   modelCache: ModelCache
   modelRoutes: ModelRoutesStore
 }

@@ -1,24 +1,17 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
-import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
-import type { AttachSignal } from './attach-signal.ts'
+import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/browser/targets.ts'
+import type { GuestEventListener } from '../base/browser-view-manager.ts'
+import { createAttachSignal, type AttachSignal } from './attach-signal.ts'
 import type { EntryPhase } from './entry-phase.ts'
-
-/** A page's DevTools event, with the session of the cross-site frame that it came from. */
-export type GuestEventListener = (method: string, params: unknown, frameSession: string | undefined) => void
-
-/** A page's back and forward list, oldest first, and the place in it that the page is at. */
-export type GuestHistoryList = { entries: { url: string; title: string }[]; index: number }
 
 /**
  * What the main process holds of one page of the built-in browser. A page that takes another's place, in another window say, has an
- * entry of its own under the same target id: after every wait, read the entry from the manager again.
+ * entry of its own under the same target id: after every wait, look up the entry again.
  */
 export type GuestEntry = {
   readonly targetId: BrowserTargetId
   /** Higher than that of every entry before. */
   readonly generation: number
-  /** The folder of the browser data that the page belongs to; `partitionOf` names the session. */
-  readonly partitionDir: string
   readonly attach: AttachSignal
   phase: EntryPhase
   /** The window that draws the page, or is to; null while none is named. */
@@ -29,8 +22,8 @@ export type GuestEntry = {
   closing: boolean
   /** Where a page that takes another's place begins. */
   src?: string
-  /** The list to put into a page that takes another's place. */
-  restoreHistory: GuestHistoryList | null
+  /** How the last load of its main frame ended. */
+  lastLoad?: LastLoad
 
   /** Told once when the target itself ends, not when its page is replaced. */
   destructionListeners: Set<() => void>
@@ -39,14 +32,16 @@ export type GuestEntry = {
   /** Run once when the page goes. */
   disposers: Set<() => void>
   eventListeners: Set<GuestEventListener>
+  /** Tells those who watch the page that the next load of that address brings back what was there. */
+  restoring?: (address: string) => void
 
   asleep: boolean
   /** Some window has it on screen. */
   shown: boolean
+  /** Since when it is out of sight, in milliseconds since 1970. */
+  hiddenAt: number
   /** Its tab stepped away from it and keeps it as a step to come back to. */
   putAway: boolean
-  /** It has been sent anywhere since it came. */
-  navigated: boolean
 
   /** The folders that an agent may keep the page in; null while none holds it. */
   agentFileRoots: readonly string[] | null
@@ -54,9 +49,11 @@ export type GuestEntry = {
   hasAgentInput: boolean
   /** In milliseconds since 1970; 0 before the first. */
   lastAgentCommandAt: number
+  /** For agents' commands, the page believes itself focused. */
   focusEmulated: boolean
-  /** The DevTools sessions of cross-site frames, by frame. */
-  frameSessions: Map<string, string>
+  /** The size that an agent wants the page laid out at, and the one that its window gave it. */
+  desiredSurface?: SurfaceSize
+  effectiveSurface?: SurfaceSize
 
   /** Pictures of the page under way. A page with any does not sleep. */
   capturesRunning: number
@@ -65,9 +62,40 @@ export type GuestEntry = {
   /** When and where an agent's command allowed a download. */
   authorizedDownloadAt: number | null
   authorizedDownloadPath: string | null
-  pendingDownloadGuids: Map<string, string>
-  agentDownloads: Set<string>
 
   screencastInterval: NodeJS.Timeout | null
   screencastSessionId: number
+}
+
+let generations = 0
+
+export function createEntry(targetId: BrowserTargetId, hostId: string | null = null, src?: string): GuestEntry {
+  return {
+    targetId,
+    generation: ++generations,
+    attach: createAttachSignal(),
+    phase: 'pending',
+    hostId,
+    guestContents: null,
+    closing: false,
+    ...(src !== undefined && { src }),
+    destructionListeners: new Set(),
+    detachListeners: new Set(),
+    disposers: new Set(),
+    eventListeners: new Set(),
+    asleep: false,
+    shown: false,
+    hiddenAt: Date.now(),
+    putAway: false,
+    agentFileRoots: null,
+    hasAgentInput: false,
+    lastAgentCommandAt: 0,
+    focusEmulated: false,
+    capturesRunning: 0,
+    downloadsRunning: 0,
+    authorizedDownloadAt: null,
+    authorizedDownloadPath: null,
+    screencastInterval: null,
+    screencastSessionId: 0,
+  }
 }

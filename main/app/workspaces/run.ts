@@ -68,5 +68,8 @@ export const workspaceWorkFoldersDir = (): string => getResolvedWorkspace().work
 /** The browser's profile: the web storage of the windows and the sites' own data. */
 export const getBrowserSessionDir = (): string => path.join(workspaceBrowserDir(), 'profile')
 
+/** Names the cookies and storage that the workspace's web pages share, within the browser that all workspaces of the app have. */
+export const pagePartition = (): string => `persist:${path.basename(workspaceMachineDir())}`
+
 /** Whether the workspace still lies where the app put it, not where the person chose. */
 export const workspaceInAppData = (): boolean => isWithin(getResolvedWorkspace().path, getUserDataDir())

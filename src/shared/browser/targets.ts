@@ -3,13 +3,15 @@
  * the id of the page tab, or of the visit in a tab's history, that owns the page.
  */
 export type BrowserTargetId = string
+/** The page that a page tab, or a visit in a tab's history, shows. */
+export const browserTargetOf = (tabId: string): BrowserTargetId => tabId
 
 /** A page that the main process wants in a window, as that window's pool reads it. */
 export type PoolTarget = {
   id: BrowserTargetId
   /** A page that was replaced comes back under its id with a higher one. */
   generation: number
-  /** Whose cookies and storage it has: the guest element's partition. */
+  /** Whose cookies and storage it has; `partitions.open` takes the same name. */
   partition: string
   /** Where the page is to begin, when it takes the place of another: the main process loads it. */
   src?: string
@@ -26,29 +28,6 @@ export type LoadStage = 'idle' | 'waiting' | 'committed' | 'ready'
 
 /** A width and a height in CSS pixels. */
 export type SurfaceSize = { width: number; height: number }
-
-/** What a page's guest tells of, by the names under which the window hears it. */
-export type GuestEvents = {
-  'did-start-loading': object
-  'did-start-navigation': { url: string; isMainFrame: boolean; isInPlace: boolean }
-  /** The main frame has another document. */
-  'did-navigate': { url: string; httpResponseCode: number }
-  'did-navigate-in-page': { url: string; isMainFrame: boolean }
-  'dom-ready': object
-  'did-stop-loading': object
-  'did-fail-load': { errorCode: number; errorDescription: string; validatedURL: string; isMainFrame: boolean }
-  /** The title, or which ways the history can be stepped. */
-  'state-changed': object
-}
-export type GuestEventName = keyof GuestEvents
-
-/** What the window knows of a guest at any moment. */
-export type GuestState = { url: string; title: string; isLoading: boolean; canGoBack: boolean; canGoForward: boolean }
-
-/** One event of one guest, with how the guest stands after it. The first that a window reads of a guest tells the state alone. */
-export type GuestNews = {
-  [Name in GuestEventName]: { targetId: BrowserTargetId; generation: number; name: Name; event: GuestEvents[Name]; state: GuestState }
-}[GuestEventName]
 
 /** How the last load of a page's main frame ended. */
 export type LastLoad = { url: string; httpResponseCode: number } | { url: string; errorCode: number; errorDescription: string }

@@ -1,6 +1,5 @@
-import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
-import type { BrowserTargetId, LastLoad, PoolTarget, SurfaceSize } from '../../src/shared/browser/targets.ts'
-import type { GuestEntry, GuestEventListener } from './guest-entry.ts'
+import type { Guest, GuestSession } from '@tesselwick/desktop/types/guests.ts'
+import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/browser/targets.ts'
 
 /** The window that asks for a page, and whether it takes the page from another that has it: always, or when nobody uses it there. */
 export type TargetHost = { windowId: string; take?: 'always' | 'parked' }
@@ -14,27 +13,30 @@ export type GuestCost = { cpuPercent: number; memoryBytes: number; sharedWith: B
 /** Whether ads are blocked in the tabs that were named, and whether the person's own setting blocks them at all. */
 export type BlockingState = { task: boolean; workspace: boolean }
 
+/** Hears a page's DevTools events, with the frame of another site that they came from. */
+export type GuestEventListener = Parameters<Guest['onCommandEvent']>[0]
+
 /**
- * The workspace configuration's `browser`: all pages of the built-in browser, and the only road by which a DevTools command reaches
- * one. It makes no page itself: it records what is wanted, the pool of the window that is to draw the page makes it, and the manager
- * takes it over.
+ * All pages of the built-in browser, and the only road by which an agent's DevTools command reaches one. It makes no page itself: it
+ * records what is wanted, the pool of the window that is to draw the page makes it, and the manager takes it over.
  */
 export type BrowserViewManager = {
   /** The workspace runs without windows: whoever needs one goes another way. */
   readonly hasNoWindow: boolean
 
   /** Settles once the page is there and its first load has settled. */
-  createTarget(targetId: BrowserTargetId, partitionDir: string, host?: TargetHost): Promise<void>
+  createTarget(targetId: BrowserTargetId, host?: TargetHost): Promise<void>
   /** Ends the page. With a window, only if that window draws it: a tab on its way to another window leaves the page alive. */
-  closeTarget(targetId: BrowserTargetId, windowId?: string): Promise<void>
+  closeTarget(targetId: BrowserTargetId, windowId?: string): void
   listTargets(): Promise<BrowserTarget[]>
   /** Nothing for a page that is not loaded. */
   getTargetMeta(targetId: BrowserTargetId): { generation: number } | null
   getTargetUrl(targetId: BrowserTargetId): string | undefined
-  entryOf(targetId: BrowserTargetId): GuestEntry | undefined
 
   /** An agent's command. What it fails with is worded for the agent. */
-  sendCommand(targetId: BrowserTargetId, method: string, params?: object, frameSession?: string): Promise<unknown>
+  sendCommand(targetId: BrowserTargetId, method: string, params?: object, frame?: string): Promise<unknown>
+  /** The same road for an agent's connection: what it sets in the page ends with the session. */
+  openSession(targetId: BrowserTargetId): Promise<GuestSession>
   /** A load that the app itself makes; rejects with `CdpCommandTimeoutError` where the page does not answer. */
   loadPage(targetId: BrowserTargetId, address: string): Promise<void>
   /** The next load of that address brings back what was there: it is no visit. */
@@ -56,21 +58,10 @@ export type BrowserViewManager = {
   isGuestBusy(targetId: BrowserTargetId): boolean
   sleepGuest(targetId: BrowserTargetId): void
   setGuestShown(targetId: BrowserTargetId, shown: boolean): void
-  /** All pages of that window that its tabs stepped away from. */
-  setPutAway(windowId: string, targetIds: readonly BrowserTargetId[]): void
 
   /** The size that a page out of sight is laid out at; refused, with words for the agent, where its window can't draw that much. */
   requestGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): { ok: true } | { ok: false; error: string }
-  /** What a window's pool reports: the size that it gave a page, and the most that it can draw. */
-  recordEffectiveGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): void
-  recordRasterBudget(windowId: string, size: SurfaceSize): void
 
-  /** The window's pool is up: pages can be drawn there. */
-  bindHost(window: AppWindow, options?: { isSpare?: () => boolean }): void
-  /** What that window's pool is to hold. */
-  targetsOf(windowId: string): PoolTarget[]
-  /** The window has made the page's element. Rejects where the page is not its to make. */
-  attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>): Promise<void>
   isHostOf(windowId: string, targetId: BrowserTargetId): boolean
   /** Every page that the leaving window draws goes on in the other one. */
   handOffGuestsOf(fromWindowId: string, toWindowId: string, hostedPages?: readonly BrowserTargetId[]): void

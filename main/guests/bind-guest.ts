@@ -1,0 +1,74 @@
+import type { Guest, GuestInput } from '@tesselwick/desktop/types/guests.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { ABORTED_LOAD } from '../../src/shared/browser/targets.ts'
+import { guestBinders, type GuestWatcher } from './guest-binders.ts'
+import type { GuestEntry } from './guest-entry.ts'
+import { tellWindows } from './guest-news.ts'
+import { guests, type GuestRecord } from './registry.ts'
+
+/** One line says that the person began to use a page, not each of their keys. */
+const INPUT_LINE_GAP_MS = 5000
+
+/** Has everybody hear of a page that has just come, before anything loads in it. */
+export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void {
+  const record: GuestRecord = {
+    contents: guest,
+    entry,
+    committed: false,
+    htmlFullScreen: false,
+    wasScrolled: false,
+    documents: new Map(),
+  }
+  const watchers: GuestWatcher[] = []
+  const guarded = (what: string, run: () => void) => {
+    try {
+      run()
+    } catch (error) {
+      logger.error(`${what} threw targetId=${entry.targetId}`, error)
+    }
+  }
+  entry.guestContents = guest
+  entry.disposers.add(guests.add(record))
+  entry.restoring = (address) => {
+    for (const watcher of watchers) guarded('a watcher', () => watcher.restoring(address))
+  }
+
+  guest.onCommandEvent((method, params, frame) => entry.eventListeners.forEach((listener) => listener(method, params, frame)))
+  guest.on('document', ({ frame, parent, address }) => record.documents.set(parent === undefined ? guest.targetId : frame, address))
+  guest.on('changed', ({ isFullScreen }) => {
+    record.htmlFullScreen = isFullScreen
+  })
+  guest.on('navigated', ({ address: url, status: httpResponseCode, isWithinPage }) => {
+    record.committed = true
+    if (!isWithinPage) entry.lastLoad = { url, httpResponseCode }
+  })
+  guest.on('failed', ({ address: url, code: errorCode, name: errorDescription, isMainFrame }) => {
+    if (errorCode === ABORTED_LOAD) return
+    if (isMainFrame) entry.lastLoad = { url, errorCode, errorDescription }
+    const of = `targetId=${entry.targetId} host=${hostOf(url)}`
+    logger.error(`did-fail-load ${of} errorCode=${errorCode} errorDescription=${errorDescription}`)
+  })
+  guest.on('input', (input) => {
+    if (input.at - (record.userInputAt ?? 0) > INPUT_LINE_GAP_MS) logger.info(`person input targetId=${entry.targetId} type=${input.kind}`)
+    noteInput(record, input)
+    if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // It went meanwhile.
+  })
+  tellWindows(entry, guest)
+  for (const binder of guestBinders())
+    guarded('a binder', () => {
+      const watcher = binder({ entry, guest, record })
+      if (watcher) watchers.push(watcher)
+    })
+}
+
+function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {
+  record.userInputAt = at
+  if (kind === 'wheel') record.wasScrolled = true
+  if (kind === 'press' && x !== undefined && y !== undefined) record.pressedAt = { at, x, y }
+}
+
+/** An address of a page may hold a secret; its host is enough for a log. */
+const hostOf = (address: string) => {
+  const url = URL.parse(address)
+  return url?.host || url?.protocol.slice(0, -1) || 'unknown'
+}

@@ -1,0 +1,28 @@
+/** Commands that read or change the page, beside all of these domains. */
+const PAGE_COMMANDS = new Set([
+  'Emulation.setDeviceMetricsOverride',
+  'Page.bringToFront',
+  'Page.captureScreenshot',
+  'Page.captureSnapshot',
+  'Page.handleJavaScriptDialog',
+  'Page.navigate',
+  'Page.navigateToHistoryEntry',
+  'Page.printToPDF',
+  'Page.reload',
+  'Page.setDocumentContent',
+  'Page.startScreencast',
+  'Page.stopLoading',
+  'Runtime.callFunctionOn',
+  'Runtime.evaluate',
+])
+const PAGE_DOMAINS = ['Accessibility.', 'DOM.', 'DOMSnapshot.', 'Input.', 'WebMCP.']
+
+/** An agent's work in a page, apart from what its program keeps in order there: sessions, domains, the question whether it answers. */
+export function isPageWork(method: string, params?: unknown): boolean {
+  if (/\.(enable|disable)$/.test(method)) return false
+  if (method === 'Runtime.evaluate') {
+    const { expression } = (params ?? {}) as { expression?: unknown }
+    return typeof expression !== 'string' || expression.trim() !== '1'
+  }
+  return PAGE_COMMANDS.has(method) || PAGE_DOMAINS.some((domain) => method.startsWith(domain))
+}

@@ -1,0 +1,111 @@
+import { z } from 'zod'
+import { distinct, liveRead } from '../base/live-read.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { guestNews } from './guest-news.ts'
+import type { GuestKeeper } from './view-manager.ts'
+
+const TargetSchema = z.object({ targetId: z.string() })
+const SizeSchema = z.object({ width: z.number(), height: z.number() })
+const NO_PAGE = { message: 'The page is gone', cause: undefined }
+
+/** What a window's pool reads and tells, and what the window does with the pages that it draws. */
+export function createGuestProcedures(browser: GuestKeeper) {
+  /** The page of a target, for the window that draws it. */
+  const onPage = procedure.use(({ context, errors, next }, input: unknown) => {
+    const { targetId } = TargetSchema.parse(input)
+    const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === context.webContentsId)
+    if (!entry?.guestContents) throw errors.NOT_FOUND(NO_PAGE)
+    return next({ context: { guest: entry.guestContents } })
+  })
+
+  return {
+    /** The window has made the element of a page that its list names. */
+    attachGuest: procedure
+      .input(z.object({ id: z.string(), generation: z.number() }))
+      .handler(({ context, input }) => browser.attachGuest(context.webContentsId ?? '', input)),
+    lastLoad: procedure.input(TargetSchema).handler(({ input }) => browser.lastLoadOf(input.targetId)),
+    reportShown: procedure.input(TargetSchema.extend({ isShown: z.boolean() })).handler(({ context, input: { targetId, isShown } }) => {
+      if (browser.isHostOf(context.webContentsId ?? '', targetId)) browser.setGuestShown(targetId, isShown)
+    }),
+    reportEffectiveSurface: procedure
+      .input(TargetSchema.extend({ size: SizeSchema }))
+      .handler(({ input: { targetId, size } }) => browser.recordEffectiveGuestSurface(targetId, size)),
+    reportRasterBudget: procedure
+      .input(SizeSchema)
+      .handler(({ context, input }) => browser.recordRasterBudget(context.webContentsId ?? '', input)),
+    /** All pages that the window's tabs stepped away from. */
+    syncGuestsPutAway: procedure
+      .input(z.object({ targetIds: z.array(z.string()) }))
+      .handler(({ context, input }) => browser.setPutAway(context.webContentsId ?? '', input.targetIds)),
+
+    live: {
+      /** The pages that the window is to hold. Reading it says that the window draws pages. */
+      targets: procedure.handler(({ context: { webContentsId = '' }, signal }) => {
+        browser.bindHost(webContentsId)
+        return distinct(
+          liveRead({
+            changes: [(onChange) => publisher.subscribe('browser.targets-changed', onChange)],
+            read: () => browser.targetsOf(webContentsId),
+            signal,
+          }),
+        )
+      }),
+    },
+    events: {
+      /** How each page that the window draws stands, and then all that happens to them. */
+      guests: procedure.handler(async function* ({ context: { webContentsId = '' }, signal = new AbortController().signal }) {
+        const news = guestNews.subscribe('news', signal)
+        yield* browser.standingIn(webContentsId)
+        for await (const one of news) if (browser.isHostOf(webContentsId, one.targetId)) yield one
+      }),
+      /** The size at which a page out of sight is to be laid out. */
+      guestSurface: procedure.handler(({ signal = new AbortController().signal }) =>
+        publisher.subscribe('browser.set-guest-surface', signal),
+      ),
+      navigationRefused: procedure.handler(({ signal = new AbortController().signal }) =>
+        publisher.subscribe('browser.navigation-refused', signal),
+      ),
+    },
+
+    /** What a window does with one of its pages. */
+    guest: {
+      load: onPage.input(TargetSchema.extend({ url: z.string() })).handler(({ input }) => browser.loadPage(input.targetId, input.url)),
+      step: onPage.input(TargetSchema.extend({ by: z.number().int() })).handler(({ context, input }) => context.guest.step(input.by)),
+      reload: onPage
+        .input(TargetSchema.extend({ ignoreCache: z.boolean() }))
+        .handler(async ({ context, input: { ignoreCache } }) => void (await context.guest.command('Page.reload', { ignoreCache }))),
+      clearHistory: onPage
+        .input(TargetSchema)
+        .handler(async ({ context }) => void (await context.guest.command('Page.resetNavigationHistory'))),
+      /** The script's value as JSON carries it; a promise is waited for. */
+      run: onPage.input(TargetSchema.extend({ script: z.string() })).handler(async ({ context, errors, input }) => {
+        const options = { expression: input.script, awaitPromise: true, returnByValue: true, userGesture: true }
+        const answer = EvaluatedSchema.parse(await context.guest.command('Runtime.evaluate', options))
+        if (answer.exceptionDetails) throw errors.UNKNOWN({ message: 'The script failed in the page', cause: undefined })
+        return answer.result.value
+      }),
+      find: onPage
+        .input(TargetSchema.extend({ text: z.string(), isBackwards: z.boolean().optional(), isCaseSensitive: z.boolean().optional() }))
+        .handler(({ context, input: { text, isBackwards, isCaseSensitive } }) =>
+          context.guest.find(text, { isBackwards, isCaseSensitive }),
+        ),
+      stopFind: onPage
+        .input(TargetSchema.extend({ keepsSelection: z.boolean().optional() }))
+        .handler(({ context, input }) => context.guest.stopFind({ keepsSelection: input.keepsSelection })),
+      print: onPage.input(TargetSchema).handler(({ context }) => context.guest.print()),
+      openDevTools: onPage.input(TargetSchema).handler(({ context }) => context.guest.openDeveloperTools()),
+      mute: onPage.input(TargetSchema.extend({ isMuted: z.boolean() })).handler(({ context, input }) => context.guest.mute(input.isMuted)),
+      answerDialog: onPage
+        .input(TargetSchema.extend({ isAccepted: z.boolean(), text: z.string().optional() }))
+        .handler(({ context, input }) => context.guest.answerDialog(input.isAccepted, input.text)),
+      /** A data address of what the page shows. */
+      capture: onPage.input(TargetSchema).handler(async ({ context }) => {
+        const picture = await context.guest.picture()
+        return `data:image/png;base64,${Buffer.from(picture).toString('base64')}`
+      }),
+    },
+  }
+}
+
+const EvaluatedSchema = z.object({ result: z.object({ value: z.unknown() }), exceptionDetails: z.unknown() })

@@ -1,0 +1,179 @@
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { publisher } from '../base/publisher.ts'
+import { MAIN_OVERRIDES, MAIN_REFUSALS } from './commands/send-command.ts'
+import { bindEach } from './guest-binders.ts'
+import { guests } from './registry.ts'
+import { createBrowserViewManager } from './view-manager.ts'
+
+async function start(limits?: { attachMs?: number; loadMs?: number }) {
+  const desktop = createMemoryDesktop()
+  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger, limits })
+  const openWindow = async () => {
+    const window = await desktop.windows.open({ bootValues: {} })
+    browser.bindHost(window.id)
+    // The window's pool: it makes an element for each page that is new to it.
+    const made = new Set<number>()
+    const draw = () => {
+      for (const target of browser.targetsOf(window.id)) {
+        if (made.has(target.generation)) continue
+        made.add(target.generation)
+        void browser.attachGuest(window.id, target).catch(() => {})
+      }
+    }
+    onTestFinished(publisher.subscribe('browser.targets-changed', () => queueMicrotask(draw)))
+    return window
+  }
+  const window = await openWindow()
+  const guestOf = (targetId: string) =>
+    desktop.capabilities.guests.of(browser.entries().find((entry) => entry.targetId === targetId)?.guestContents?.id ?? '')
+  const targets = (windowId = window.id) => browser.targetsOf(windowId).map(({ id, attached }) => [id, attached])
+  return { browser, desktop, guestOf, openWindow, targets, window }
+}
+
+test('a page that two ask for at once is made once, and both have it when it may be driven', async () => {
+  const { browser, targets, window } = await start()
+  const asked = [browser.createTarget('a'), browser.createTarget('a', { windowId: window.id })]
+  expect(targets()).toEqual([['a', false]])
+  await Promise.all(asked)
+  expect(targets()).toEqual([['a', true]])
+  await browser.loadPage('a', 'http://site.test/')
+  expect(await browser.listTargets()).toEqual([{ id: 'a', type: 'page', title: 'http://site.test/', url: 'http://site.test/' }])
+  expect(browser.lastLoadOf('a')).toEqual({ url: 'http://site.test/', httpResponseCode: 200 })
+})
+
+test('a page that no window brings is given up, and a window can’t bring what nobody wants', async () => {
+  const { browser, window } = await start({ attachMs: 20 })
+  await window.close()
+  await expect(browser.createTarget('a')).rejects.toThrow('browser attach timed out: a')
+  expect(browser.getTargetMeta('a')).toBeNull()
+  await expect(browser.attachGuest(window.id, { id: 'a', generation: 1 })).rejects.toThrow('no entry')
+})
+
+test('a page whose window closed before it came goes to the next one in front', async () => {
+  const { browser, openWindow, targets, window } = await start()
+  const other = await openWindow()
+  const asked = browser.createTarget('a', { windowId: window.id })
+  void window.close()
+  await asked
+  expect(targets(other.id)).toEqual([['a', true]])
+})
+
+test('a page that another window takes is loaded there again, and those who follow it subscribe anew', async () => {
+  const { browser, guestOf, openWindow, targets, window } = await start()
+  const other = await openWindow()
+  await browser.createTarget('a', { windowId: window.id })
+  await browser.loadPage('a', 'http://site.test/form')
+  const [gone, ended] = [vi.fn<() => void>(), vi.fn<() => void>()]
+  browser.subscribeEvents('a', gone, () => {})
+  browser.entries()[0]!.destructionListeners.add(ended)
+  const before = browser.getTargetMeta('a')!.generation
+
+  browser.setGuestShown('a', true)
+  await browser.createTarget('a', { windowId: other.id, take: 'parked' })
+  expect(targets(other.id)).toEqual([])
+  await browser.createTarget('a', { windowId: other.id, take: 'always' })
+  expect([targets(window.id), targets(other.id)]).toEqual([[], [['a', true]]])
+  expect(browser.getTargetMeta('a')!.generation).toBeGreaterThan(before)
+  expect([browser.getTargetUrl('a'), gone.mock.calls.length, ended.mock.calls.length]).toEqual(['http://site.test/form', 1, 0])
+
+  // The tab's old window lets go of a page that is no longer its own.
+  browser.closeTarget('a', window.id)
+  expect(targets(other.id)).toEqual([['a', true]])
+  guestOf('a')!.crash()
+  expect([targets(other.id), ended.mock.calls.length]).toEqual([[], 1])
+})
+
+test('whoever watches pages hears of each, and one that fails keeps no page from coming', async () => {
+  const { browser, guestOf } = await start()
+  const heard: string[] = []
+  const binders = [
+    bindEach(() => {
+      throw new Error('broken')
+    }),
+    bindEach(({ entry, guest }) => {
+      guest.on('navigated', ({ address }) => heard.push(address))
+      entry.disposers.add(() => heard.push('gone'))
+      return { restoring: (address) => heard.push(`restoring ${address}`) }
+    }),
+  ]
+  onTestFinished(() => binders.forEach((stop) => stop()))
+  await browser.createTarget('a')
+  browser.noteRestore('a', 'http://site.test/')
+  await browser.loadPage('a', 'http://site.test/')
+  const guest = guestOf('a')!
+  guest.tell('input', { kind: 'press', at: 5, x: 10, y: 20, button: 'left' })
+  expect([browser.personInputAt('a'), guests.get(guest.targetId)?.pressedAt]).toEqual([5, { at: 5, x: 10, y: 20 }])
+  await guest.close()
+  expect([heard, guests.get(guest.targetId)]).toEqual([['restoring http://site.test/', 'http://site.test/', 'gone'], undefined])
+})
+
+test('a load that fails is remembered, one that gives way to the next is not', async () => {
+  const { browser, desktop, guestOf } = await start()
+  desktop.capabilities.guests.onLoad(() => ({ error: 'ERR_NAME_NOT_RESOLVED', code: -105 }))
+  await browser.createTarget('a')
+  await expect(browser.loadPage('a', 'http://nowhere.test/')).rejects.toThrow('ERR_NAME_NOT_RESOLVED')
+  guestOf('a')!.tell('failed', { address: 'http://other.test/', code: -3, name: 'ERR_ABORTED', isMainFrame: true })
+  expect(browser.lastLoadOf('a')).toEqual({ url: 'http://nowhere.test/', errorCode: -105, errorDescription: 'ERR_NAME_NOT_RESOLVED' })
+})
+
+test('an agent’s commands reach the page, but for those that the app answers or refuses', async () => {
+  const { browser, guestOf } = await start({ loadMs: 20 })
+  MAIN_REFUSALS.set('Browser.close', 'The browser is not yours to close.')
+  MAIN_OVERRIDES.set('Page.printToPDF', async ({ params, send }) => [params, await send('Page.getLayoutMetrics')])
+  onTestFinished(() => {
+    MAIN_REFUSALS.delete('Browser.close')
+    MAIN_OVERRIDES.delete('Page.printToPDF')
+  })
+  await browser.createTarget('a')
+  const guest = guestOf('a')!
+  guest.onCommand((method, _params, { target }) => `${method} ${target ?? ''}`)
+  expect(await browser.sendCommand('a', 'DOM.getDocument', {}, 'frame')).toBe('DOM.getDocument frame')
+  expect(await browser.sendCommand('a', 'Page.printToPDF', { landscape: true })).toEqual([{ landscape: true }, 'Page.getLayoutMetrics '])
+  await expect(browser.sendCommand('a', 'Page.printToPDF', {}, 'frame')).rejects.toThrow('works on the whole tab, not inside a frame')
+  await expect(browser.sendCommand('a', 'Browser.close', {}, 'frame')).rejects.toThrow('not yours to close')
+  await expect(browser.sendCommand('b', 'DOM.getDocument')).rejects.toThrow('Browser target not found: b')
+
+  const session = await browser.openSession('a')
+  await expect(session.send('Browser.close')).rejects.toThrow('not yours to close')
+  expect(await session.send('Input.insertText', { text: 'x' })).toBe('Input.insertText ')
+  session.end()
+  expect(guest.sessions).toEqual([])
+})
+
+test('a page that does not answer a load is told apart from one that failed', async () => {
+  const { browser, desktop } = await start({ loadMs: 20 })
+  await browser.createTarget('a')
+  desktop.capabilities.guests.onLoad(() => new Promise(() => {}))
+  await expect(browser.loadPage('a', 'http://slow.test/')).rejects.toMatchObject({
+    name: 'CdpCommandTimeoutError',
+    method: 'Page.navigate',
+  })
+})
+
+test('a page sleeps out of sight unless something in it goes on, and one wake serves all who come', async () => {
+  const { browser, guestOf } = await start()
+  await browser.createTarget('a')
+  const guest = guestOf('a')!
+  guest.change({ isAudible: true })
+  browser.sleepGuest('a')
+  expect([browser.isGuestAsleep('a'), browser.isGuestBusy('a')]).toEqual([false, true])
+  guest.change({ isAudible: false })
+  browser.sleepGuest('a')
+  expect(browser.isGuestAsleep('a')).toBe(true)
+  await Promise.all(Array.from({ length: 20 }, () => browser.sendCommand('a', 'DOM.getDocument')))
+  const sent = guest.done.flatMap(({ with: command }) => (command as { method: string }).method)
+  expect([sent.indexOf('Runtime.evaluate'), sent.filter((method) => method === 'Runtime.evaluate').length]).toEqual([0, 1])
+})
+
+test('an agent’s viewport is granted up to what its window can draw', async () => {
+  const { browser, window } = await start()
+  await browser.createTarget('a')
+  const ask = (width: number, height: number) => browser.requestGuestSurface('a', { width, height })
+  expect(ask(800, 600)).toMatchObject({ ok: false, error: expect.stringContaining('has not reported its size') })
+  browser.recordRasterBudget(window.id, { width: 2560, height: 1600 })
+  expect(ask(800, 600)).toEqual({ ok: true })
+  expect(ask(0, 600)).toMatchObject({ error: 'Viewport width and height must be at least 1.' })
+  expect(ask(3000, 2000)).toMatchObject({ error: expect.stringContaining('right now is 2560x1600') })
+})

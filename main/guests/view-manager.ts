@@ -1,0 +1,394 @@
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../src/shared/browser/targets.ts'
+import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
+import { publisher } from '../base/publisher.ts'
+import { bindGuest } from './bind-guest.ts'
+import { isAgentDrivenCommand } from './commands/agent-driven.ts'
+import { CdpCommandTimeoutError } from './commands/command-timeout.ts'
+import { sendCommand, type CommandRoad } from './commands/send-command.ts'
+import { withinTimeout } from './commands/within-timeout.ts'
+import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
+import { createEntry, type GuestEntry } from './guest-entry.ts'
+import { standingOf, type GuestNews } from './guest-news.ts'
+import { isBusy, mayGuestSleep, wakeGuest } from './sleep.ts'
+import { clampedLine, surfaceRefusal } from './surface.ts'
+import { guests } from './registry.ts'
+
+/** Long enough for a window to load itself, make the page's element and load its first page. */
+const ATTACH_TIMEOUT_MS = 20_000
+/** A server that doesn't answer at all; the browser itself waits for minutes. */
+const LOAD_TIMEOUT_MS = 30_000
+/** An agent at work in a page comes back to it within this time. */
+const AGENT_USE_MS = 60_000
+
+export type ViewManagerServices = {
+  /** The desktop that runs now. */
+  desktop: () => Pick<Desktop, 'windows' | 'capabilities'>
+  /** Whose cookies and storage the pages have. */
+  partition: () => string
+  logger: Logger
+  /** What other rooms know of pages. */
+  guestCost?: BrowserViewManager['guestCost']
+  contentBlocking?: BrowserViewManager['contentBlocking']
+  limits?: { attachMs?: number; loadMs?: number }
+}
+
+/** The manager with what the windows' own pools ask of it. */
+export type GuestKeeper = BrowserViewManager & {
+  /** The window's pool is up: pages can be drawn there. */
+  bindHost(windowId: string): void
+  /** What that window's pool is to hold. */
+  targetsOf(windowId: string): PoolTarget[]
+  /** How the pages that the window draws stand now. */
+  standingIn(windowId: string): GuestNews[]
+  /** The window has made the page's element. Rejects where the page is not its to make. */
+  attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>): Promise<void>
+  /** The pages that the window's tabs stepped away from, all of them. */
+  setPutAway(windowId: string, targetIds: readonly BrowserTargetId[]): void
+  /** The size that the window gave a page, and the most that it can draw. */
+  recordEffectiveGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): void
+  recordRasterBudget(windowId: string, size: SurfaceSize): void
+  entries(): readonly GuestEntry[]
+}
+
+const notifyEntriesChanged = () => publisher.publish('browser.targets-changed', null)
+
+/** Made once for the process. After every wait, an entry is looked up again: another may have taken its place. */
+export function createBrowserViewManager(services: ViewManagerServices): GuestKeeper {
+  const { desktop, logger } = services
+  const { attachMs = ATTACH_TIMEOUT_MS, loadMs = LOAD_TIMEOUT_MS } = services.limits ?? {}
+  const entries = new Map<BrowserTargetId, GuestEntry>()
+  /** The windows whose pools are up, with the most that each can draw. */
+  const hosts = new Map<string, { budget?: SurfaceSize }>()
+
+  const isCurrent = (entry: GuestEntry) => entries.get(entry.targetId) === entry
+  const windowOf = (id: string) =>
+    desktop()
+      .windows.list()
+      .find((window) => window.id === id)
+  const frontHost = () =>
+    desktop()
+      .windows.list()
+      .find(({ id }) => hosts.has(id))?.id
+  const guestOf = (targetId: BrowserTargetId) => entries.get(targetId)?.guestContents ?? undefined
+  const drawnIn = (windowId: string) => Array.from(entries.values()).filter(({ hostId }) => hostId === windowId)
+
+  function add(entry: GuestEntry) {
+    entries.set(entry.targetId, entry)
+    notifyEntriesChanged()
+    return entry
+  }
+
+  const waitForAttach = (entry: GuestEntry): Promise<void> =>
+    withinTimeout(entry.attach.promise, attachMs, () => {
+      const late = new Error(`browser attach timed out: ${entry.targetId}`)
+      if (isCurrent(entry) && nextEntryPhase(entry.phase, 'attachTimedOut')) {
+        entry.attach.reject(late)
+        remove(entry)
+      }
+      return late
+    })
+
+  /** Each is told once, whatever another of them throws. */
+  function tellAll(listeners: Set<() => void>, what: string, { targetId }: GuestEntry) {
+    const all = Array.from(listeners)
+    listeners.clear()
+    for (const listener of all) {
+      try {
+        listener()
+      } catch (error) {
+        logger.error(`${what} threw targetId=${targetId}`, error)
+      }
+    }
+  }
+  /** Those who follow the page hear that it went, also where another takes its place. */
+  function tellDetached(entry: GuestEntry) {
+    entry.closing = true
+    tellAll(entry.detachListeners, 'detach listener', entry)
+    entry.eventListeners.clear()
+  }
+  function remove(entry: GuestEntry) {
+    if (!isCurrent(entry)) return
+    tellDetached(entry)
+    stopScreencast(entry)
+    tellAll(entry.disposers, 'disposer', entry)
+    advanceEntry(entry, 'removed')
+    if (!entry.attach.settled) entry.attach.reject(new Error(`agent browser target removed before attach: ${entry.targetId}`))
+    entries.delete(entry.targetId)
+    tellAll(entry.destructionListeners, 'destruction listener', entry)
+    notifyEntriesChanged()
+  }
+
+  /** A page stays with the window that has its element. In another window, a new one takes its place, at the same address. */
+  function moveTarget(old: GuestEntry, windowId: string): GuestEntry {
+    const at = old.guestContents?.state().address ?? old.src
+    const entry = createEntry(old.targetId, windowId, isBlank(at) ? undefined : at)
+    // The target lives on: those who wait for its end wait for the new page's.
+    entry.destructionListeners = old.destructionListeners
+    old.destructionListeners = new Set()
+    remove(old)
+    entry.shown = true
+    return add(entry)
+  }
+  /** A page that an agent works in, or that is on screen, stays where it is. */
+  const canTakeParked = (entry: GuestEntry) => !entry.shown && Date.now() - entry.lastAgentCommandAt > AGENT_USE_MS
+
+  async function createTarget(targetId: BrowserTargetId, host?: TargetHost) {
+    let entry = entries.get(targetId)
+    if (entry && host?.take && entry.hostId !== host.windowId && (host.take === 'always' || canTakeParked(entry)))
+      entry = moveTarget(entry, host.windowId)
+    entry ??= add(createEntry(targetId, host?.windowId))
+    if (!entry.guestContents) await waitForAttach(entry)
+  }
+
+  async function attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>) {
+    const entry = entries.get(target.id)
+    const window = windowOf(windowId)
+    const refuse = (why: string) => {
+      logger.warn(`rejected browser webview attach (${why}) targetId=${target.id}`)
+      return new Error(`No page is wanted here: ${why}`)
+    }
+    if (!entry || entry.generation !== target.generation) throw refuse('no entry')
+    if (!window || (entry.hostId !== null && entry.hostId !== windowId)) throw refuse('another window')
+    if (!advanceEntry(entry, 'willAttach')) throw refuse('already bound')
+    entry.hostId = windowId
+    const { guests: port } = desktop().capabilities
+    let guest: Guest
+    try {
+      if (!port) throw new Error('This browser has no page tabs')
+      guest = await port.claim(window, guestIdOf(target))
+    } catch (error) {
+      remove(entry)
+      throw error
+    }
+    if (!isCurrent(entry) || !advanceEntry(entry, 'didAttach')) return guest.close()
+    guest.on('gone', () => remove(entry))
+    guest.on('crashed', () => remove(entry))
+    bindGuest(entry, guest, logger)
+    notifyEntriesChanged()
+    void settle(entry, guest)
+  }
+  async function settle(entry: GuestEntry, guest: Guest) {
+    if (entry.src !== undefined) {
+      entry.restoring?.(entry.src)
+      await firstLoad(guest, entry.src)
+    }
+    if (!advanceEntry(entry, 'loadSettled')) return
+    entry.attach.resolve()
+    notifyEntriesChanged()
+  }
+
+  /** Every command goes this way: the page is awake when it comes, and an agent's work in it is known. */
+  async function sendToGuest(targetId: BrowserTargetId, run: (entry: GuestEntry | undefined) => Promise<unknown>) {
+    const found = entries.get(targetId)
+    if (found?.closing) throw new Error(`Browser target closing: ${targetId}`)
+    if (found) await wakeGuest(found, notifyEntriesChanged, logger)
+    const entry = entries.get(targetId)
+    if (!entry) logger.error(`sendCommand: target not found targetId=${targetId}`)
+    return run(entry)
+  }
+  const sendAgentCommand = (targetId: BrowserTargetId, command: Command, roadOf: (entry: GuestEntry) => CommandRoad) =>
+    sendToGuest(targetId, async (entry) => {
+      const road: CommandRoad = entry ? roadOf(entry) : () => Promise.reject(new Error('The page is gone'))
+      if (entry && isAgentDrivenCommand(command.method)) {
+        entry.lastAgentCommandAt = Date.now()
+        entry.hasAgentInput ||= command.method.startsWith('Input.')
+      }
+      return sendCommand({ ...command, entry, targetId, road })
+    })
+
+  const commandRoad =
+    (entry: GuestEntry): CommandRoad =>
+    async (method, params, frame) => {
+      const guest = entry.guestContents
+      if (!guest) throw new Error(`Browser target not found: ${entry.targetId}`)
+      // The page goes on as if it had the keyboard while an agent works in it.
+      if (!entry.focusEmulated && isAgentDrivenCommand(method)) {
+        entry.focusEmulated = true
+        await guest.command('Emulation.setFocusEmulationEnabled', { enabled: true }).catch((error: unknown) => {
+          entry.focusEmulated = false
+          logger.warn(`focus emulation failed targetId=${entry.targetId}`, error)
+        })
+      }
+      return guest.command(method, params, frame)
+    }
+
+  return {
+    hasNoWindow: false,
+    createTarget,
+    closeTarget(targetId, windowId) {
+      const entry = entries.get(targetId)
+      if (!entry || (windowId !== undefined && entry.hostId !== null && entry.hostId !== windowId)) return
+      remove(entry)
+    },
+    listTargets: async () =>
+      Array.from(entries.values()).flatMap(({ targetId, guestContents }) => {
+        if (!guestContents) return []
+        const { address, title } = guestContents.state()
+        return [{ id: targetId, title: title || 'about:blank', type: 'page' as const, url: address || 'about:blank' }]
+      }),
+    getTargetMeta(targetId) {
+      const entry = entries.get(targetId)
+      return entry ? { generation: entry.generation } : null
+    },
+    getTargetUrl: (targetId) => guestOf(targetId)?.state().address,
+
+    sendCommand: (targetId, method, params = {}, frame = undefined) => sendAgentCommand(targetId, { method, params, frame }, commandRoad),
+    async openSession(targetId) {
+      const guest = guestOf(targetId)
+      if (!guest) throw new Error(`Browser target not found: ${targetId}`)
+      const session = await guest.openSession()
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      const road: CommandRoad = (method, params, frame) => session.send(method, params, frame)
+      return {
+        ...session,
+        send: (method, params = {}, frame = undefined) => sendAgentCommand(targetId, { method, params, frame }, () => road),
+      }
+    },
+    loadPage: async (targetId, address) => {
+      await sendToGuest(targetId, async (entry) => {
+        if (!entry?.guestContents) throw new Error(`Browser target not found: ${targetId}`)
+        const late = () =>
+          new CdpCommandTimeoutError('Page.navigate', `The page did not answer within ${loadMs / 1000}s; it may be unresponsive.`)
+        await withinTimeout(entry.guestContents.load(address), loadMs, late)
+      })
+    },
+    noteRestore: (targetId, address) => entries.get(targetId)?.restoring?.(address),
+    subscribeEvents(targetId, onGone, onEvent) {
+      const entry = entries.get(targetId)
+      if (!entry) {
+        onGone()
+        return () => {}
+      }
+      // The same functions may be handed in twice.
+      const gone = () => onGone()
+      const heard: typeof onEvent = (...event) => onEvent(...event)
+      entry.detachListeners.add(gone)
+      entry.eventListeners.add(heard)
+      return () => {
+        entry.detachListeners.delete(gone)
+        entry.eventListeners.delete(heard)
+      }
+    },
+    lastLoadOf: (targetId) => entries.get(targetId)?.lastLoad,
+    stopScreencast(targetId) {
+      const entry = entries.get(targetId)
+      if (entry) stopScreencast(entry)
+    },
+    setAgentFileRoots(targetId, roots) {
+      const entry = entries.get(targetId)
+      if (entry) entry.agentFileRoots = roots
+    },
+    personInputAt(targetId) {
+      const guest = guestOf(targetId)
+      return guest && guests.get(guest.targetId)?.userInputAt
+    },
+    guestCost: services.guestCost ?? (() => undefined),
+    contentBlocking: services.contentBlocking ?? (async () => ({ task: false, workspace: false })),
+
+    isGuestAsleep: (targetId) => entries.get(targetId)?.asleep ?? false,
+    isGuestBusy(targetId) {
+      const entry = entries.get(targetId)
+      return entry !== undefined && isBusy(entry)
+    },
+    sleepGuest(targetId) {
+      const entry = entries.get(targetId)
+      if (!entry?.guestContents || entry.asleep || !mayGuestSleep(entry)) return
+      entry.asleep = true
+      notifyEntriesChanged()
+    },
+    setGuestShown(targetId, shown) {
+      const entry = entries.get(targetId)
+      if (!entry) return
+      if (shown) void wakeGuest(entry, notifyEntriesChanged, logger)
+      if (entry.shown === shown) return
+      entry.shown = shown
+      if (!shown) entry.hiddenAt = Date.now()
+      notifyEntriesChanged()
+    },
+    requestGuestSurface(targetId, size) {
+      const entry = entries.get(targetId)
+      const windowId = entry?.hostId ?? frontHost()
+      const error = surfaceRefusal(size, windowId === undefined ? undefined : hosts.get(windowId)?.budget)
+      if (error !== undefined) return { ok: false, error }
+      if (entry) entry.desiredSurface = size
+      publisher.publish('browser.set-guest-surface', { size, targetId })
+      logger.info(`guest surface set targetId=${targetId} size=${size.width}x${size.height}`)
+      return { ok: true }
+    },
+    isHostOf: (windowId, targetId) => entries.get(targetId)?.hostId === windowId,
+    handOffGuestsOf(fromWindowId, toWindowId) {
+      for (const entry of drawnIn(fromWindowId)) moveTarget(entry, toWindowId)
+    },
+
+    bindHost(windowId) {
+      const window = windowOf(windowId)
+      if (!window || hosts.has(windowId)) return
+      hosts.set(windowId, {})
+      // Pages that no window has yet come up in the one in front.
+      const stop = window.on('focus', () => {
+        if (Array.from(entries.values()).some(({ hostId }) => hostId === null)) notifyEntriesChanged()
+      })
+      window.on('closed', () => {
+        stop()
+        hosts.delete(windowId)
+        for (const entry of drawnIn(windowId)) if (!entry.guestContents && entry.phase === 'pending') entry.hostId = null
+        notifyEntriesChanged()
+      })
+      notifyEntriesChanged()
+    },
+    targetsOf(windowId) {
+      const isFront = frontHost() === windowId
+      return Array.from(entries.values())
+        .filter(({ hostId }) => hostId === windowId || (hostId === null && isFront))
+        .map(({ targetId, generation, src, asleep, phase }) => ({
+          id: targetId,
+          generation,
+          partition: services.partition(),
+          ...(src !== undefined && { src }),
+          asleep,
+          attached: phase === 'settled',
+        }))
+    },
+    standingIn: (windowId) => drawnIn(windowId).flatMap((entry) => (entry.guestContents ? standingOf(entry, entry.guestContents) : [])),
+    attachGuest,
+    setPutAway(windowId, targetIds) {
+      for (const entry of drawnIn(windowId)) entry.putAway = targetIds.includes(entry.targetId)
+    },
+    recordEffectiveGuestSurface(targetId, size) {
+      const entry = entries.get(targetId)
+      if (!entry) return
+      const line = clampedLine(targetId, { desired: entry.desiredSurface, before: entry.effectiveSurface, applied: size })
+      if (line) logger.info(line)
+      entry.effectiveSurface = size
+    },
+    recordRasterBudget(windowId, size) {
+      const host = hosts.get(windowId)
+      if (host) host.budget = size
+    },
+    entries: () => Array.from(entries.values()),
+  }
+}
+type Command = { method: string; params: object; frame: string | undefined }
+
+const isBlank = (address: string | undefined) => !address || address.startsWith('about:blank')
+
+function stopScreencast(entry: GuestEntry) {
+  if (entry.screencastInterval) clearInterval(entry.screencastInterval)
+  entry.screencastInterval = null
+}
+
+/** Settles when nothing loads any more, however it came to that. */
+async function firstLoad(guest: Guest, address: string) {
+  const ended = new Promise<void>((resolve) => {
+    guest.on('finished', resolve)
+    guest.on('gone', resolve)
+    guest.on('crashed', resolve)
+  })
+  await guest.load(address).then(
+    () => ended,
+    () => {}, // The page that it shows instead is a page too.
+  )
+}

@@ -143,7 +143,8 @@ function giveWay(pid: number) {
   }
 }
 
-function endTree(child: ChildProcess, signal: NodeJS.Signals, platform: NodeJS.Platform) {
+/** Ends a program and, where it runs in a group of its own, all that it started. */
+export function endTree(child: ChildProcess, signal: NodeJS.Signals, platform: NodeJS.Platform) {
   if (child.pid === undefined) return
   try {
     if (platform !== 'win32') process.kill(-child.pid, signal)

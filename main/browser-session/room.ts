@@ -1,27 +1,32 @@
 import { followMoves } from '../files/actions/path-followers.ts'
 import type { ViewRule } from '../files/view-rule.ts'
+import { bindEach } from '../guests/guest-binders.ts'
 import type { Room } from '../room.ts'
+import { followGuest } from './history/follow-guest.ts'
 import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
 import { createHistoryProcedures } from './history/procedures.ts'
-import { createHistoryRecording } from './history/record-history.ts'
+import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
 
 type FromAbove = {
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
   /** Which files the app shows. */
   viewRule: () => ViewRule
+  /** What others know of visits: whose they are, and which belong to a sign-in of the app itself. */
+  visits?: Omit<HistoryRecordingServices, 'store'>
 }
 
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, viewRule }: FromAbove) {
+export function browserSessionRoom({ browserDir, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
-  const recording = createHistoryRecording({ store: getHistoryStore })
+  const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
   return {
     procedures: { history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }) },
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
+      bindEach((bound) => followGuest(recording, bound))
     },
     follows: () => followMoves((from, to) => getHistoryStore().moveFiles(from, to)),
   } satisfies Room

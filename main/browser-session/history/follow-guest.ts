@@ -1,63 +1,81 @@
 import type { Guest, GuestState } from '@tesselwick/desktop/types/guests.ts'
+import { ABORTED_LOAD } from '../../../src/shared/browser/targets.ts'
+import type { GuestWatcher } from '../../guests/guest-binders.ts'
+import type { GuestEntry } from '../../guests/guest-entry.ts'
 import type { NavigationSnapshot } from './classify-commit.ts'
 import type { HistoryRecording } from './record-history.ts'
 
-/** Has everything that a page goes through written down. What is answered hears which load only brings back what was there. */
-export function followGuest({ noteRestored, recordHistory }: HistoryRecording, { guest, targetId }: { guest: Guest; targetId: string }) {
-  let personInputAt: number | undefined
-  const recorder = recordHistory({ targetId, personInputAt: () => personInputAt })
-  let told: Pick<GuestState, 'icons' | 'title'> = { icons: [], title: '' }
-  /** Reading the history takes a moment, and what happens meanwhile comes after it. */
-  let queue = Promise.resolve()
-  const inTurn = (tell: (history: NavigationSnapshot) => void) => {
-    // A page that went has no history.
-    queue = queue.then(async () => tell(await historyOf(guest))).catch(() => {})
-  }
+type FollowedGuest = { entry: Pick<GuestEntry, 'lastAgentCommandAt' | 'targetId'>; guest: Guest }
 
-  function describe({ address, icons, title }: GuestState) {
-    told = { icons, title }
-    recorder.title(title, !isAddress(title, address))
-    if (icons[0]) recorder.favicon(icons[0])
+/** Has everything that a page goes through written down. What is answered hears which load only brings back what was there. */
+export function followGuest({ noteRestored, recordHistory }: HistoryRecording, { entry, guest }: FollowedGuest): GuestWatcher {
+  const { targetId } = entry
+  let personInputAt = 0
+  const recorder = recordHistory({ targetId, agentCommandAt: () => entry.lastAgentCommandAt, personInputAt: () => personInputAt })
+  /** Reading the back and forward list takes a moment, and what happens meanwhile comes after it. */
+  let queue = Promise.resolve()
+  const inTurn = (tell: () => Promise<void> | void) => void (queue = queue.then(tell))
+
+  let here = ''
+  let documentAddress = ''
+  let title = ''
+  /** Until a page has loaded, it may still bear the title of the one before. */
+  function describe(state: GuestState, hasLoaded: boolean) {
+    if (withoutPlace(state.address) !== withoutPlace(here) || (!hasLoaded && state.title === title)) return
+    title = state.title
+    // The browser calls a document without a title by its address.
+    const isOwn = ![documentAddress, here].some((address) => bare(address) === bare(state.title))
+    const [icon] = state.icons
+    inTurn(() => {
+      recorder.title(state.title, isOwn)
+      if (icon) recorder.favicon(icon)
+    })
   }
 
   guest.on('input', ({ at, kind }) => {
     if (kind !== 'wheel') personInputAt = at
   })
-  guest.on('started', ({ address }) => void (queue = queue.then(() => recorder.start(address))))
-  guest.on('navigated', ({ address: url, isWithinPage, status }) =>
-    inTurn((after) => {
+  guest.on('started', ({ address }) => inTurn(() => recorder.start(address)))
+  guest.on('navigated', ({ address: url, isWithinPage, status }) => {
+    const history = historyOf(guest)
+    here = url
+    if (!isWithinPage) documentAddress = url
+    inTurn(async () => {
+      const after = await history
+      if (!after) return
       if (isWithinPage) recorder.commitSameDocument({ after, url })
       else recorder.commit({ after, status, url })
-    }),
-  )
-  guest.on('failed', ({ address, code, isMainFrame }) => {
-    if (!isMainFrame || code === GIVEN_UP) return
-    inTurn((history) => {
-      recorder.failed(address)
-      recorder.settle(history)
     })
+    describe(guest.state(), false)
   })
-  // A page that has just come still bears the title of the one before.
-  guest.on('changed', (state) => {
-    if (state.title !== told.title || state.icons[0] !== told.icons[0]) queue = queue.then(() => describe(state))
-  })
+  guest.on('changed', (state) => describe(state, false))
   guest.on('finished', () => {
-    queue = queue.then(() => {
-      describe(guest.state())
-      recorder.stoppedLoading()
+    describe(guest.state(), true)
+    inTurn(() => recorder.stoppedLoading())
+  })
+  guest.on('failed', ({ address, code, isMainFrame }) => {
+    if (!isMainFrame || code === ABORTED_LOAD) return
+    const history = historyOf(guest)
+    here = ''
+    inTurn(async () => {
+      recorder.failed(address)
+      const now = await history
+      if (now) recorder.settle(now)
     })
   })
   return { restoring: (address: string) => noteRestored(targetId, address) }
 }
 
-/** The browser's number for a load that was stopped, or gave way to another. */
-const GIVEN_UP = -3
-
-async function historyOf(guest: Guest): Promise<NavigationSnapshot> {
-  const { entries, index } = await guest.history()
-  return { index, length: entries.length, urls: entries.map(({ address }) => address) }
+/** Nothing for a page that went meanwhile. */
+async function historyOf(guest: Guest): Promise<NavigationSnapshot | undefined> {
+  try {
+    const { entries, index } = await guest.history()
+    return { index, length: entries.length, urls: entries.map(({ address }) => address) }
+  } catch {
+    return undefined
+  }
 }
 
-/** The browser calls a page without a title by its address. */
-const isAddress = (title: string, address: string) => bare(title) === bare(address)
+const withoutPlace = (address: string) => address.split('#', 1)[0]
+
 const bare = (text: string) => text.replace(/^[a-z]+:\/\/(?:www\.)?/i, '').replace(/\/$/, '')

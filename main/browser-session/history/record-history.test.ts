@@ -12,9 +12,9 @@ const DAY = { since: 0, until: Number.MAX_SAFE_INTEGER }
 function openTab(services: Partial<HistoryRecordingServices> = {}) {
   const store = createHistoryStore(new DatabaseSync(':memory:'))
   const clock = { at: 1_000_000 }
-  let agentAt: number | undefined
+  let agentAt = 0
   const recording = createHistoryRecording({ store: () => store, now: () => clock.at, agentActivityAt: () => agentAt, ...services })
-  let personAt: number | undefined
+  let personAt = 0
   const recorder = recording.recordHistory({ targetId: 'tab', personInputAt: () => personAt })
   let list: string[] = []
   let index = -1

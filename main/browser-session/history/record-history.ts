@@ -5,7 +5,7 @@ import { createTabRecorder, type TabRecorder } from './tab-recorder.ts'
 
 export type HistoryRecordingServices = {
   store: () => Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
-  /** When an agent last worked in a page, in milliseconds. */
+  /** When an agent last had to do with a page's tab, in milliseconds: opening it counts too. */
   agentActivityAt?: (targetId: string) => number | undefined
   /** Whether visits to that address are written down at all. */
   keepsHistory?: (url: string) => boolean
@@ -15,8 +15,12 @@ export type HistoryRecordingServices = {
   now?: () => number
 }
 
-/** A page that gets a recorder, with when the person last pressed or typed in it. */
-export type RecordedPage = { targetId: string; personInputAt?: () => number | undefined }
+export type RecordedPage = {
+  targetId: string
+  /** When an agent last sent the page a command, and when the person last pressed or typed in it; 0 before the first. */
+  agentCommandAt?: () => number
+  personInputAt?: () => number
+}
 
 export type HistoryRecording = {
   /** A page's recorder. `history` is where a page that lives already stands. */
@@ -41,12 +45,11 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
   return {
     noteTypedPage: (url) => typed.note(url),
     noteRestored: (targetId, url) => restored.note(url, targetId),
-    recordHistory({ personInputAt, targetId }, history) {
+    recordHistory({ agentCommandAt, personInputAt, targetId }, history) {
       function actorOf(startedAt: number): Visit['actor'] {
-        const agentAt = agentActivityAt?.(targetId)
-        if (agentAt === undefined || agentAt < startedAt - AGENT_NAVIGATION_TAIL_MS) return 'user'
+        const agentAt = Math.max(agentCommandAt?.() ?? 0, agentActivityAt?.(targetId) ?? 0)
         // Whoever touched the page last sent it on.
-        return (personInputAt?.() ?? 0) > agentAt ? 'user' : 'agent'
+        return agentAt >= startedAt - AGENT_NAVIGATION_TAIL_MS && agentAt >= (personInputAt?.() ?? 0) ? 'agent' : 'user'
       }
       let recorder: TabRecorder | undefined
       const guarded =

@@ -200,7 +200,7 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
       const dropped = before ? before.length - fresh.length : 0
       if (before && dropped > 0 && fresh.index === before.index - dropped) entries.splice(0, dropped)
       entries.length = fresh.length
-      if (failure) entries[fresh.index] = failure
+      if (failure?.url === fresh.urls[fresh.index]) entries[fresh.index] = failure
       before = fresh
     },
   }

@@ -1,0 +1,40 @@
+import { DatabaseSync } from 'node:sqlite'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { expect, test, vi } from 'vitest'
+import { followGuest } from './follow-guest.ts'
+import { createHistoryStore } from './history-store.ts'
+import { createHistoryRecording } from './record-history.ts'
+
+test('a page’s own way becomes the person’s history, under the titles that its documents have', async () => {
+  const { capabilities, windows } = createMemoryDesktop()
+  const { guests } = capabilities
+  const guest = await guests.claim(await windows.open({ bootValues: {} }), 'tab.1')
+  guests.onLoad((address) => {
+    if (address.includes('gone')) return { error: 'ERR_NAME_NOT_RESOLVED', code: -105 }
+    return address.includes('untitled')
+      ? { title: address.slice('https://'.length) }
+      : { title: 'Same', icons: ['https://a.test/icon.png'] }
+  })
+  const store = createHistoryStore(new DatabaseSync(':memory:'))
+  const recording = createHistoryRecording({ store: () => store })
+  const { restoring } = followGuest(recording, { entry: { lastAgentCommandAt: 0, targetId: 'tab' }, guest })
+
+  recording.noteTypedPage('https://a.test')
+  await guest.load('https://a.test/')
+  await guest.go('https://a.test/next')
+  await guest.load('https://gone.test/').catch(() => {})
+  await guest.go('https://a.test/untitled')
+  guest.moveWithin('https://a.test/untitled/2')
+  restoring('https://a.test/kept')
+  await guest.load('https://a.test/kept')
+  await guest.step(-1)
+  const page = { favicon: 'https://a.test/icon.png', title: 'Same', visitedAt: expect.any(Number) }
+  await vi.waitFor(() =>
+    expect(store.recent()).toEqual([
+      { url: 'https://a.test/untitled/2', visitedAt: expect.any(Number) },
+      { url: 'https://a.test/untitled', visitedAt: expect.any(Number) },
+      { url: 'https://a.test/next', ...page },
+      { url: 'https://a.test/', ...page },
+    ]),
+  )
+})

@@ -1,0 +1,38 @@
+import '@tesselwick/shared/quick-lists.ts'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { expect, it } from 'vitest'
+import { randomMarkdown, seeded } from './random-documents.fixture.ts'
+import { readInPieces } from './read-in-pieces.ts'
+
+const parser = unified().use(remarkParse).use(remarkGfm).freeze()
+const words = 'Words of a long paragraph, which go on and on. '.repeat(500)
+
+it.each([
+  ['headings', ''],
+  ['code with a heading in it', '```sh\n\n# not a heading\n\n```\n'],
+  ['longer fences', '````\n\n```\n\n# not a heading\n\n````\n\n~~~~ a\n\n~~~\n\n# nor this\n\n~~~~~\n'],
+  ['code that never ends', '```\n\n# not a heading\n'],
+  ['code in a list, whose end looks like a beginning', '- a\n\n  ```\n  b\n\n## Two\n\n  ```\n\n# not a heading\n'],
+  ['a definition at the end', '[a][b]\n\n'],
+  ['a comment', '<!--\n\n# not a heading\n\n-->\n'],
+  ['Windows line ends', 'a\r\n\r\n## b\r\n\r\nc\r\n'],
+])('reads a long text in pieces as it would at once: %s', (name, part) => {
+  const text = `${`# One\n\n${part}\n${words}\n\n`.repeat(3)}${name.startsWith('a definition') ? '[b]: /c\n' : ''}`
+  let reads = 0
+  const tree = readInPieces(text, (piece) => (reads++, parser.parse(piece)))
+  expect(tree).toEqual(parser.parse(text))
+  if (!part) expect(reads).toBe(3)
+})
+
+it('reads random documents in pieces as it would at once', () => {
+  for (let seed = 0; seed < 6; seed++) {
+    const random = seeded(seed)
+    const text = Array.from({ length: 3 }, () => `# Next\n\n${randomMarkdown(random, 5)}\n\n${words}\n\n`).join('')
+    expect(
+      readInPieces(text, (piece) => parser.parse(piece)),
+      `document ${seed}`,
+    ).toEqual(parser.parse(text))
+  }
+})

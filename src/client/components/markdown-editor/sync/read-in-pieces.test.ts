@@ -23,7 +23,7 @@ it.each([
   let reads = 0
   const tree = readInPieces(text, (piece) => (reads++, parser.parse(piece)))
   expect(tree).toEqual(parser.parse(text))
-  if (!part) expect(reads).toBe(3)
+  expect(reads).toBe(part ? expect.any(Number) : 3)
 })
 
 it('reads random documents in pieces as it would at once', () => {

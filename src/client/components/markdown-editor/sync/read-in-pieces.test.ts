@@ -10,20 +10,20 @@ const parser = unified().use(remarkParse).use(remarkGfm).freeze()
 const words = 'Words of a long paragraph, which go on and on. '.repeat(500)
 
 it.each([
-  ['headings', ''],
-  ['code with a heading in it', '```sh\n\n# not a heading\n\n```\n'],
-  ['longer fences', '````\n\n```\n\n# not a heading\n\n````\n\n~~~~ a\n\n~~~\n\n# nor this\n\n~~~~~\n'],
-  ['code that never ends', '```\n\n# not a heading\n'],
-  ['code in a list, whose end looks like a beginning', '- a\n\n  ```\n  b\n\n## Two\n\n  ```\n\n# not a heading\n'],
-  ['a definition at the end', '[a][b]\n\n'],
-  ['a comment', '<!--\n\n# not a heading\n\n-->\n'],
-  ['Windows line ends', 'a\r\n\r\n## b\r\n\r\nc\r\n'],
-])('reads a long text in pieces as it would at once: %s', (name, part) => {
+  ['headings', 3, ''],
+  ['code with a heading in it', 3, '```sh\n\n# not a heading\n\n```\n'],
+  ['longer fences', 3, '````\n\n```\n\n# not a heading\n\n````\n\n~~~~ a\n\n~~~\n\n# nor this\n\n~~~~~\n'],
+  ['code that never ends', 3, '```\n\n# not a heading\n'],
+  ['code in a list, whose end looks like a beginning', 1, '- a\n\n  ```\n  b\n\n## Two\n\n  ```\n\n# not a heading\n'],
+  ['a definition at the end', 1, '[a][b]\n\n'],
+  ['a comment', 1, '<!--\n\n# not a heading\n\n-->\n'],
+  ['Windows line ends', 3, 'a\r\n\r\n## b\r\n\r\nc\r\n'],
+])('reads a long text in pieces as it would at once: %s', (name, pieces, part) => {
   const text = `${`# One\n\n${part}\n${words}\n\n`.repeat(3)}${name.startsWith('a definition') ? '[b]: /c\n' : ''}`
   let reads = 0
   const tree = readInPieces(text, (piece) => (reads++, parser.parse(piece)))
   expect(tree).toEqual(parser.parse(text))
-  expect(reads).toBe(part ? expect.any(Number) : 3)
+  expect(reads).toBe(pieces)
 })
 
 it('reads random documents in pieces as it would at once', () => {

@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process'
 import os from 'node:os'
 import path from 'node:path'
-import type { Result } from '@tesselwick/shared/result.ts'
-import type { ExtensionConnection } from '../../../../src/shared/browser/extensions.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { ExtensionConnection, ExtensionDesktopApp } from '../../../../src/shared/browser/extensions.ts'
 import { logger } from '../../../base/logger.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { extensionOrigin } from '../extension-id.ts'
@@ -11,6 +12,8 @@ import { readHostManifest, type Computer } from './host-manifest.ts'
 
 /** Whether the desktop apps of some extensions take this browser: they may refuse one that they do not know. Nothing here fails. */
 export type DesktopAppChecks = {
+  /** What the list of extensions shows of an extension's desktop app; null for one that needs none. */
+  desktopAppOf(id: string): ExtensionDesktopApp | null
   checkExtensionConnection(id: string): Promise<ExtensionConnection>
   /** Opens the app, so that the person can allow this browser there. */
   openDesktopApp(id: string): Promise<void>
@@ -31,6 +34,10 @@ export function createDesktopAppChecks(services: DesktopAppServices): DesktopApp
   const manifestOf = ({ host }: DesktopApp) => readHostManifest(host, { home, platform, run })
 
   return {
+    desktopAppOf(id) {
+      const app = appFor(id)
+      return app ? { name: app.name } : null
+    },
     async checkExtensionConnection(id) {
       const app = appFor(id)
       if (!app) return null
@@ -47,10 +54,22 @@ export function createDesktopAppChecks(services: DesktopAppServices): DesktopApp
       if (!manifest) return
       const place = appPathOf(manifest.path, app, platform)
       if (!place) return logger.warn(`no app to open beside ${manifest.path}`)
-      const opened = await openPath(place)
+      const opened = platform === 'linux' ? await startProgram(place) : await openPath(place)
       if (!opened.ok) logger.warn(`could not open ${place}: ${opened.error.message}`)
     },
   }
+}
+
+/** On Linux nothing opens a program as it opens a file. */
+function startProgram(program: string): Promise<Result<void>> {
+  return new Promise((resolve) => {
+    const child = spawn(program, { detached: true, stdio: 'ignore' })
+    child.once('error', (error) => resolve(fail(error)))
+    child.once('spawn', () => {
+      child.unref()
+      resolve(ok())
+    })
+  })
 }
 
 /** On macOS the outermost bundle that holds the host program: its helpers may be bundles of their own. */

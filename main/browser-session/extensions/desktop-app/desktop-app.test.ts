@@ -5,7 +5,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createDesktopAppChecks } from './desktop-app-checks.ts'
-import { desktopAppOf, type DesktopApps } from './desktop-apps.ts'
+import type { DesktopApps } from './desktop-apps.ts'
 import { readHostManifest } from './host-manifest.ts'
 
 const ID = 'a'.repeat(32)
@@ -72,7 +72,7 @@ test('an app that is not installed, or does not know the extension, is not start
   installHost(home, '')
   rmSync(path.join(home, 'app'), { recursive: true })
   expect(await checks.checkExtensionConnection(ID)).toBeNull()
-  expect([desktopAppOf(ID, APPS), desktopAppOf('constructor', APPS)]).toEqual([{ name: 'Vault' }, null])
+  expect([checks.desktopAppOf(ID), checks.desktopAppOf('constructor')]).toEqual([{ name: 'Vault' }, null])
 })
 
 test('the app beside the host program is opened; on macOS the outermost one around it', async () => {
@@ -83,13 +83,18 @@ test('the app beside the host program is opened; on macOS the outermost one arou
     opened.push(place)
     return fail(new Error('no such app'))
   }
-  await createDesktopAppChecks({ apps: APPS, home, platform: 'linux', openPath }).openDesktopApp(ID)
+  const openOn = (platform: NodeJS.Platform) => createDesktopAppChecks({ apps: APPS, home, platform, openPath }).openDesktopApp(ID)
+  await openOn('linux')
+  const sign = path.join(home, 'opened')
+  writeFileSync(path.join(home, 'app/vault'), `#!/bin/sh\necho > '${sign}'`, { mode: 0o755 })
+  await openOn('linux')
+  await vi.waitFor(() => expect(existsSync(sign)).toBe(true))
   const folder = path.join(home, 'Library/Application Support/Google/Chrome/NativeMessagingHosts')
   mkdirSync(folder, { recursive: true })
   const program = '/Applications/Vault.app/Contents/Helper.app/Contents/MacOS/helper'
   writeFileSync(path.join(folder, 'test.vault.json'), JSON.stringify({ path: program, allowed_origins: [] }))
-  await createDesktopAppChecks({ apps: APPS, home, platform: 'darwin', openPath }).openDesktopApp(ID)
-  expect(opened).toEqual([path.join(home, 'app/vault'), '/Applications/Vault.app'])
+  await openOn('darwin')
+  expect(opened).toEqual(['/Applications/Vault.app'])
 })
 
 test('on Windows the person’s own registry comes before the machine’s, and keys without a value are passed over', async () => {

@@ -1,5 +1,3 @@
-import type { ExtensionDesktopApp } from '../../../../src/shared/browser/extensions.ts'
-
 /** What is known of the desktop app that an extension works with. */
 export type DesktopApp = {
   name: string
@@ -30,10 +28,4 @@ export const DESKTOP_APPS: DesktopApps = {
     refusal: '"errorCode"',
     appBeside: process.platform === 'win32' ? ['KeePassXC.exe'] : ['keepassxc'],
   },
-}
-
-/** What the list of extensions shows of an extension's desktop app. */
-export function desktopAppOf(id: string, apps: DesktopApps = DESKTOP_APPS): ExtensionDesktopApp | null {
-  const app = Object.hasOwn(apps, id) ? apps[id] : undefined
-  return app ? { name: app.name } : null
 }

@@ -7,7 +7,7 @@ import type { AppWindow } from './windows.ts'
  */
 export type Extensions = {
   /** Loads a folder with a manifest of version 3; its id comes from the manifest's "key". Rejects with the browser's reason. */
-  load(folder: string, options?: { granted?: ExtensionAccess }): Promise<Extension>
+  load(folder: string, options?: { granted?: ExtensionAccess; installed?: ExtensionInstalled | null }): Promise<Extension>
   unload(id: string): Promise<void>
   list(): Extension[]
   /** What a click on the extension's button does: shows its popup, or tells its worker with the guest as the tab. */
@@ -40,4 +40,10 @@ export type ExtensionPress = {
   /** Below which place of the screen a popup opens. */
   at: { x: number; y: number }
 }
+
+/**
+ * What an extension is told as it loads (`runtime.onInstalled`); nothing when it was there before. By itself the browser would say
+ * "install" at each start, and extensions would show their welcome pages again.
+ */
+export type ExtensionInstalled = { reason: 'install' } | { reason: 'update'; previousVersion: string }
 export type ExtensionAccess = { origins: string[]; permissions: string[] }

@@ -1,0 +1,311 @@
+import { rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { Extensions } from '@tesselwick/desktop/types/extensions.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ExtensionConnection, ListedExtension } from '../../../../src/shared/browser/extensions.ts'
+import { logger } from '../../../base/logger.ts'
+import { publisher } from '../../../base/publisher.ts'
+import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
+import type { DesktopAppChecks } from '../desktop-app/desktop-app-checks.ts'
+import type { CheckedPackage } from '../packages/verify-package.ts'
+import type { WebStore } from '../packages/web-store.ts'
+import { accessOf, joinAccess, newAccessLines, type Access } from '../versions/access.ts'
+import { chooseVersion } from '../versions/choose-version.ts'
+import {
+  addVersion,
+  clearAside,
+  putBackReplaced,
+  readInstalls,
+  readVersions,
+  removeInstall,
+  removeOtherVersions,
+} from '../versions/disk.ts'
+import { removeLeftoverData } from '../versions/leftover-data.ts'
+import { compareExtensionVersions } from '../versions/version.ts'
+import { listExtensions } from './list.ts'
+import { createExtensionLoader, type OnAllowed } from './loader.ts'
+import type { ExtensionRecords } from './records.ts'
+
+/** Keeps the person's browser extensions running. While extensions are off, the list is empty and changes do nothing. */
+export type BrowserExtensions = {
+  /** Loads what is installed and turned on: once, as the browser starts. */
+  loadInstalled(): Promise<void>
+  /** Downloads what is newer in the store. It runs after `applyReadyUpdates`, or at the next start. */
+  downloadUpdates(): Promise<void>
+  /** Swaps in downloaded updates of extensions that do nothing now. */
+  applyReadyUpdates(): Promise<void>
+  /** Asks the desktop apps of running extensions again. */
+  recheckExtensionConnections(): Promise<void>
+  listBrowserExtensions(): Promise<ListedExtension[]>
+  /** The person agrees to what a waiting update adds. */
+  acceptExtensionUpdate(id: string, version: string): Promise<void>
+  setBrowserExtensionEnabled(id: string, isOn: boolean): Promise<void>
+  setBrowserExtensionPinned(id: string, isPinned: boolean): void
+  /** Deletes an extension with everything that it stored. */
+  removeBrowserExtension(id: string): Promise<void>
+  /** Adds a package from the store, once the person has agreed to what its store page asks for (`shown`). */
+  addBrowserExtension(id: string, checked: CheckedPackage, shown: Access): Promise<void>
+}
+
+export type BrowserExtensionServices = {
+  /** The browser's part of it; nothing while extensions are off. */
+  browser: () => Extensions | undefined
+  extensionsDir: string
+  /** The browser's profile, where no other workspace has extensions in it: what removed ones left there is deleted. */
+  profileDir?: string
+  records: ExtensionRecords
+  webStore: WebStore
+  desktopApps: DesktopAppChecks
+  /** The ids of the extensions whose buttons are not in the browser's row. */
+  unpinned: { get(): readonly string[]; set(ids: string[]): void }
+  onAllowed?: OnAllowed
+}
+
+const TURNS = 'browser extensions'
+const STORAGE_TIMEOUT_MS = 5000
+/** What an extension keeps beside `chrome.storage`. */
+const EMPTY_OWN_STORAGE = `(async () => {
+  globalThis.localStorage?.clear()
+  for (const name of await caches.keys()) await caches.delete(name)
+  for (const { name } of await indexedDB.databases()) indexedDB.deleteDatabase(name)
+})()`
+
+export function createBrowserExtensions(services: BrowserExtensionServices): BrowserExtensions {
+  const { browser, desktopApps, extensionsDir, profileDir, records, unpinned, webStore } = services
+  const loader = createExtensionLoader(services)
+  const connections = new Map<string, ExtensionConnection>()
+  const tellChange = () => publisher.publish('browser.extensions-changed', null)
+  const runningOne = (id: string) =>
+    browser()
+      ?.list()
+      .find((extension) => extension.id === id)
+
+  /** One change at a time, in the order asked for. Each reads the folder anew, as others may have changed it meanwhile. */
+  const change = (job: (on: Extensions) => Promise<void>) =>
+    inTurn(TURNS, async () => {
+      const on = browser()
+      if (on) await job(on)
+    })
+
+  async function readInstalled() {
+    const installs = await readInstalls(extensionsDir)
+    if (!installs) throw new Error(`the extensions at ${extensionsDir} cannot be read`)
+    return installs
+  }
+
+  async function removeLeftovers(isInstalled: (id: string) => boolean) {
+    if (!profileDir) return
+    const removed = await removeLeftoverData(profileDir, isInstalled)
+    if (removed.length > 0) logger.info(`removed extensions' data deleted: ${removed.join(', ')}`)
+  }
+
+  const recheckExtensionConnections = mergeWaiting('extension connections', async () => {
+    let isChanged = false
+    for (const { id } of browser()?.list() ?? []) {
+      if (!desktopApps.desktopAppOf(id)) continue
+      const answer = await desktopApps.checkExtensionConnection(id)
+      if (answer === (connections.get(id) ?? null)) continue
+      connections.set(id, answer)
+      isChanged = true
+      logger.info(`extension ${id} desktop app connection: ${answer}`)
+    }
+    if (isChanged) tellChange()
+  })
+
+  async function load(...loading: Parameters<typeof loader.load>) {
+    await loader.load(...loading)
+    // Nobody waits for another maker's program.
+    if (desktopApps.desktopAppOf(loading[1])) void recheckExtensionConnections()
+  }
+
+  return {
+    recheckExtensionConnections,
+
+    loadInstalled: () =>
+      change(async (on) => {
+        const isPutBack = await putBackReplaced(extensionsDir).then(
+          () => true,
+          (error: unknown) => logger.error('an extension that was being replaced could not be put back', error),
+        )
+        const installs = await readInstalled()
+        for (const [id, versions] of installs) {
+          if (versions.length > 0) continue
+          // Only an empty folder goes.
+          const isGone = await rmdir(path.join(extensionsDir, id)).then(
+            () => true,
+            () => false,
+          )
+          if (isGone) installs.delete(id)
+        }
+        if (isPutBack) await clearAside(extensionsDir).catch((error: unknown) => logger.warn("removed extensions' files stay", error))
+        await removeLeftovers((id) => installs.has(id) || records.extensionRecord(id) !== undefined)
+
+        const areSomeLost = records.areSomeLost()
+        for (const [id, versions] of installs) {
+          const oldest = versions.at(-1)
+          if (!oldest) continue
+          if (!records.extensionRecord(id)) {
+            // Without records nobody knows what the person turned off: turning it on again agrees to it.
+            const required = accessOf(oldest.manifest)
+            records.updateExtensionRecord(id, { version: oldest.version, required, disabled: areSomeLost })
+          }
+          if (records.extensionRecord(id)?.disabled) continue
+          await load(on, id, versions).catch((error: unknown) => logger.error(`extension ${id} could not be loaded`, error))
+        }
+        if (areSomeLost) records.settleLost()
+        tellChange()
+      }),
+
+    async downloadUpdates() {
+      const before = await readInstalled()
+      for (const named of await webStore.fetchStorePackages(Array.from(before.keys()))) {
+        const { id, version } = named
+        const isNewerThan = (newest: string | undefined) => newest !== undefined && compareExtensionVersions(version, newest) > 0
+        if (!isNewerThan(before.get(id)?.[0]?.version)) continue
+        try {
+          const checked = await webStore.downloadStorePackage(named)
+          await inTurn(TURNS, async () => {
+            const versions = await readVersions(extensionsDir, id)
+            if (!isNewerThan(versions[0]?.version)) return
+            const added = await addVersion(extensionsDir, id, checked)
+            const { loadable } = chooseVersion([added, ...versions], records.requiredAccess(id))
+            const running = runningOne(id)
+            await removeOtherVersions(versions, [added, loadable, running && { path: running.folder }])
+            logger.info(`extension ${id} downloaded ${version}`)
+          })
+        } catch (error) {
+          logger.error(`extension ${id} could not be updated to ${version}`, error)
+        }
+      }
+      tellChange()
+    },
+
+    applyReadyUpdates: mergeWaiting(TURNS, async () => {
+      const on = browser()
+      if (!on) return
+      try {
+        const installs = await readInstalled()
+        for (const { id, version } of on.list()) {
+          const versions = installs.get(id) ?? []
+          const { loadable } = chooseVersion(versions, records.requiredAccess(id))
+          if (!loadable || loader.hasFailed(loadable) || compareExtensionVersions(loadable.version, version) <= 0) continue
+          if (!(await on.isIdle(id))) continue
+          logger.info(`extension ${id} updating ${version} to ${loadable.version}`)
+          try {
+            await on.unload(id)
+            await load(on, id, versions)
+          } catch (error) {
+            logger.error(`extension ${id} could not be updated`, error)
+          }
+          tellChange()
+        }
+      } catch (error) {
+        logger.error("an extension's update could not be loaded", error)
+      }
+    }),
+
+    async listBrowserExtensions() {
+      const on = browser()
+      if (!on) return []
+      return listExtensions({
+        connectionOf: (id) => connections.get(id) ?? null,
+        desktopAppOf: desktopApps.desktopAppOf,
+        installs: (await readInstalls(extensionsDir)) ?? new Map(),
+        requiredAccess: records.requiredAccess,
+        running: on.list(),
+        unpinned: unpinned.get(),
+      })
+    },
+
+    acceptExtensionUpdate: (id, version) =>
+      change(async (on) => {
+        const versions = await readVersions(extensionsDir, id)
+        const { awaiting } = chooseVersion(versions, records.requiredAccess(id))
+        if (awaiting?.version.version !== version) throw new Error('a different version is waiting')
+        const required = joinAccess(records.requiredAccess(id), accessOf(awaiting.version.manifest))
+        records.updateExtensionRecord(id, { required })
+        if (!records.extensionRecord(id)?.disabled) {
+          if (runningOne(id)) await on.unload(id)
+          loader.allow(id, [])
+          await load(on, id, versions).finally(tellChange)
+        } else tellChange()
+      }),
+
+    setBrowserExtensionEnabled: (id, isOn) =>
+      change(async (on) => {
+        const versions = await readVersions(extensionsDir, id)
+        if (versions.length === 0) return
+        const isRunning = runningOne(id) !== undefined
+        if (isOn && !isRunning) {
+          loader.allow(id, versions)
+          await load(on, id, versions)
+        }
+        if (!isOn && isRunning) await on.unload(id)
+        records.updateExtensionRecord(id, { disabled: !isOn })
+        tellChange()
+      }),
+
+    setBrowserExtensionPinned(id, isPinned) {
+      const others = unpinned.get().filter((other) => other !== id)
+      unpinned.set(isPinned ? others : [...others, id])
+      tellChange()
+    },
+
+    removeBrowserExtension: (id) =>
+      change(async (on) => {
+        if (!(await readInstalled()).has(id)) return
+        if (runningOne(id)) {
+          const emptying = Promise.all([on.clearStorage(id), on.run(id, EMPTY_OWN_STORAGE)])
+          await withinTimeout(emptying, STORAGE_TIMEOUT_MS, () => new Error('the page did not answer')).catch((error: unknown) =>
+            logger.warn(`extension ${id}'s storage stays until the next launch`, error),
+          )
+          await on.unload(id)
+        }
+        await removeInstall(extensionsDir, id)
+        records.forgetExtensionRecord(id)
+        connections.delete(id)
+        // The browser holds the files of what has run open; the next start deletes them.
+        if (!loader.hasRun(id)) await removeLeftovers((other) => other !== id)
+        // What stays is deleted at the next start.
+        await clearAside(extensionsDir).catch(() => {})
+        tellChange()
+      }),
+
+    addBrowserExtension: (id, checked, shown) =>
+      inTurn(TURNS, async () => {
+        const on = browser()
+        if (!on) throw new Error('extensions are off')
+        const versions = await readVersions(extensionsDir, id)
+        const added = await addVersion(extensionsDir, id, checked, (manifest) =>
+          newAccessLines(shown, accessOf(manifest)).length > 0 ? 'the package asks for more than its store page said' : undefined,
+        )
+        if (runningOne(id)) await on.unload(id)
+        const previousVersion = records.extensionRecord(id)?.version ?? null
+        records.updateExtensionRecord(id, {
+          disabled: false,
+          installed: installedSince(previousVersion, added.version),
+          required: accessOf(added.manifest),
+          version: added.version,
+        })
+        // Only now: without the record of the yes, the new version alone could not run.
+        await removeOtherVersions(versions, [added])
+        loader.allow(id, [added])
+        await load(on, id, [added]).finally(tellChange)
+      }),
+  }
+}
+
+function installedSince(previousVersion: string | null, version: string) {
+  if (previousVersion === null) return { reason: 'install' as const }
+  return previousVersion === version ? null : { reason: 'update' as const, previousVersion }
+}
+
+/** Runs a job in its turn. Whoever asks while one waits for its turn is served by that one. */
+function mergeWaiting(turns: string, job: () => Promise<void>): () => Promise<void> {
+  let waiting: Promise<void> | undefined
+  return () =>
+    (waiting ??= inTurn(turns, () => {
+      waiting = undefined
+      return job()
+    }))
+}

@@ -1,0 +1,43 @@
+import type { Extension } from '@tesselwick/desktop/types/extensions.ts'
+import type { ExtensionConnection, ExtensionDesktopApp, ListedExtension } from '../../../../src/shared/browser/extensions.ts'
+import type { Access } from '../versions/access.ts'
+import { chooseVersion } from '../versions/choose-version.ts'
+import { describeVersion } from '../versions/describe.ts'
+import type { ExtensionVersion } from '../versions/version.ts'
+
+type Known = {
+  running: readonly Extension[]
+  installs: ReadonlyMap<string, readonly ExtensionVersion[]>
+  unpinned: readonly string[]
+  requiredAccess: (id: string) => Access
+  connectionOf: (id: string) => ExtensionConnection
+  desktopAppOf: (id: string) => ExtensionDesktopApp | null
+}
+
+/** What windows show of the extensions, running ones first. One that neither runs nor may run is left out. */
+export async function listExtensions(known: Known): Promise<ListedExtension[]> {
+  const ids = new Set([...known.running.map(({ id }) => id), ...known.installs.keys()])
+  const listed = await Promise.all(Array.from(ids, (id) => listOne(id, known)))
+  return listed.filter((extension) => extension !== undefined)
+}
+
+async function listOne(id: string, known: Known): Promise<ListedExtension | undefined> {
+  const running = known.running.find((extension) => extension.id === id)
+  const versions = known.installs.get(id) ?? []
+  const { awaiting, loadable } = chooseVersion(versions, known.requiredAccess(id))
+  const shown = running ? versions.find(({ path }) => path === running.folder) : loadable
+  if (!running && !shown) return undefined
+  const described = shown ? await describeVersion(shown) : { name: '', description: '', icon: null }
+  return {
+    id,
+    name: running?.name ?? described.name,
+    description: described.description,
+    icon: described.icon,
+    enabled: running !== undefined,
+    version: running?.version ?? shown?.version ?? '',
+    pinned: !known.unpinned.includes(id),
+    update: awaiting && { version: awaiting.version.version, lines: awaiting.lines },
+    connection: known.connectionOf(id),
+    desktopApp: known.desktopAppOf(id),
+  }
+}

@@ -146,10 +146,10 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
   await guest.close()
   await vi.waitFor(() => expect(heard).toHaveLength(4))
   expect(heard).toEqual([
-    ['navigated', { address: `${site.address}/next` }],
-    ['navigated', { address: `${site.address}/next#part` }],
-    ['failed', { address: 'http://127.0.0.1:9/', reason: expect.any(String) }],
-    ['gone', { crashed: false }],
+    ['navigated', { address: `${site.address}/next`, status: 200, isWithinPage: false }],
+    ['navigated', { address: `${site.address}/next#part`, status: 0, isWithinPage: true }],
+    ['failed', { address: 'http://127.0.0.1:9/', code: -312, name: 'ERR_UNSAFE_PORT', isMainFrame: true }],
+    ['gone', undefined],
   ])
 })
 

@@ -1,6 +1,8 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Protocol } from 'devtools-protocol'
 import { beforeScripts } from '../page/before-scripts.ts'
+import { GUEST_NEWS } from '../page/guest-news.ts'
 import { LINK_NAME, startLink, type PageLink } from '../page/link.ts'
 import { openAsLinks, watchPage, type PageNews } from '../page/watch-page.ts'
 import type { AppWindow, BootValues, Bounds, WindowEvents, WindowState } from '../types/windows.ts'
@@ -56,6 +58,8 @@ export type OwnWindow = AppWindow & {
   /** Tells the page's listeners; kept while the page begins. */
   tell(name: string, value: unknown): void
   setFocused(isFocused: boolean): void
+  /** Has the page tell its news from now on; by itself it begins to when it has loaded. */
+  watch(): void
   /** When the person last pressed a key in the window's page, as `Date.now()` gives it. */
   lastTyped(): number
   crashed(): void
@@ -86,6 +90,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let usedAt = Date.now()
   let isSettingOut = false
   let isWatched = false
+  let hasLoaded = false
   let toldPlace = ''
   let settling: NodeJS.Timeout | undefined
   /** The page's address in the app, and whether the window is on its way back there. */
@@ -109,6 +114,11 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     values = next
     arriving = Promise.resolve(next)
     renewBootScript()
+  }
+
+  function watch() {
+    if (!isWatched) reportFrom(session, watchPage, { guestNews: GUEST_NEWS })
+    isWatched = true
   }
 
   // The page's scripts have run, and listen. A window that is not isolated begins with an empty page.
@@ -135,12 +145,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     // A plain window's page may have come before anybody listened.
     if (!address) [address, isReturning] = [services.address, false]
     // What watches the page would hold up its first picture.
-    if (!isWatched) {
-      reportFrom(session, { keepsLinks: true, chords: [] })
-      // It goes through all of the page's scripts, which would come before the first picture.
-      setTimeout(() => isOpen && watchStack(session), STACK_WATCHED_AFTER_MS).unref()
-    }
-    isWatched = true
+    watch()
+    // It goes through all of the page's scripts, which would come before the first picture.
+    if (!hasLoaded) setTimeout(() => isOpen && watchStack(session), STACK_WATCHED_AFTER_MS).unref()
+    hasLoaded = true
     news.publish('ready', undefined)
   })
   // A page that is about to load anew asks the same question as one that closes. A busy one asks it seconds later.
@@ -189,6 +197,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   pingLater()
 
   function hear(said: PageNews) {
+    if (said.kind === 'guest') return services.onNews(said)
     const wasAtRest = isAtRest()
     usedAt = Date.now()
     if (wasAtRest) pingLater()
@@ -329,6 +338,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       isFocused = next
       news.publish(next ? 'focus' : 'blur', undefined)
     },
+    watch,
     lastTyped: () => typedAt,
     crashed() {
       hasBegun = false
@@ -358,21 +368,33 @@ const inAppPages = (source: string, origin: string) =>
 /** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`
 
-/** Lets the page tell what only it can know, out of reach of its scripts. */
-export function reportFrom(session: Session, options: Parameters<typeof watchPage>[1]) {
+/** Lets a page tell what only it can know, by a script of ours out of reach of its own. */
+export function reportFrom<Options>(
+  session: Session,
+  script: (report: (news: string) => void, options: Options) => void,
+  options: Options,
+) {
   // Also slows down a guest that floods its console: the browser tells the window of each line, which would hold it up for seconds.
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${watchPage.toString()})(${REPORT_NAME}, ${JSON.stringify(options)})`,
+    source: `(${script.toString()})(${REPORT_NAME}, ${JSON.stringify(options)})`,
     worldName: OWN_WORLD,
     runImmediately: true,
   })
 }
 
-export async function takePicture(session: Session, whileDrawing: AppWindow['whileDrawing'], area?: Bounds): Promise<Uint8Array> {
+export function takePicture(session: Session, whileDrawing: AppWindow['whileDrawing'], area?: Bounds): Promise<Uint8Array> {
   const clip = area && { x: area.left, y: area.top, width: area.width, height: area.height, scale: 1 }
-  const taken = session.send('Page.captureScreenshot', { format: 'png', clip, optimizeForSpeed: true })
+  return capture(session, whileDrawing, { format: 'png', clip, optimizeForSpeed: true })
+}
+
+export async function capture(
+  session: Session,
+  whileDrawing: AppWindow['whileDrawing'],
+  options: Protocol.Page.CaptureScreenshotRequest,
+): Promise<Uint8Array> {
+  const taken = session.send('Page.captureScreenshot', options)
   // A page that nobody sees draws nothing to take a picture of; what is asked comes once it draws.
   const isTaken = (await within(DRAWN_WITHIN_MS, taken)) || (await whileDrawing(() => within(PICTURE_WITHIN_MS, taken)))
   if (!isTaken) throw new Error('The page is busy and gives no picture')

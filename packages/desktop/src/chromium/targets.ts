@@ -1,5 +1,5 @@
 import type { FreshPage } from './app-window.ts'
-import type { GuestsRoom } from './guests.ts'
+import type { GuestsRoom } from './guests/guests.ts'
 import type { Pipe } from './pipe.ts'
 import type { WindowsRoom } from './windows.ts'
 
@@ -14,18 +14,18 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
     if (sessions.has(targetId)) return
     sessions.set(targetId, sessionId)
     const page: FreshPage = { session: session(sessionId), targetId }
-    if (type === 'other' || type === 'webview') guests.attached(page)
+    if (type === 'other' || type === 'webview') guests.attached(page, { openerId })
     else windows.attached(page, { url, openerId })
   })
   browser.on('Target.targetInfoChanged', ({ targetInfo }) => guests.changed(targetInfo))
   browser.on('Target.targetCrashed', ({ targetId }) => {
     windows.crashed(targetId)
-    guests.gone(targetId, true)
+    guests.crashed(targetId)
   })
   browser.on('Target.detachedFromTarget', ({ sessionId }) => end(sessionId))
   browser.on('Target.targetDestroyed', ({ targetId }) => {
     sessions.delete(targetId)
-    guests.gone(targetId, false)
+    guests.gone(targetId)
     windows.detached(targetId)
   })
   // The browser takes commands in their order, so the first window need not wait for these answers.

@@ -42,6 +42,8 @@ export type WindowsRoom = {
   crashed(targetId: string): void
   /** The browser ended and every window with it. Nobody closed them, so no window tells "closed". */
   end(): void
+  /** Hears what the guest elements of the windows tell. */
+  onGuestNews(listener: (window: OwnWindow, news: string) => void): void
   /** A page or a guest in it got or lost the focus. */
   focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
 }
@@ -64,6 +66,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   let opening: (WindowRequest & { made: PromiseWithResolvers<OwnWindow>; isMade: boolean }) | undefined
   const focused = new Map<OwnWindow, Set<string>>()
   let lastNumber = 0
+  let hearGuest: Parameters<WindowsRoom['onGuestNews']>[0] = () => {}
 
   /** `made` settles as soon as the page comes up, before it loads, so that whoever asked can hear all of its events. */
   async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
@@ -108,6 +111,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   }
 
   function hear(window: OwnWindow, said: PageNews) {
+    if (said.kind === 'guest') hearGuest(window, said.news)
     if (said.kind === 'outside') tellOutside(said.address, window)
     if (said.kind === 'focus' || said.kind === 'blur') focusMoved(window, window.targetId, said.kind === 'focus')
   }
@@ -173,6 +177,9 @@ export function createWindows(services: WindowsServices): WindowsRoom {
       for (const window of open.splice(0)) window.gone(false)
     },
     crashed: (targetId) => open.find((one) => one.targetId === targetId)?.crashed(),
+    onGuestNews(listener) {
+      hearGuest = listener
+    },
     focusMoved,
   }
 }

@@ -1,4 +1,5 @@
 import { GUEST_ADDRESS } from './guest-address.ts'
+import { GUEST_NEWS, type ElementNews } from './guest-news.ts'
 
 export type GuestElement = {
   /** Put it into the page to make the guest, take it out to end it. Moving it loads it again. */
@@ -12,17 +13,6 @@ export type GuestElement = {
   mute(isMuted: boolean): void
 }
 
-type ControlledFrame = HTMLElement & {
-  partition: string
-  src: string
-  back(): Promise<boolean>
-  forward(): Promise<boolean>
-  reload(): void
-  stop(): void
-  setZoom(factor: number): Promise<void>
-  setAudioMuted(isMuted: boolean): void
-}
-
 export type GuestElementOptions = {
   id: string
   /** `persist:<name>` keeps its cookies beyond this run. */
@@ -31,15 +21,50 @@ export type GuestElementOptions = {
   opened?: string
 }
 
+type ControlledFrame = HTMLElement & {
+  partition: string
+  src: string
+  contextMenus: EventTarget
+  back(): Promise<boolean>
+  forward(): Promise<boolean>
+  reload(): void
+  stop(): void
+  setZoom(factor: number): Promise<void>
+  setAudioMuted(isMuted: boolean): void
+  /** The main process answers what the element has asked. */
+  settle?: (request: string, isAllowed: boolean) => void
+  mute?: (isMuted: boolean) => void
+}
+type FrameEvents = {
+  audiostatechanged: { audible: boolean }
+  close: object
+  dialog: object
+  loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
+  newwindow: { targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number; window: OpenedWindow }
+  permissionrequest: { permission: string; url?: string; request: { allow(): void; deny(): void; url?: string } }
+}
+type OpenedWindow = { attach(frame: HTMLElement): void; discard(): void }
+
+/** The windows that pages have asked for, until an element shows them. */
+const opened = new Map<string, OpenedWindow>()
+let lastRequest = 0
+
 /**
  * A page of the web inside this window. The main process claims it under the same id and loads its first address; until then
  * nothing loads in it.
  */
-export function createGuestElement({ id, partition }: GuestElementOptions): GuestElement {
+export function createGuestElement({ id, partition, opened: request }: GuestElementOptions): GuestElement {
   const frame = document.createElement('controlledframe') as ControlledFrame
   frame.dataset.guest = id
   frame.partition = partition
-  frame.src = GUEST_ADDRESS + encodeURIComponent(id)
+  const from = request === undefined ? undefined : opened.get(request)
+  if (!from) frame.src = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(partition)}`
+  listen(frame, id)
+  if (from && request !== undefined) {
+    opened.delete(request)
+    tell({ kind: 'adopted', id, request })
+    from.attach(frame)
+  }
   return {
     element: frame,
     back: () => void frame.back(),
@@ -47,6 +72,47 @@ export function createGuestElement({ id, partition }: GuestElementOptions): Gues
     reload: () => frame.reload(),
     stop: () => frame.stop(),
     setZoom: (factor) => void frame.setZoom(factor),
-    mute: (isMuted) => frame.setAudioMuted(isMuted),
+    mute: (isMuted) => frame.mute?.(isMuted),
   }
+}
+
+const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
+
+function listen(frame: ControlledFrame, id: string) {
+  const on = <Name extends keyof FrameEvents>(name: Name, listener: (event: FrameEvents[Name] & Event) => void) =>
+    frame.addEventListener(name, listener as unknown as EventListener)
+  const asked = new Map<string, (isAllowed: boolean) => void>()
+  frame.settle = (request, isAllowed) => {
+    asked.get(request)?.(isAllowed)
+    asked.delete(request)
+  }
+  frame.mute = (isMuted) => {
+    frame.setAudioMuted(isMuted)
+    tell({ kind: 'sound', id, isMuted })
+  }
+  on('loadabort', ({ url, isTopLevel, code, reason }) =>
+    tell({ kind: 'failed', id, address: url, code, name: reason, isMainFrame: isTopLevel }),
+  )
+  on('audiostatechanged', ({ audible }) => tell({ kind: 'sound', id, isAudible: audible }))
+  on('close', () => tell({ kind: 'closes', id }))
+  // The main process answers it. Left to the element, it is turned down at once.
+  on('dialog', (event) => event.preventDefault())
+  // The browser's own menu would come up; the page's frames tell what lies under the pointer.
+  frame.contextMenus.addEventListener('show', (event) => event.preventDefault())
+  on('permissionrequest', (event) => {
+    event.preventDefault()
+    const request = String(++lastRequest)
+    asked.set(request, (isAllowed) => (isAllowed ? event.request.allow() : event.request.deny()))
+    tell({ kind: 'permission', id, request, permission: event.permission, address: event.request.url ?? event.url ?? '' })
+  })
+  on('newwindow', (event) => {
+    event.preventDefault()
+    const request = String(++lastRequest)
+    opened.set(request, event.window)
+    asked.set(request, (isAllowed) => {
+      if (!isAllowed && opened.delete(request)) event.window.discard()
+    })
+    const { targetUrl: address, windowOpenDisposition: placement, initialWidth: width, initialHeight: height } = event
+    tell({ kind: 'opens', id, request, address, placement, ...(width && { width }), ...(height && { height }) })
+  })
 }

@@ -6,37 +6,24 @@ export type PageNews =
   | { kind: 'moved' }
   /** The person followed a link out of the app. */
   | { kind: 'outside'; address: string }
-  | { kind: 'chord'; chord: string }
   /** The person presses keys in the window's own page. */
   | { kind: 'typing' }
   /** The person presses something in it. */
   | { kind: 'press' }
+  /** One of its guest elements tells something, as text. */
+  | { kind: 'guest'; news: string }
 
 /**
  * Runs in each page of a window before its scripts, apart from them. It is handed over as text: it may use nothing from
  * outside itself.
  */
-export function watchPage(report: (news: string) => void, { keepsLinks, chords }: { keepsLinks: boolean; chords: string[] }) {
+export function watchPage(report: (news: string) => void, { guestNews }: { guestNews: string }) {
   const tell = (news: PageNews) => report(JSON.stringify(news))
-  // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (!event.isTrusted) return
-      const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
-      const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
-      if (!chords.includes(chord)) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      tell({ kind: 'chord', chord })
-    },
-    true,
-  )
   if (window !== window.top) return
   if (document.hasFocus()) tell({ kind: 'focus' })
   addEventListener('focus', () => tell({ kind: 'focus' }))
   addEventListener('blur', () => tell({ kind: 'blur' }))
-  if (!keepsLinks) return
+  addEventListener(guestNews, (event) => event instanceof CustomEvent && tell({ kind: 'guest', news: String(event.detail) }))
 
   let typedAt = 0
   addEventListener(

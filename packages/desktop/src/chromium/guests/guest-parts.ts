@@ -1,0 +1,58 @@
+import type { GuestPageNews } from '../../page/guest-news.ts'
+import { watchGuest } from '../../page/watch-guest.ts'
+import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
+import type { Pipe, Session } from '../pipe.ts'
+import type { GuestPart, HeldGuest } from './held-guest.ts'
+
+type PartsOptions = {
+  chords: string[]
+  /** A frame or a worker in the page has come up, and waits. */
+  attached(part: GuestPart): void
+  heard(part: GuestPart, news: GuestPageNews, frame: string): void
+}
+
+/** Follows the page and everything in it that has a session of its own: the person's keys, for one, may go to a frame of another site. */
+export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { chords, attached, heard }: PartsOptions) {
+  const hasFrames = (kind: string) => kind === 'page' || kind === 'iframe'
+
+  function watch(session: Session, told: { targetId: string; kind: string; address: string; parent?: GuestPart }): GuestPart {
+    const part: GuestPart = { ...told, session, worlds: new Map(), frames: new Map([[told.targetId, undefined]]) }
+    one.parts.set(told.targetId, part)
+    const frameId = told.parent && told.targetId
+    session.onAny((event, params) => one.hearers.forEach((hearer) => hearer(event, params, frameId)))
+    if (hasFrames(told.kind)) watchFrames(part)
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId, type: kind, url: address } = targetInfo
+      const inner = watch(sessionOf(sessionId), { targetId, kind, address, parent: part })
+      attached(inner)
+      inner.session.tell('Runtime.runIfWaitingForDebugger')
+    })
+    session.on('Target.detachedFromTarget', ({ sessionId }) => {
+      // A frame that goes to another site has its next session by then.
+      for (const [id, inner] of one.parts) if (inner.session === sessionOf(sessionId)) one.parts.delete(id)
+      end(sessionId)
+    })
+    // Without a filter: whatever is left out waits for ever.
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+    return part
+  }
+
+  function watchFrames(part: GuestPart) {
+    const { session, worlds, frames } = part
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId } = context.auxData as { frameId?: string }
+      if (context.name === OWN_WORLD && frameId) worlds.set(context.id, frameId)
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void worlds.delete(executionContextId))
+    session.on('Runtime.executionContextsCleared', () => worlds.clear())
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, parentFrameId))
+    session.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && void frames.delete(frameId))
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
+    })
+    session.tell('Page.enable')
+    reportFrom(session, watchGuest, { chords })
+  }
+
+  watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })
+}

@@ -1,0 +1,159 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
+import type { Guest, GuestButton } from '../../types/guests.ts'
+import { capture, runExpression, takePicture, type OwnWindow } from '../app-window.ts'
+import type { Pipe } from '../pipe.ts'
+import type { WindowsRoom } from '../windows.ts'
+import { askElement, elementOf, tellElement } from './guest-elements.ts'
+import { createFind } from './guest-find.ts'
+import { createGuestInput } from './guest-input.ts'
+import { placeInPage } from './guest-places.ts'
+import { openSession } from './guest-session.ts'
+import { trackGuest } from './guest-state.ts'
+import type { GuestPart, HeldGuest } from './held-guest.ts'
+import { noteTyping, takeStray } from './lent-focus.ts'
+
+const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
+
+export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; logger: Logger }
+export type OwnGuest = {
+  guest: Guest
+  hearElement(news: ElementNews): void
+  hearPage(part: GuestPart, news: GuestPageNews, frame: string): void
+  hearPart(part: GuestPart): void
+  crashed(): void
+  gone(): void
+}
+
+export function createGuest(one: HeldGuest, { id, window, pipe, windows }: GuestServices): OwnGuest {
+  const { session, news, parts, targetId } = one
+  const page = trackGuest(one)
+  const inputs = createGuestInput(one, window)
+  const find = createFind(one)
+  const sessions = new Set<{ close(): void }>()
+
+  /** A crashed page answers nothing, for ever. */
+  function refuseCrashed(method: string) {
+    if (page.state().isCrashed && method !== 'Page.navigate') throw new Error(`${method}: the page has crashed. Load it again`)
+  }
+  async function tellMenu(part: GuestPart, frame: string, menu: (GuestPageNews & { kind: 'menu' })['menu']) {
+    const place = await placeInPage(one, part, frame, menu)
+    news.publish('menu', { ...menu, ...place, ...(part.targetId !== targetId && { frame: part.targetId }) })
+  }
+  async function tellInput(part: GuestPart, frame: string, said: GuestPageNews & { kind: 'input' }) {
+    const { input: kind, x, y, button } = said
+    const at = Date.now()
+    const place = x === undefined || y === undefined ? {} : await placeInPage(one, part, frame, { x, y })
+    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }) })
+  }
+
+  return {
+    hearElement(said) {
+      page.hearElement(said)
+      if (said.kind === 'closes') news.publish('closes', undefined)
+      if (said.kind !== 'opens') return
+      const { request, address, placement, width, height } = said
+      const kind = placement === 'new_background_tab' ? 'background' : placement === 'new_foreground_tab' ? 'foreground' : 'window'
+      news.publish('opens', { request, address, placement: kind, ...(width && height && { width, height }) })
+    },
+    hearPage(part, said, frame) {
+      if (said.kind === 'chord') news.publish('chord', { chord: said.chord })
+      else if (said.kind === 'stray') takeStray(window, said.key)
+      else if (said.kind === 'focus' || said.kind === 'blur') {
+        windows.focusMoved(window, targetId, said.kind === 'focus')
+        page.change({ hasFocus: said.kind === 'focus' })
+      } else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
+      else if (said.kind === 'input') {
+        if (said.input === 'key') noteTyping(window)
+        if (!inputs.isOurs(said.input)) void tellInput(part, frame, said)
+      } else if (part.targetId === targetId) page.hearPage(said)
+    },
+    hearPart: page.hearDocuments,
+    crashed: page.crashed,
+    gone() {
+      for (const each of sessions) each.close()
+      news.publish('gone', undefined)
+    },
+    guest: {
+      id,
+      window,
+      targetId,
+      state: page.state,
+      async load(address) {
+        const { errorText } = await session.send('Page.navigate', { url: address })
+        if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
+      },
+      async history() {
+        const { currentIndex: index, entries } = await session.send('Page.getNavigationHistory')
+        return { index, entries: entries.map(({ url: address, title }) => ({ address, title })) }
+      },
+      async step(by) {
+        const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+        const entry = entries[currentIndex + by]
+        if (!entry || by === 0) return false
+        await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+        return true
+      },
+      async command(method, params = {}, frame) {
+        const to = frame === undefined ? session : parts.get(frame)?.session
+        if (!to) throw new Error(`${method}: the frame is gone`)
+        refuseCrashed(method)
+        return method.startsWith('Input.') ? inputs.send(to, to, method, params) : to.sendAny(method, params)
+      },
+      onCommandEvent(listener) {
+        one.hearers.add(listener)
+        return () => void one.hearers.delete(listener)
+      },
+      async openSession() {
+        const opened = await openSession(one, pipe, { inputs, refuseCrashed })
+        sessions.add(opened)
+        opened.onEnd(() => sessions.delete(opened))
+        return opened
+      },
+      type: inputs.type,
+      pressKey: inputs.pressKey,
+      click: inputs.click,
+      picture: (area) => takePicture(session, (work) => window.whileDrawing(work), area),
+      async smallPicture({ width, quality }) {
+        const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
+        const ratio = Number(await runExpression(session, 'devicePixelRatio'))
+        const clip = { x: seen.pageX, y: seen.pageY, width: seen.clientWidth, height: seen.clientHeight }
+        const scale = Math.min(1, width / (seen.clientWidth * ratio))
+        return capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality, clip: { ...clip, scale } })
+      },
+      savePage: async () => (await session.send('Page.captureSnapshot', { format: 'mhtml' })).data,
+      find: find.find,
+      stopFind: find.stop,
+      async print() {
+        await askElement(window, id, 'print()')
+      },
+      async mute(isMuted) {
+        await askElement(window, id, `mute(${isMuted})`)
+      },
+      async answerDialog(isAccepted, text) {
+        await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
+      },
+      async refuseWindow(request) {
+        tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
+      },
+      async processId() {
+        // The ids of style sheets begin with the process. A session of its own leaves nothing behind.
+        const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
+        const own = pipe.session(sessionId)
+        own.tell('DOM.enable')
+        own.tell('CSS.enable')
+        const sheet = await own.send('CSS.createStyleSheet', { frameId: targetId }).catch(() => undefined) // It crashed or went.
+        pipe.browser.tell('Target.detachFromTarget', { sessionId })
+        const [, pid] = /^style-sheet-(\d+)-/.exec(sheet?.styleSheetId ?? '') ?? []
+        return pid === undefined ? undefined : Number(pid)
+      },
+      async openDeveloperTools() {
+        await pipe.browser.send('Target.openDevTools', { targetId })
+      },
+      async close() {
+        await runExpression(window.session, `${elementOf(id)}?.remove()`)
+      },
+      on: (name, listener) => news.subscribe(name, listener),
+    },
+  }
+}

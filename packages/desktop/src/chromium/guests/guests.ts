@@ -1,0 +1,186 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { GUEST_ADDRESS } from '../../page/guest-address.ts'
+import type { ElementNews } from '../../page/guest-news.ts'
+import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
+import type { FreshPage, OwnWindow } from '../app-window.ts'
+import type { Pipe } from '../pipe.ts'
+import type { WindowsRoom } from '../windows.ts'
+import { createGuest, type OwnGuest } from './guest.ts'
+import { elementOf, tellElement } from './guest-elements.ts'
+import { watchParts } from './guest-parts.ts'
+import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
+
+/** A page makes a guest and has it claimed at about the same time. */
+const CLAIM_WAIT_MS = 10_000
+const WINDOW_LOOK_MS = 50
+/** With the focus in a guest, the browser would open windows for these, or close the app's. */
+const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
+
+export type GuestsRoom = {
+  guests: Guests
+  /** Has a companion take part in each guest that is claimed from now on. */
+  accompany(companion: GuestCompanion): void
+  attached(page: FreshPage, info: { openerId?: string }): void
+  changed(info: { targetId: string; url: string; parentId?: string }): void
+  crashed(targetId: string): void
+  gone(targetId: string): void
+}
+
+export function createGuests(pipe: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
+  const { browser } = pipe
+  const held = new Map<string, HeldGuest>()
+  const own = new Map<HeldGuest, OwnGuest>()
+  const companions: GuestCompanion[] = []
+  /** Those who wait for a guest, by window and id. */
+  const claims = new Map<string, (one: HeldGuest) => void>()
+  const keyOf = (window: OwnWindow, id: string) => `${window.id} ${id}`
+  let chords = BROWSER_CHORDS
+
+  const byId = (window: OwnWindow, id: string) => Array.from(held.values()).find((one) => one.id === id && one.window === window)
+  const ownOf = (window: OwnWindow, id: string) => {
+    const one = byId(window, id)
+    return one && own.get(one)
+  }
+
+  windows.onGuestNews((window, text) => {
+    const news = JSON.parse(text) as ElementNews
+    if (news.kind === 'adopted') adopt(window, news)
+    else if (news.kind === 'permission') void permit(window, news)
+    else {
+      if (news.kind === 'opens') nameOpened(window, news)
+      ownOf(window, news.id)?.hearElement(news)
+    }
+  })
+
+  /** The windows that a page opens come up in the order in which its element tells of them. */
+  function nameOpened(window: OwnWindow, { id, request }: ElementNews & { kind: 'opens' }) {
+    const opener = byId(window, id)
+    const one = Array.from(held.values()).find((each) => each.opener === opener && !each.request && !each.guest)
+    if (one) one.request = request
+  }
+  function adopt(window: OwnWindow, { id, request }: ElementNews & { kind: 'adopted' }) {
+    const one = Array.from(held.values()).find((each) => each.request === request && each.opener?.window === window)
+    if (one) arrive(one, { window, id, partition: one.opener?.partition ?? '' })
+  }
+  async function permit(window: OwnWindow, { id, request, permission, address }: ElementNews & { kind: 'permission' }) {
+    const one = byId(window, id)
+    let isAllowed = false
+    for (const companion of companions)
+      isAllowed ||= one !== undefined && isClaimed(one) && (await companion.permission(one, { permission, address }).catch(() => false))
+    tellElement(window, id, `settle(${JSON.stringify(request)}, ${isAllowed})`)
+  }
+
+  function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {
+    Object.assign(one, known)
+    claims.get(keyOf(known.window, known.id))?.(one)
+  }
+
+  /** Lets the page live: until here nothing loaded or ran in it. */
+  async function release(one: HeldGuest, id: string, window: OwnWindow): Promise<Guest> {
+    const { session, opener } = one
+    // Its element and those of the windows that it opens have much to tell.
+    window.watch()
+    const made = createGuest(one, { id, window, pipe, windows, logger })
+    own.set(one, made)
+    one.guest = made.guest
+    if (!opener) {
+      session.tell('Fetch.disable')
+      session.tell('Emulation.setScriptExecutionDisabled', { value: false })
+    }
+    for (const part of one.parts.values()) tellCompanions(one, part)
+    if (opener) session.tell('Runtime.runIfWaitingForDebugger')
+    // The page's process has changed. Left before this answer, the next one would tell none of its events.
+    await session.send('Page.enable')
+    return one.guest
+  }
+  function tellCompanions(one: HeldGuest, part: GuestPart) {
+    own.get(one)?.hearPart(part)
+    if (isClaimed(one)) for (const companion of companions) companion.attached(one, part)
+  }
+
+  /** Where the address came first, the browser does not tell of the window. */
+  function lookAgain(targetId: string) {
+    browser.send('Target.getTargetInfo', { targetId }).then(
+      ({ targetInfo }) => changed(targetInfo),
+      () => {}, // It is gone.
+    )
+  }
+  function changed({ targetId, url, parentId }: Parameters<GuestsRoom['changed']>[0]) {
+    const one = held.get(targetId)
+    // It learns its window and its first address one after the other.
+    if (!one || one.id !== undefined || !url.startsWith(GUEST_ADDRESS)) return
+    if (!parentId) return void setTimeout(lookAgain, WINDOW_LOOK_MS, targetId).unref()
+    const window = windows.byTarget(parentId)
+    const [id = '', partition = ''] = url.slice(GUEST_ADDRESS.length).split('/').map(decodeURIComponent)
+    if (window) arrive(one, { window, id, partition })
+  }
+
+  /** One that nobody claims leaves its window. Markup of others does not carry the app's mark. */
+  function removeUnclaimed({ id, targetId, guest, window }: HeldGuest) {
+    if (guest || !held.has(targetId)) return
+    const unmarked = `document.querySelectorAll('controlledframe:not([data-guest])').forEach((frame) => frame.remove())`
+    const expression = id === undefined ? unmarked : `${elementOf(id)}?.remove()`
+    for (const each of window ? [window] : windows.all()) void each.run(expression).catch(() => {}) // It closed, and its guests with it.
+  }
+
+  return {
+    guests: {
+      claim(window, id) {
+        const waiting = Array.from(held.values()).find((one) => one.id === id && one.window?.id === window.id)
+        if (waiting?.window) return Promise.resolve(waiting.guest ?? release(waiting, id, waiting.window))
+        return new Promise((resolve, reject) => {
+          const key = `${window.id} ${id}`
+          const timer = setTimeout(() => {
+            claims.delete(key)
+            reject(new Error(`The window made no guest "${id}"`))
+          }, CLAIM_WAIT_MS)
+          claims.set(key, (one) => {
+            clearTimeout(timer)
+            claims.delete(key)
+            if (one.window) resolve(release(one, id, one.window))
+          })
+        })
+      },
+      of: (id) => Array.from(held.values()).find(({ guest }) => guest?.id === id)?.guest,
+      setChords(next) {
+        chords = next
+      },
+    },
+    accompany: (companion) => void companions.push(companion),
+    attached({ session, targetId }, { openerId }) {
+      const opener = openerId === undefined ? undefined : held.get(openerId)
+      const news = createPublisher<GuestEvents>((error, name) => logger.error(`A listener of a guest's "${name}" failed`, error))
+      const one: HeldGuest = { targetId, session, parts: new Map(), hearers: new Set(), news, opener }
+      held.set(targetId, one)
+      watchParts(one, pipe, {
+        chords,
+        attached: (part) => tellCompanions(one, part),
+        heard: (part, said, frame) => own.get(one)?.hearPage(part, said, frame),
+      })
+      if (opener) {
+        // A page stands still until the window that it opens has begun. What it opened waits for the app.
+        for (const part of opener.parts.values()) part.session.tell('Runtime.runIfWaitingForDebugger')
+        return
+      }
+      // Markup of others could have made it. It lives once the app claims it.
+      session.tell('Emulation.setScriptExecutionDisabled', { value: true })
+      session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+      session.tell('Runtime.runIfWaitingForDebugger')
+      setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
+    },
+    changed,
+    crashed(targetId) {
+      const one = held.get(targetId)
+      if (one) own.get(one)?.crashed()
+    },
+    gone(targetId) {
+      const one = held.get(targetId)
+      if (!one) return
+      held.delete(targetId)
+      if (one.window) windows.focusMoved(one.window, targetId, false)
+      own.get(one)?.gone()
+      own.delete(one)
+    },
+  }
+}

@@ -1,0 +1,145 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
+import { runExpression, type OwnWindow } from '../app-window.ts'
+import { elementOf } from './guest-elements.ts'
+import type { HeldGuest } from './held-guest.ts'
+
+/** A pause in which the person will hardly press the next key. */
+const TYPING_PAUSE_MS = 300
+/** Whoever types on and on is passed right after one of their keys. */
+const PAUSE_AWAITED_MS = 1000
+const AFTER_KEY_MS = 10
+const LONGEST_WAIT_MS = 3000
+/** A page that is busy for longer takes the rest later, and a key that is held goes on without the focus. */
+const LENT_AT_MOST_MS = 500
+
+/** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
+export type Act = 'first' | 'next' | 'last' | 'only'
+
+type Loan = { to: HeldGuest; held: number; isOver: boolean; end(): void }
+/** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
+type Desk = { turn: Promise<unknown>; loan?: Loan; strays: StrayKey[]; typedAt: number }
+const desks = new WeakMap<OwnWindow, Desk>()
+function deskOf(window: OwnWindow): Desk {
+  const desk = desks.get(window) ?? { turn: Promise.resolve(), strays: [], typedAt: 0 }
+  desks.set(window, desk)
+  return desk
+}
+
+/** The person types in one of the window's guests, of which its own page hears nothing. */
+export const noteTyping = (window: OwnWindow) => void (deskOf(window).typedAt = Date.now())
+
+/** The person's keys that came to a page while it had the focus go where they were meant to. */
+export function takeStray(window: OwnWindow, key: StrayKey) {
+  const desk = deskOf(window)
+  desk.typedAt = Date.now()
+  desk.strays.push(key)
+  if (!desk.loan) handOver(window)
+}
+function handOver(window: OwnWindow) {
+  for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of deskOf(window).strays.splice(0)) {
+    const isPlain = !(modifiers & ~SHIFT) && isDown
+    const text = !isPlain ? undefined : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : undefined
+    const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
+    const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text } as const
+    window.session.tell('Input.dispatchKeyEvent', press)
+  }
+}
+const SHIFT = 8
+
+/** Lets the guest have the window's focus for an act, at a moment in which the person does not type, and then gives it back. */
+export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
+  const desk = deskOf(window)
+  const { loan } = desk
+  if (loan?.to !== one || loan.isOver) return act === 'next' ? work() : lend(one, window, act, keys, work)
+  if (act === 'first') loan.held += 1
+  const done = keys.length ? tellWatch(one, keys).then(work) : work()
+  return act === 'last' || act === 'only' ? done.finally(() => act === 'last' && --loan.held <= 0 && loan.end()) : done
+}
+
+function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
+  const desk = deskOf(window)
+  const answer = Promise.withResolvers<Value>()
+  let isForeign = false
+  let isOver = false
+  const borrow = async () => {
+    await pauseInTyping(window)
+    // Where the person is in this very page, nothing is borrowed.
+    isForeign = (await runExpression(window.session, `document.activeElement !== ${elementOf(one.id ?? '')}`)) === true
+    if (isForeign) await tellWatch(one, keys)
+    if (isForeign) await runExpression(window.session, takeFocus(one.id ?? ''))
+    const over = Promise.withResolvers<void>()
+    const loan: Loan = {
+      to: one,
+      held: 1,
+      isOver: false,
+      end() {
+        loan.isOver = true
+        over.resolve()
+      },
+    }
+    desk.loan = loan
+    const taken = work()
+    taken.then(answer.resolve, answer.reject)
+    if (act === 'first') taken.catch(loan.end)
+    else taken.then(loan.end, loan.end)
+    try {
+      await Promise.race([over.promise, wait(LENT_AT_MOST_MS)])
+    } finally {
+      loan.isOver = isOver = true
+      if (isForeign) await giveBack(one, window)
+      desk.loan = undefined
+      handOver(window)
+    }
+  }
+  const inTurn = (next: () => Promise<void>) => {
+    const done = desk.turn.then(next)
+    desk.turn = done.catch(() => {}) // Told to whoever asked.
+    return done
+  }
+  inTurn(borrow).catch(answer.reject)
+  // A press takes the focus once the page gets to it.
+  const takeLate = () => void (isOver && isForeign && inTurn(() => giveBack(one, window)).catch(() => {})) // The window closed.
+  answer.promise.then(takeLate, takeLate)
+  return answer.promise
+}
+
+async function pauseInTyping(window: OwnWindow) {
+  const typedAt = () => Math.max(window.lastTyped(), deskOf(window).typedAt)
+  const start = Date.now()
+  while (Date.now() - typedAt() < TYPING_PAUSE_MS && Date.now() - start < LONGEST_WAIT_MS) {
+    if (Date.now() - start > PAUSE_AWAITED_MS && Date.now() - typedAt() < AFTER_KEY_MS) return
+    await wait(2)
+  }
+}
+
+const takeFocus = (id: string) => `(() => {
+  const guest = ${elementOf(id)}
+  if (!guest) return
+  guest.lender = document.activeElement
+  guest.focus({ preventScroll: true })
+})()`
+
+/** Unless the person has moved on meanwhile. */
+async function giveBack(one: HeldGuest, window: OwnWindow) {
+  await runExpression(
+    window.session,
+    `(() => {
+      const guest = ${elementOf(one.id ?? '')}
+      if (!guest?.lender || document.activeElement !== guest) return
+      if (guest.lender === document.body) guest.blur()
+      else guest.lender.focus({ preventScroll: true })
+    })()`,
+  )
+  await tellWatch(one, undefined)
+}
+
+/** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
+async function tellWatch(one: HeldGuest, keys: OwnKey[] | undefined) {
+  const expression = `tesselwickGuest.lend(${JSON.stringify(keys)})`
+  const told = Array.from(one.parts.values()).flatMap(
+    ({ session, worlds }) =>
+      Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})), // It is gone.
+  )
+  await Promise.race([Promise.all(told), wait(LENT_AT_MOST_MS)])
+}

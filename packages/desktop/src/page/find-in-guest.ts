@@ -1,0 +1,107 @@
+export type FindInGuest = {
+  /** Marks every place of the text and answers how many there are. */
+  search(text: string, isCaseSensitive: boolean): number
+  /** Shows the place with this number, or none, as the one that was gone to. */
+  show(index: number | undefined): void
+  /** Takes the marks away. The place gone to may stay selected. */
+  end(keepsSelection: boolean): void
+}
+
+/** Runs in a frame apart from its page's scripts. It is handed over as text: it may use nothing from outside itself. */
+export function findInGuest(): FindInGuest {
+  const [ALL, ACTIVE] = ['tesselwick-found', 'tesselwick-found-active']
+  const MOST = 10_000
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(`::highlight(${ALL}) { background: #ffe58a; color: #000 } ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`)
+  let found: Range[] = []
+  let active: Range | undefined
+
+  type Piece = { node: Text; from: number }
+  /** The texts that the page shows, as runs that no block interrupts: a word may be half bold. */
+  function* runsIn(root: Document | ShadowRoot): Generator<{ text: string; pieces: Piece[] }> {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+    const inner: ShadowRoot[] = []
+    const blocks = new Map<Element, Element>()
+    const isShown = new Map<Element, boolean>()
+    const blockOf = (element: Element): Element => {
+      const known = blocks.get(element)
+      if (known) return known
+      const isInline = /^(?:inline|contents)$/.test(getComputedStyle(element).display) && element.parentElement
+      const block = isInline ? blockOf(element.parentElement as Element) : element
+      blocks.set(element, block)
+      return block
+    }
+    let run = { text: '', pieces: [] as Piece[] }
+    let block: Element | undefined
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      if (node instanceof Element) {
+        if (node.shadowRoot) inner.push(node.shadowRoot)
+        if (node.localName !== 'br') continue
+        block = undefined
+        continue
+      }
+      const around = node.parentElement
+      if (!around || !(node instanceof Text) || node.data === '') continue
+      const shown =
+        isShown.get(around) ??
+        (!/^(?:script|style|noscript|title|textarea)$/.test(around.localName) && around.checkVisibility({ visibilityProperty: true }))
+      isShown.set(around, shown)
+      if (!shown) continue
+      if (blockOf(around) !== block) {
+        if (run.text) yield run
+        run = { text: '', pieces: [] }
+        block = blockOf(around)
+      }
+      run.pieces.push({ node, from: run.text.length })
+      run.text += node.data
+    }
+    if (run.text) yield run
+    for (const each of inner) yield* runsIn(each)
+  }
+  function rangeOf(pieces: Piece[], from: number, to: number): Range {
+    const at = (place: number, isEnd: boolean) =>
+      pieces.findLast((piece) => (isEnd ? piece.from < place : piece.from <= place)) ?? pieces[0]
+    const [first, last] = [at(from, false), at(to, true)]
+    const range = document.createRange()
+    range.setStart(first.node, from - first.from)
+    range.setEnd(last.node, to - last.from)
+    return range
+  }
+  const clear = () => {
+    CSS.highlights.delete(ALL)
+    CSS.highlights.delete(ACTIVE)
+  }
+  return {
+    search(text, isCaseSensitive) {
+      found = []
+      const words = text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&').replace(/\s+/g, '\\s+')
+      const sought = new RegExp(words, isCaseSensitive ? 'gu' : 'giu')
+      search: for (const { text: run, pieces } of runsIn(document))
+        for (const match of run.matchAll(sought)) {
+          found.push(rangeOf(pieces, match.index, match.index + match[0].length))
+          if (found.length === MOST) break search
+        }
+      clear()
+      if (found.length) CSS.highlights.set(ALL, new Highlight(...found))
+      if (found.length && !document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
+      return found.length
+    },
+    show(index) {
+      active = index === undefined ? undefined : found[index]
+      CSS.highlights.delete(ACTIVE)
+      if (!active) return
+      const highlight = new Highlight(active)
+      highlight.priority = 1
+      CSS.highlights.set(ACTIVE, highlight)
+      active.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' })
+    },
+    end(keepsSelection) {
+      clear()
+      document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet)
+      if (keepsSelection && active)
+        getSelection()?.setBaseAndExtent(active.startContainer, active.startOffset, active.endContainer, active.endOffset)
+      found = []
+      active = undefined
+    },
+  }
+}

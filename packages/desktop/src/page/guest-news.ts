@@ -1,0 +1,50 @@
+/** The event of the window's page by which its guest elements reach the main process. */
+export const GUEST_NEWS = 'tesselwick-guest'
+
+/** What only a guest's element hears; `id` is the guest's. */
+export type ElementNews = { id: string } & (
+  | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
+  | { kind: 'sound'; isAudible?: boolean; isMuted?: boolean }
+  | { kind: 'closes' }
+  | { kind: 'permission'; request: string; permission: string; address: string }
+  | { kind: 'opens'; request: string; address: string; placement: string; width?: number; height?: number }
+  /** The element shows the window that another guest's page opened. */
+  | { kind: 'adopted'; request: string }
+)
+
+/** What a script beside the page's own tells, from each of its frames. Places are the frame's own. */
+export type GuestPageNews =
+  /** A document has begun. */
+  | { kind: 'document'; status: number }
+  | { kind: 'title'; title: string; icons: string[] }
+  | { kind: 'focus' }
+  | { kind: 'blur' }
+  | { kind: 'fullScreen'; isFullScreen: boolean }
+  | { kind: 'chord'; chord: string }
+  | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number }
+  | { kind: 'menu'; menu: PageMenu }
+  /** A key that came while the app had the focus lent to this page, and was meant for whoever had it before. */
+  | { kind: 'stray'; key: StrayKey }
+
+export type PageMenu = {
+  x: number
+  y: number
+  link?: { address: string; text: string }
+  media?: { kind: 'image' | 'video' | 'audio'; address: string; isLoaded: boolean }
+  selection: string
+  isEditable: boolean
+  canCut: boolean
+  canCopy: boolean
+  canPaste: boolean
+}
+export type StrayKey = {
+  isDown: boolean
+  key: string
+  code: string
+  keyCode: number
+  modifiers: number
+  location: number
+  isRepeat: boolean
+}
+/** A key that the app is about to send, as the page will hear it. */
+export type OwnKey = { isDown: boolean; key?: string; keyCode?: number }

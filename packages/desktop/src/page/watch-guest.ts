@@ -1,0 +1,144 @@
+import type { GuestPageNews, OwnKey, PageMenu, StrayKey } from './guest-news.ts'
+
+/** The world's own global by which the main process speaks to the script. */
+export type GuestWatch = {
+  /** These keys come from the app, and all others are the person's and not for this page; until it is called with nothing. */
+  lend(keys: OwnKey[] | undefined): void
+}
+
+/**
+ * Runs in every frame of a guest before its scripts, apart from them. It is handed over as text: it may use nothing from outside
+ * itself.
+ */
+export function watchGuest(report: (news: string) => void, { chords }: { chords: string[] }) {
+  const tell = (news: GuestPageNews) => report(JSON.stringify(news))
+  const isTop = window === window.top
+  const modifiersOf = (event: KeyboardEvent) =>
+    (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
+
+  let own: OwnKey[] | undefined
+  const watch: GuestWatch = {
+    lend(keys) {
+      own = keys && [...(own ?? []), ...keys]
+    },
+  }
+  Object.assign(globalThis, { tesselwickGuest: watch })
+  function takeStray(event: KeyboardEvent): boolean {
+    if (!own) return false
+    const isDown = event.type === 'keydown'
+    const at = own.findIndex((key) => key.isDown === isDown && (key.key ? key.key === event.key : key.keyCode === event.keyCode))
+    if (at >= 0) {
+      own.splice(at, 1)
+      return false
+    }
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const { key, code, keyCode, location, repeat: isRepeat } = event
+    const stray: StrayKey = { isDown, key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) }
+    tell({ kind: 'stray', key: stray })
+    return true
+  }
+
+  let toldAt = -Infinity
+  /** Keys and turns of the wheel come by the dozen. */
+  function tellInput(input: 'key' | 'wheel', event: Event, place?: { x: number; y: number }) {
+    if (event.timeStamp - toldAt < 100) return
+    toldAt = event.timeStamp
+    tell({ kind: 'input', input, ...place })
+  }
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return
+    const isOwn = own !== undefined
+    if (takeStray(event) || event.type !== 'keydown') return
+    // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
+    const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
+    const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
+    if (chords.includes(chord)) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      tell({ kind: 'chord', chord })
+    } else if (!isOwn) tellInput('key', event)
+  }
+  addEventListener('keydown', onKey, true)
+  addEventListener('keyup', onKey, true)
+  const passive = { capture: true, passive: true }
+  addEventListener(
+    'mousedown',
+    (event) => {
+      if (event.isTrusted) tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
+    },
+    passive,
+  )
+  addEventListener('wheel', (event) => event.isTrusted && tellInput('wheel', event, { x: event.clientX, y: event.clientY }), passive)
+
+  function menuAt(event: MouseEvent): PageMenu {
+    const path = event.composedPath().filter((one): one is Element => one instanceof Element)
+    const link = path.find((one): one is HTMLAnchorElement => /^(?:a|area)$/i.test(one.localName) && 'href' in one && Boolean(one.href))
+    const media = path.find(
+      (one): one is HTMLImageElement | HTMLMediaElement => one instanceof HTMLImageElement || one instanceof HTMLMediaElement,
+    )
+    const field = path.find(
+      (one): one is HTMLInputElement | HTMLTextAreaElement =>
+        one instanceof HTMLTextAreaElement ||
+        (one instanceof HTMLInputElement &&
+          one.type !== 'button' &&
+          /^(?:text|search|url|tel|email|password|number|date.*|time|month|week)$/.test(one.type)),
+    )
+    const isEditable = field ? !field.readOnly && !field.disabled : path[0] instanceof HTMLElement && path[0].isContentEditable
+    const within = field && field.selectionStart !== null ? field.value.slice(field.selectionStart, field.selectionEnd ?? undefined) : ''
+    const selection = field ? (field.type === 'password' ? '' : within) : String(getSelection())
+    const address = media ? media.currentSrc || media.src : ''
+    return {
+      x: event.clientX,
+      y: event.clientY,
+      ...(link && { link: { address: String(link.href), text: (link.textContent ?? '').trim().slice(0, 1000) } }),
+      ...(media &&
+        address && {
+          media: {
+            kind: media instanceof HTMLImageElement ? 'image' : media instanceof HTMLVideoElement ? 'video' : 'audio',
+            address,
+            isLoaded: media instanceof HTMLImageElement ? media.naturalWidth > 0 : media.readyState > 0,
+          },
+        }),
+      selection,
+      isEditable,
+      canCut: isEditable && selection !== '',
+      canCopy: selection !== '',
+      canPaste: isEditable,
+    }
+  }
+  addEventListener(
+    'contextmenu',
+    (event) => {
+      if (!event.isTrusted) return
+      const menu = menuAt(event)
+      // Once the page's own listeners have had it.
+      setTimeout(() => event.defaultPrevented || tell({ kind: 'menu', menu }))
+    },
+    true,
+  )
+  // A frame whose neighbour takes the focus is told of it before that one has it.
+  addEventListener('focus', () => tell({ kind: 'focus' }))
+  addEventListener('blur', () => tell({ kind: 'blur' }))
+  if (document.hasFocus()) tell({ kind: 'focus' })
+  if (!isTop) return
+
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  tell({ kind: 'document', status: load?.responseStatus ?? 0 })
+  document.addEventListener('fullscreenchange', () => tell({ kind: 'fullScreen', isFullScreen: document.fullscreenElement !== null }), true)
+  let told = ''
+  const tellTitle = () => {
+    const links = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]'), ({ href }) => href)
+    const news: GuestPageNews = { kind: 'title', title: document.title, icons: links.filter(Boolean).slice(0, 20) }
+    const text = JSON.stringify(news)
+    if (text !== told) report(text)
+    told = text
+  }
+  const watchHead = () => {
+    tellTitle()
+    const options = { childList: true, subtree: true, characterData: true, attributeFilter: ['href', 'rel'] }
+    if (document.head) new MutationObserver(tellTitle).observe(document.head, options)
+  }
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', watchHead)
+  else watchHead()
+}

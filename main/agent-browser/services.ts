@@ -1,0 +1,63 @@
+import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import type { ShellCommandResult } from '../shell/contracts.ts'
+import type { ChatTabs, OfSession } from './chat-tabs/contracts.ts'
+
+// What the `agent-browser` command is handed by the rooms around it.
+
+export type CommandServices = {
+  /** The folder in which the program's daemons have their sockets and settings: the app's own, closed to agents. */
+  programDir: () => string
+  browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'hasNoWindow'>
+  tabs: Pick<ChatTabs, 'closeTab' | 'lastActOf' | 'tabsActedInBy'>
+  /** The WebSocket address at which the program finds this chat's tabs. Its secret is good for this chat and session alone. */
+  bridgeAddress: (of: OfSession) => Promise<string> | string
+  /** The subcommands that the app answers by itself, with the words after them. */
+  own: {
+    adblock: (of: OfSession, mode: string | undefined) => Promise<ShellCommandResult> | ShellCommandResult
+    skills: (words: string[]) => Promise<ShellCommandResult> | ShellCommandResult
+  }
+  notes?: PageNotes
+  /** Adds the sites of these addresses to the session's record. */
+  recordVisitedHosts?: (visited: OfSession & { urls: string[] }) => Promise<unknown>
+  recordStepPages?: (step: PartId, sessionId: SessionId, addresses: readonly string[]) => void
+}
+
+/** Runs the program on the session's tabs, with none of the agent's words. */
+export type RunOnTabs = (args: string[], signal?: AbortSignal) => Promise<ProgramResult>
+
+/** `exitCode` is absent where a signal ended the program. */
+export type ProgramResult = { exitCode?: number; stdout: string; stderr: string }
+
+/** What a page said before an invocation; its maker owns the shape. */
+export type EarlierReading = unknown
+
+/** Reads a page after an invocation that may have changed it; nothing where that failed. */
+export type ReadPage = (asked: {
+  signal: AbortSignal
+  snapshot: boolean
+  messages?: { before?: EarlierReading; settleMs: number; since: number }
+}) => Promise<PageReading | undefined>
+
+export type PageReading = { snapshot: string; said?: string; showing?: string; title?: string; url?: string }
+
+/** What a `bash` call's end makes of the browser commands in it. */
+export type CallFollowUp = {
+  note: (done: { args: string[]; before?: EarlierReading; exitCode: number; read: ReadPage; startedAt: number }) => void
+  noteFailure: (args: string[], line: string) => void
+  noteOwnSnapshot: (args: string[], stdout: string) => void
+}
+
+/** What the agent is told of a page besides the program's own output. */
+export type PageNotes = {
+  /** That of the `bash` call in which the code runs. */
+  followUp: () => CallFollowUp | undefined
+  /** Read before an invocation that may change the page. */
+  readBefore: (args: string[], run: RunOnTabs) => Promise<EarlierReading>
+  /** The run that reads a page's live regions, and what its output tells. */
+  liveRegionsArgs: (settleMs: number) => string[]
+  liveRegionText: (stdout: string, asked: { before?: EarlierReading; since: number }) => { said?: string; showing?: string }
+  activeTab: (tabListJson: string) => { title?: string; url?: string }
+  /** The lines with which a result ends; `screenshot` is a picture that the program saved. */
+  endOf: (of: OfSession, done: { screenshot?: string }) => Promise<string> | string
+}

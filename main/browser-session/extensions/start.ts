@@ -1,0 +1,90 @@
+import path from 'node:path'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Extensions } from '@tesselwick/desktop/types/extensions.ts'
+import { fail } from '@tesselwick/shared/result.ts'
+import { logger } from '../../base/logger.ts'
+import { workspacePreferences } from '../../base/preferences.ts'
+import { createDesktopAppChecks, type DesktopAppChecks } from './desktop-app/desktop-app-checks.ts'
+import { createBrowserExtensions, type BrowserExtensions } from './lifecycle/lifecycle.ts'
+import type { OnAllowed } from './lifecycle/loader.ts'
+import { createExtensionRecords } from './lifecycle/records.ts'
+import { createWebStore } from './packages/web-store.ts'
+
+export type ExtensionsFromAbove = {
+  /** Where this computer keeps the workspace's browser data. */
+  browserDir: () => string
+  /** The desktop that runs now. Its browser may have had to be started again. */
+  desktop: () => Pick<Desktop, 'browser' | 'capabilities'>
+  onAllowed?: OnAllowed
+}
+
+export type RunningExtensions = {
+  desktopApps: DesktopAppChecks
+  /** Those of the workspace that is open. */
+  extensions: () => BrowserExtensions
+  /** Loads what is installed, once into each browser that runs. A browser that was started again has none. */
+  keepLoaded(): void
+  /** From the end of the start on: loads extensions and keeps them up to date. Answers what ends it. */
+  startBrowserExtensions(): () => void
+}
+
+/** Updates can wait until the start is long over. */
+const FIRST_UPDATES_AFTER_MS = 10 * 60_000
+const UPDATES_EVERY_MS = 5 * 60 * 60_000
+
+export function createRunningExtensions({ browserDir, desktop, onAllowed }: ExtensionsFromAbove): RunningExtensions {
+  const browser = () => desktop().capabilities.extensions
+  const desktopApps = createDesktopAppChecks({
+    openPath: async (place) => desktop().capabilities.system?.openPath(place) ?? fail(new Error('This computer opens no apps')),
+  })
+  let current: BrowserExtensions | undefined
+  const extensions = () =>
+    (current ??= createBrowserExtensions({
+      browser,
+      desktopApps,
+      extensionsDir: path.join(browserDir(), 'extensions'),
+      onAllowed,
+      records: createExtensionRecords(browserDir()),
+      unpinned: {
+        get: () => workspacePreferences().get('unpinnedExtensions'),
+        set: (ids) => workspacePreferences().set('unpinnedExtensions', ids),
+      },
+      webStore: createWebStore({ browserVersion: () => desktop().browser.version.replace(/^.*\//, '') }),
+    }))
+
+  let loadedInto: Extensions | undefined
+  function keepLoaded() {
+    const on = browser()
+    if (!on || on === loadedInto) return
+    loadedInto = on
+    extensions()
+      .loadInstalled()
+      .then(extensions().recheckExtensionConnections)
+      .catch((error: unknown) => logger.error('the browser’s extensions could not be loaded', error))
+  }
+
+  async function update() {
+    if (!browser()) return
+    keepLoaded()
+    // The store may be out of reach; what was downloaded before is applied all the same.
+    await extensions()
+      .downloadUpdates()
+      .catch((error: unknown) => logger.warn('updates of extensions could not be downloaded', error))
+    await extensions().applyReadyUpdates()
+  }
+
+  return {
+    desktopApps,
+    extensions,
+    keepLoaded,
+    startBrowserExtensions() {
+      keepLoaded()
+      let timer: NodeJS.Timeout
+      const updateAfter = (milliseconds: number) => {
+        timer = setTimeout(() => void update().finally(() => updateAfter(UPDATES_EVERY_MS)), milliseconds).unref()
+      }
+      updateAfter(FIRST_UPDATES_AFTER_MS)
+      return () => clearTimeout(timer)
+    },
+  }
+}

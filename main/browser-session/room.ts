@@ -7,6 +7,7 @@ import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
 import { createHistoryProcedures } from './history/procedures.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
+import { createSiteDataProcedures, type SiteData } from './site-data/procedures.ts'
 
 type FromAbove = {
   /** Where this computer keeps the workspace's browser data. */
@@ -15,15 +16,22 @@ type FromAbove = {
   viewRule: () => ViewRule
   /** What others know of visits: whose they are, and which belong to a sign-in of the app itself. */
   visits?: Omit<HistoryRecordingServices, 'store'>
+  siteData?: SiteData
 }
 
+const refuse = () => Promise.reject(new Error('What sites have stored can’t be read or cleared yet'))
+const NO_SITE_DATA: SiteData = { amounts: refuse, clear: refuse }
+
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
   return {
-    procedures: { history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }) },
+    procedures: {
+      browsingData: createSiteDataProcedures(siteData),
+      history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }),
+    },
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
       bindEach((bound) => followGuest(recording, bound))

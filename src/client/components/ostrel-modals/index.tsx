@@ -3,6 +3,9 @@ import { settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { late } from '../late.tsx'
 import { ProjectModals } from '../window/projects/late-projects.ts'
 
+const ClearBrowsingDataModal = late(
+  async () => (await import('./clear-browsing-data-modal/clear-browsing-data-modal.tsx')).ClearBrowsingDataModal,
+)
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
 const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
 const LoginModal = late(async () => (await import('./login-modal/login-modal.tsx')).LoginModal)
@@ -21,6 +24,7 @@ export function OstrelModals() {
       <ShortcutGuideModal />
       <ProjectModals />
       <DeleteChatDialog />
+      <ClearBrowsingDataModal />
     </>
   )
 }

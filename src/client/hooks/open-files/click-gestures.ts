@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import type { OpenEvent } from '../../components/links/open-gestures.ts'
 
-const MIDDLE_BUTTON = 1
+export const MIDDLE_BUTTON = 1
 
 /** As in browsers: the command key opens a tab behind, Shift alone a window. */
 export const wantsNewTab = (event: Pick<OpenEvent, 'ctrlKey' | 'metaKey'>): boolean => commandKeyHeld(event)

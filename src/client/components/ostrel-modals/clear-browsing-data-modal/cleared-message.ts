@@ -1,0 +1,16 @@
+import { timeRangeOf, type TimeRangeId } from '../../../lib/time-ranges.ts'
+
+export type ClearedChoice = { history: boolean; siteData: boolean; cache: boolean; range: TimeRangeId }
+
+const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
+
+/** What the person reads once it is gone. */
+export function clearedMessage({ cache, history, range, siteData }: ClearedChoice): string {
+  const { phrase } = timeRangeOf(range) ?? {}
+  const cleared = [
+    ...(history ? [phrase ? `your history ${phrase}` : 'your history'] : []),
+    ...(siteData ? ['cookies', 'site data'] : []),
+    ...(cache ? ['cached files'] : []),
+  ]
+  return `Cleared ${LIST.format(cleared)}.`
+}

@@ -1,0 +1,58 @@
+import { History } from 'lucide-react'
+import { isMacOS } from '../../../../shared/os-conventions.ts'
+import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
+import { resolveAccelerator, WINDOW_SHORTCUTS } from '../../../../shared/shortcuts.ts'
+import { useRecentPages } from '../../../hooks/use-browser-history.ts'
+import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
+import { Favicon } from '../../links/site-icon.tsx'
+import {
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '../../ui/dropdown-menu.tsx'
+import { useWindow } from '../context.ts'
+import { shownAddress } from './page-address.ts'
+
+const SHOWN = 12
+
+/** The part of a page's menu that leads back to pages seen before. `onOpen` opens one in the page's own tab. */
+export const BrowserHistoryMenu = ({ onOpen }: { onOpen: (url: string) => void }) => (
+  <DropdownMenuSub>
+    <DropdownMenuSubTrigger>
+      <History absoluteStrokeWidth size={16} strokeWidth={1.5} />
+      History
+    </DropdownMenuSubTrigger>
+    <DropdownMenuSubContent className="max-w-80 min-w-56">
+      <Rows onOpen={onOpen} />
+    </DropdownMenuSubContent>
+  </DropdownMenuSub>
+)
+
+/** Drawn, and so read, only while the submenu is open. */
+function Rows({ onOpen }: { onOpen: (url: string) => void }) {
+  const pages = useRecentPages({ limit: SHOWN })
+  const { openScreen } = useWindow()
+  return (
+    <>
+      <DropdownMenuLabel className="text-muted-foreground">Recent pages</DropdownMenuLabel>
+      {!pages.length && <DropdownMenuItem disabled>No pages yet</DropdownMenuItem>}
+      {pages.map(({ title, url }) => (
+        <DropdownMenuItem key={url} onSelect={() => onOpen(url)}>
+          <Favicon className="shrink-0" hasTooltip={false} url={url} />
+          <span className="truncate">{title ?? shownAddress(url)}</span>
+        </DropdownMenuItem>
+      ))}
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onSelect={() => openScreen(`${SCREEN_ROUTES.activity}?show=pages`, { newTab: true })}>
+        Show full history
+        <DropdownMenuShortcut>
+          {formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS.showActivity.accelerator, isMacOS()))}
+        </DropdownMenuShortcut>
+      </DropdownMenuItem>
+    </>
+  )
+}

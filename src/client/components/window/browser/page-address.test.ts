@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { readableAddress, shownAddress } from './page-address.ts'
+
+test.each([
+  ['https://a.test/', 'a.test', 'a.test'],
+  ['https://a.test/a%20b/?q=a%20b#c', 'a.test/a b', 'a.test/a%20b/?q=a%20b'],
+  ['https://a.test/b/', 'a.test/b', 'a.test/b'],
+  ['https://a.test:8080/%2F%E9', 'a.test:8080/%2F%E9', 'a.test:8080/%2F%E9'],
+  ['no address', 'no address', 'no address'],
+])('%s is written for people', (address, readable, shown) => {
+  expect([readableAddress(address), shownAddress(address)]).toEqual([readable, shown])
+})

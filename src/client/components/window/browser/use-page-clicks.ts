@@ -1,0 +1,29 @@
+import type { MouseEvent } from 'react'
+import { MIDDLE_BUTTON, wantsNewTab, wantsNewWindow } from '../../../hooks/open-files/click-gestures.ts'
+import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
+
+/** The clicks of a page's row, around what its list does with a plain one. */
+export function usePageClicks() {
+  const gesturesFor = useGesturesFor()
+  return (address: string, open: (address: string) => void) => {
+    const { destinations } = gesturesFor({ kind: 'page', url: address })
+    const newTab = destinations.find(({ id }) => id === 'openNewTab')
+    const newWindow = destinations.find(({ id }) => id === 'openNewWindow')
+    return {
+      onAuxClick(event: MouseEvent) {
+        if (event.button !== MIDDLE_BUTTON || !newTab) return
+        event.preventDefault()
+        newTab.run()
+      },
+      onClick(event: MouseEvent) {
+        if (newWindow && wantsNewWindow(event)) newWindow.run()
+        else if (newTab && wantsNewTab(event)) newTab.run()
+        else open(address)
+      },
+      onMouseDown(event: MouseEvent) {
+        // Else the browser begins to scroll with the pointer.
+        if (event.button === MIDDLE_BUTTON) event.preventDefault()
+      },
+    }
+  }
+}

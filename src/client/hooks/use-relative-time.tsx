@@ -1,0 +1,30 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../components/ui/tooltip.tsx'
+import { clockSubscriber, formatAbsoluteTime, formatRelativeTime, getSharedNow, relativeTickMs } from '../lib/relative-time.ts'
+
+const neverTicks = () => () => {}
+
+/** An instant as people say it, kept current while the caller is drawn. It is drawn again only when its own words may have changed. */
+export function useRelativeTime(date: Date | number): string {
+  const at = Number(date)
+  const tickMs = relativeTickMs(getSharedNow() - at)
+  const now = useSyncExternalStore(tickMs === undefined ? neverTicks : clockSubscriber(tickMs), getSharedNow)
+  return useMemo(() => formatRelativeTime(at, now), [at, now])
+}
+
+type RelativeTimeProps = {
+  className?: string
+  date: Date | number
+  /** Whether the whole date shows under the pointer. */ tooltip?: boolean
+}
+
+export function RelativeTime({ className, date, tooltip = true }: RelativeTimeProps) {
+  const words = <span className={className}>{useRelativeTime(date)}</span>
+  if (!tooltip) return words
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{words}</TooltipTrigger>
+      <TooltipContent>{formatAbsoluteTime(date)}</TooltipContent>
+    </Tooltip>
+  )
+}

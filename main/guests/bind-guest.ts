@@ -53,6 +53,8 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
     noteInput(record, input)
     if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // It went meanwhile.
   })
+  // It is heard once the person has done something in it, or had it opened.
+  void guest.mute(true).catch(() => {}) // It went meanwhile.
   tellWindows(entry, guest)
   for (const binder of guestBinders())
     guarded('a binder', () => {

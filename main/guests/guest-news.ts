@@ -40,6 +40,7 @@ export const standingOf = ({ targetId, generation }: GuestEntry, guest: Guest): 
 export function tellWindows(entry: GuestEntry, guest: Guest): void {
   const tell = <Name extends keyof GuestEvents>(name: Name, event: GuestEvents[Name]) =>
     guestNews.publish('news', { ...standingOf(entry, guest), name, event } as GuestNews)
+  tell('did-change', {})
   guest.on('changed', () => tell('did-change', {}))
   guest.on('started', ({ address }) => tell('did-start-loading', { url: address }))
   guest.on('navigated', ({ address, status, isWithinPage }) =>

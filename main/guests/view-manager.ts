@@ -1,5 +1,6 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../src/shared/browser/targets.ts'
 import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
@@ -61,7 +62,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   const { attachMs = ATTACH_TIMEOUT_MS, loadMs = LOAD_TIMEOUT_MS } = services.limits ?? {}
   const entries = new Map<BrowserTargetId, GuestEntry>()
   /** The windows whose pools are up, with the most that each can draw. */
-  const hosts = new Map<string, { budget?: SurfaceSize }>()
+  const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize }>()
 
   const isCurrent = (entry: GuestEntry) => entries.get(entry.targetId) === entry
   const windowOf = (id: string) =>
@@ -71,7 +72,8 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   const frontHost = () =>
     desktop()
       .windows.list()
-      .find(({ id }) => hosts.has(id))?.id
+      .find((window) => hosts.get(window.id)?.window === window)?.id
+  const isLive = (guest: Guest) => desktop().windows.list().includes(guest.window)
   const guestOf = (targetId: BrowserTargetId) => entries.get(targetId)?.guestContents ?? undefined
   const drawnIn = (windowId: string) => Array.from(entries.values()).filter(({ hostId }) => hostId === windowId)
 
@@ -325,8 +327,10 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
 
     bindHost(windowId) {
       const window = windowOf(windowId)
-      if (!window || hosts.has(windowId)) return
-      hosts.set(windowId, {})
+      if (!window || hosts.get(windowId)?.window === window) return
+      hosts.set(windowId, { window })
+      // A browser that was started again has none of the pages of the one before, and its windows have the same ids.
+      for (const entry of entries.values()) if (entry.guestContents && !isLive(entry.guestContents)) remove(entry)
       // Pages that no window has yet come up in the one in front.
       const stop = window.on('focus', () => {
         if (Array.from(entries.values()).some(({ hostId }) => hostId === null)) notifyEntriesChanged()

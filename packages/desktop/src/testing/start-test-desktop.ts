@@ -24,13 +24,16 @@ const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'messa
   )
   .join('\n')
 
-/** A folder with a small built interface and a home, so that no browser writes into the person's. Removed by the caller. */
-export async function createTestHome() {
+/**
+ * A folder with a small built interface and a home, so that no browser writes into the person's. Removed by the caller. The page runs
+ * `script` too.
+ */
+export async function createTestHome(script = '') {
   const folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-desktop-'))
   for (const [name, at] of Object.entries({ HOME: '', XDG_DATA_HOME: 'data', XDG_CONFIG_HOME: 'config', XDG_CACHE_HOME: 'cache' }))
     process.env[name] = path.join(folder, at)
   await writeFile(path.join(folder, 'index.html'), PAGE)
-  await writeFile(path.join(folder, 'page.ts'), SCRIPT)
+  await writeFile(path.join(folder, 'page.ts'), `${SCRIPT}\n${script}`)
   const interfaceFolder = path.join(folder, 'interface')
   await build({ root: folder, configFile: false, logLevel: 'error', build: { outDir: interfaceFolder, minify: false } })
   return { folder, interfaceFolder, remove: () => rm(folder, { recursive: true, force: true, maxRetries: 5 }) }

@@ -7,6 +7,7 @@ import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { captureComponentError } from '../../lib/exception-capture/capture.ts'
 import { ErrorBoundary } from '../error-boundary.tsx'
 import { AppErrorFallback } from '../error-cards/app-error.tsx'
+import { fetchLate } from '../late.tsx'
 import { SetupHost } from '../setup/frame/setup-host.tsx'
 import { WindowZoomRoot } from './window-zoom-root.tsx'
 import { useTabUp } from './shell/tab-up.ts'
@@ -14,6 +15,9 @@ import { WindowShell } from './shell/window-shell.tsx'
 import { WindowBorder } from './window-border.tsx'
 import { WindowProviders } from './window-providers.tsx'
 import { WindowServices } from './window-services.tsx'
+
+// Pages of the web come once the window stands, also those that an agent opens out of sight.
+fetchLate(async () => (await import('../../lib/guest-pool/init-browser-pool.ts')).initBrowserPool())
 
 /** An app window on a workspace. What fails outside every tab takes the window's surface, not the window. */
 export const WorkspaceWindow = () => (

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { frontmost, parkedSize, shownStyles, type SlotClaim } from './layout.ts'
+
+const claim = (given: Partial<SlotClaim> = {}): SlotClaim => ({
+  layer: 0,
+  since: 0,
+  bounds: { x: 10, y: 20, width: 1000, height: 700 },
+  ...given,
+})
+
+test('the highest place shows a page, and of two on one layer the later one', () => {
+  const claims: [string, SlotClaim][] = [
+    ['pane', claim({ since: 1 })],
+    ['look', claim({ layer: 1 })],
+    ['later', claim({ since: 2 })],
+  ]
+  const without = (name: string) => frontmost(claims.filter(([owner]) => owner !== name))?.[0]
+  expect([frontmost(claims)?.[0], without('look'), frontmost([])]).toEqual(['look', 'later', undefined])
+})
+
+test.each([
+  ['one radius', '8px', '0px 0px 8px 8px'],
+  ['two', '8px  4px', '0px 0px 4px 8px'],
+  ['none', undefined, '0px 0px 0px 0px'],
+])('the lower corners of a page with %s', (_what, bottomRadius, borderRadius) => {
+  expect(shownStyles(claim({ bottomRadius })).container.borderRadius).toBe(borderRadius)
+})
+
+test('a page with a size of its own stands in the middle, and shrinks to what its place holds', () => {
+  const at = (width: number, height: number) => shownStyles(claim({ renderedSize: { width, height } })).element
+  expect(at(800, 600)).toMatchObject({ left: '100px', top: '50px', width: '800px', scale: '1' })
+  expect(at(2000, 700)).toMatchObject({ left: '0px', top: '175px', width: '2000px', scale: '0.5' })
+})
+
+test('a page out of sight is no larger than the window can draw', () => {
+  const budget = { width: 1200, height: 900 }
+  expect([parkedSize({ width: 1920, height: 600 }, budget), parkedSize(undefined, budget)]).toEqual([
+    { width: 1200, height: 600 },
+    { width: 1200, height: 800 },
+  ])
+})

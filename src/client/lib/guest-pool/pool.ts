@@ -1,0 +1,237 @@
+import { createGuestElement, type GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
+import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
+import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
+import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
+import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
+import { captureException } from '../exception-capture/capture.ts'
+import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
+import { frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
+
+/** What the pool asks of the main process. Nobody waits for these. */
+export type PoolServices = {
+  attach: (target: Pick<PoolTarget, 'id' | 'generation'>) => void
+  reportShown: (targetId: BrowserTargetId, isShown: boolean) => void
+  reportEffectiveSurface: (targetId: BrowserTargetId, size: SurfaceSize) => void
+}
+
+export type GuestWindowEvents = GuestEvents & { 'zoom-set': object }
+
+/** A page that this window draws. Its element never moves in the document: that would load the page again. */
+export type PooledGuest = {
+  readonly targetId: BrowserTargetId
+  readonly generation: number
+  readonly container: HTMLElement
+  readonly guest: GuestElement
+  readonly news: Publisher<GuestWindowEvents>
+  readonly handle: GuestHandle
+  asleep: boolean
+  /** Nothing until the main process has taken the page over. */
+  state?: GuestState
+  zoom: number
+  /** The size that an agent wants for it while it is out of sight. */
+  desiredSurface?: SurfaceSize
+  /** The place that showed it last lay over the pane. */
+  shownAbovePane: boolean
+  lastVisibleBounds?: SlotClaim['bounds']
+  /** What the main process was told last. */
+  told: { isShown?: boolean; surface?: string }
+}
+
+const pool = new Map<BrowserTargetId, PooledGuest>()
+const slotClaims = new Map<BrowserTargetId, Map<object, SlotClaim>>()
+/** The place that shows a page. One without is parked. */
+const paintOwners = new Map<BrowserTargetId, object>()
+let attached: ReadonlySet<BrowserTargetId> = new Set()
+let paneSize: SurfaceSize | undefined
+let services: PoolServices | undefined
+const changes = createPublisher<{ attached: null; state: BrowserTargetId }>((error) => captureException(error))
+
+export const provideGuestPool = (given: PoolServices): void => void (services = given)
+
+/** The most that the window can draw of one page. */
+export const rasterBudget = (): SurfaceSize => ({ width: innerWidth, height: innerHeight })
+
+/** The pages that may be driven. */
+export const attachedTargets = (): ReadonlySet<BrowserTargetId> => attached
+export const onAttachedChanged = (listener: () => void): (() => void) => changes.subscribe('attached', listener)
+/** Calls back when anything about one of the window's pages changed. */
+export const onGuestChanged = (listener: (targetId: BrowserTargetId) => void): (() => void) => changes.subscribe('state', listener)
+
+export const pooledGuest = (targetId: BrowserTargetId): PooledGuest | undefined => pool.get(targetId)
+export const pooledGuests = (): Iterable<PooledGuest> => pool.values()
+
+/** The page's handle, once the main process has taken the page over. */
+export function getGuest(targetId: BrowserTargetId): GuestHandle | undefined {
+  const pooled = pool.get(targetId)
+  return pooled?.state && pooled.handle
+}
+
+/** Brings the window's pages in line with the list of the main process. */
+export function reconcile(targets: readonly PoolTarget[]): void {
+  const wanted = new Map(targets.map((target) => [target.id, target]))
+  for (const [id, { generation }] of pool) if (wanted.get(id)?.generation !== generation) disposeWebview(id, wanted.has(id))
+  for (const target of targets) {
+    const pooled = ensureWebview(target)
+    if (pooled.asleep === target.asleep) continue
+    pooled.asleep = target.asleep
+    if (!paintOwners.has(target.id)) applyPaintHost(pooled)
+  }
+  const next = new Set(targets.flatMap(({ attached: isAttached, id }) => (isAttached ? id : [])))
+  if (next.size === attached.size && next.isSubsetOf(attached)) return
+  attached = next
+  changes.publish('attached', null)
+}
+
+function ensureWebview({ asleep, generation, id, partition }: PoolTarget): PooledGuest {
+  const held = pool.get(id)
+  if (held) return held
+  const container = document.createElement('div')
+  Object.assign(container.style, {
+    contain: 'strict',
+    overflow: 'hidden',
+    position: 'fixed',
+    transform: 'translate3d(0, 0, 0)',
+    willChange: 'transform',
+  })
+  const guest = createGuestElement({ id: guestIdOf({ id, generation }), partition })
+  Object.assign(guest.element.style, { border: '0', display: 'block', position: 'absolute', transformOrigin: '0 0' })
+  container.append(guest.element)
+  const pooled: PooledGuest = {
+    targetId: id,
+    generation,
+    container,
+    guest,
+    news: createPublisher<GuestWindowEvents>((error) => captureException(error)),
+    handle: createGuestHandle(id, () => (pool.get(id) === pooled ? pooled : undefined)),
+    asleep,
+    zoom: 1,
+    shownAbovePane: false,
+    told: {},
+  }
+  pool.set(id, pooled)
+  placeGuest(id)
+  document.body.append(container)
+  services?.attach({ id, generation })
+  return pooled
+}
+
+function disposeWebview(id: BrowserTargetId, isReplaced: boolean) {
+  const pooled = pool.get(id)
+  if (!pooled) return
+  if (isReplaced && hasKeyboard(pooled)) keyboardHeirs.set(id, Date.now() + KEYBOARD_WAITS_MS)
+  pool.delete(id)
+  paintOwners.delete(id)
+  pooled.container.remove()
+  changes.publish('state', id)
+}
+
+/** A place in the layout shows the page from now on, or moved. `owner` is the place. */
+export function claimGuest(targetId: BrowserTargetId, owner: object, claim: SlotClaim): void {
+  const claims = slotClaims.get(targetId) ?? new Map<object, SlotClaim>()
+  slotClaims.set(targetId, claims.set(owner, claim))
+  placeGuest(targetId)
+}
+
+/** The place is gone, or shows something else. */
+export function releaseGuest(targetId: BrowserTargetId, owner: object): void {
+  const claims = slotClaims.get(targetId)
+  if (!claims?.delete(owner)) return
+  if (!claims.size) slotClaims.delete(targetId)
+  placeGuest(targetId)
+}
+
+/** Draws the page in the frontmost place that asks for it, or parks it. */
+export function placeGuest(targetId: BrowserTargetId): void {
+  const pooled = pool.get(targetId)
+  if (!pooled) return
+  const winner = frontmost(slotClaims.get(targetId) ?? [])
+  if (pooled.told.isShown !== Boolean(winner)) services?.reportShown(targetId, (pooled.told.isShown = Boolean(winner)))
+  if (!winner) {
+    paintOwners.delete(targetId)
+    if (hasKeyboard(pooled)) pooled.guest.element.blur()
+    applyPaintHost(pooled)
+    if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // It has left by itself.
+    return
+  }
+  const [owner, claim] = winner
+  const { width, height } = claim.bounds
+  paintOwners.set(targetId, owner)
+  pooled.lastVisibleBounds = claim.bounds
+  pooled.shownAbovePane = claim.layer > 0
+  if (claim.layer === 0) paneSize = { width, height }
+  queueMicrotask(() => passKeyboardTo(targetId))
+  reportSurface(pooled, { width, height })
+  paint(pooled, shownStyles(claim))
+}
+
+/** Lays out a page that nothing shows. */
+export function applyPaintHost(pooled: PooledGuest): void {
+  const wanted = pooled.desiredSurface ?? (pooled.shownAbovePane ? pooled.lastVisibleBounds : paneSize)
+  const size = parkedSize(wanted, rasterBudget())
+  reportSurface(pooled, size)
+  paint(pooled, parkedStyles(size, pooled.asleep))
+}
+
+function paint({ container, guest }: PooledGuest, styles: PageStyles) {
+  Object.assign(container.style, styles.container)
+  Object.assign(guest.element.style, styles.element)
+}
+function reportSurface({ targetId, told }: PooledGuest, size: SurfaceSize) {
+  const surface = `${size.width}x${size.height}`
+  if (told.surface === surface) return
+  told.surface = surface
+  services?.reportEffectiveSurface(targetId, size)
+}
+
+/** An agent wants the page laid out at that size while it is out of sight. */
+export function setGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): void {
+  const pooled = pool.get(targetId)
+  if (!pooled) return
+  pooled.desiredSurface = size
+  if (!paintOwners.has(targetId)) applyPaintHost(pooled)
+}
+
+/** The window has another size. Pages on screen follow their places. */
+export function layParkedGuestsOut(): void {
+  for (const pooled of pool.values()) if (!paintOwners.has(pooled.targetId)) applyPaintHost(pooled)
+}
+
+/** Takes in what the main process tells of a page. */
+export function hearGuest({ targetId, generation, name, event, state }: GuestNews): void {
+  const pooled = pool.get(targetId)
+  if (pooled?.generation !== generation) return
+  const isNew = !pooled.state
+  pooled.state = state
+  changes.publish('state', targetId)
+  pooled.news.publish(name, event as never)
+  // It can take the keyboard from now on.
+  if (isNew) passKeyboardTo(targetId)
+}
+
+/** How long a page may take to come until the person has gone on to something else. */
+const KEYBOARD_WAITS_MS = 10_000
+/** Until when a page takes the keyboard as it comes on screen, and until when one does if nothing else has it by then. */
+const keyboardSends = new Map<BrowserTargetId, number>()
+const keyboardHeirs = new Map<BrowserTargetId, number>()
+
+/** For a page that is about to be shown: it has the keyboard once it is on screen. */
+export const takeKeyboardOnArrival = (targetId: BrowserTargetId): void => void keyboardSends.set(targetId, Date.now() + KEYBOARD_WAITS_MS)
+
+function passKeyboardTo(targetId: BrowserTargetId) {
+  const pooled = pool.get(targetId)
+  if (!pooled?.state || !paintOwners.has(targetId)) return
+  const now = Date.now()
+  const isSent = (keyboardSends.get(targetId) ?? 0) > now
+  const isHeir = (keyboardHeirs.get(targetId) ?? 0) > now
+  keyboardSends.delete(targetId)
+  keyboardHeirs.delete(targetId)
+  if (isSent || (isHeir && isKeyboardOffScreen())) pooled.guest.element.focus({ preventScroll: true })
+}
+
+const hasKeyboard = ({ guest }: PooledGuest) => document.activeElement === guest.element
+
+/** Nothing that the person sees has the keyboard. */
+function isKeyboardOffScreen() {
+  const { activeElement } = document
+  return !activeElement || activeElement === document.body || !activeElement.checkVisibility({ visibilityProperty: true })
+}

@@ -1,0 +1,81 @@
+import path from 'node:path'
+import { RPCHandler } from '@orpc/server/websocket'
+import { serveSite, startTestDesktop, createTestHome, openWindow } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { pacedPort } from '../main/app/rpc/paced-port.ts'
+import type { ProcedureContext } from '../main/base/procedures.ts'
+import { createGuestProcedures } from '../main/guests/procedures.ts'
+import { createBrowserViewManager } from '../main/guests/view-manager.ts'
+
+const LIB = path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')
+/** The window's half, as the app's own page has it. */
+const POOL = `
+  import { initBrowserPool } from '${LIB}/init-browser-pool.ts'
+  import * as pool from '${LIB}/pool.ts'
+  import { goGuest } from '${LIB}/use-guest.ts'
+  Object.assign(window, pool, { goGuest })
+  initBrowserPool()
+`
+
+test('a page lives on while its window shows it, parks it, covers it and gives it another size', async () => {
+  const home = await createTestHome(POOL)
+  onTestFinished(() => home.remove())
+  const desktop = await startTestDesktop(home)
+  onTestFinished(() => desktop.stop())
+  const site = await serveSite((_request, response) => response.end('<title>Site</title><input id="field" autofocus>'))
+  onTestFinished(() => void site.stop())
+  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
+  const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })
+  desktop.bridge.onPort((window, port) => handler.upgrade(pacedPort(port), { context: { webContentsId: window.id } as ProcedureContext }))
+  const window = await openWindow(desktop)
+  const inPage = async (expression: string) => {
+    const answer = await browser.sendCommand('a', 'Runtime.evaluate', { expression, returnByValue: true })
+    return (answer as { result: { value: unknown } }).result.value
+  }
+  const size = () => inPage('[innerWidth, innerHeight, window.x]')
+
+  // Out of sight, as an agent's page comes.
+  await browser.createTarget('a')
+  await browser.loadPage('a', `${site.address}/one`)
+  await inPage('window.x = 1')
+  await vi.waitFor(async () => expect(await window.run(`getGuest('a').title()`)).toBe('Site'))
+  expect(await window.run('document.elementFromPoint(5, 5).id')).toBe('own')
+
+  await window.run(`
+    pane = {}, look = {}
+    claimGuest('a', pane, { layer: 0, since: 1, bounds: { x: 0, y: 100, width: 500, height: 300 } })
+  `)
+  await vi.waitFor(async () => expect(await size()).toEqual([500, 300, 1]))
+  expect(browser.entries()[0]?.shown).toBe(true)
+  await window.run(`claimGuest('a', look, { layer: 1, since: 2, bounds: { x: 50, y: 50, width: 400, height: 200 } })`)
+  await vi.waitFor(async () => expect(await size()).toEqual([400, 200, 1]))
+  await window.run(`releaseGuest('a', look)`)
+  await vi.waitFor(async () => expect(await size()).toEqual([500, 300, 1]))
+  await window.run(`releaseGuest('a', pane)`)
+  await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(false))
+
+  expect(browser.requestGuestSurface('a', { width: 640, height: 480 })).toEqual({ ok: true })
+  await vi.waitFor(async () => expect(await size()).toEqual([640, 480, 1]))
+  browser.sleepGuest('a')
+  await vi.waitFor(async () =>
+    expect(await window.run(`document.querySelector('[data-guest]').checkVisibility({ visibilityProperty: true })`)).toBe(false),
+  )
+  expect([await size(), browser.isGuestAsleep('a')]).toEqual([[640, 480, 1], false])
+
+  // Its own history, as the window steps it.
+  await window.run(`getGuest('a').load('${site.address}/two')`)
+  await vi.waitFor(async () => expect(await window.run(`goGuest('a', 'back')`)).toBe(true))
+  await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/one`))
+
+  // Another window takes it: one page there, none here.
+  const other = await openWindow(desktop)
+  await browser.createTarget('a', { windowId: other.id, take: 'always' })
+  const drawn = () => Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]').length`)))
+  await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
+  expect([browser.getTargetUrl('a'), await inPage('document.title')]).toEqual([`${site.address}/one`, 'Site'])
+  browser.closeTarget('a', window.id)
+  expect(await drawn()).toEqual([0, 1])
+  browser.closeTarget('a', other.id)
+  await vi.waitFor(async () => expect(await drawn()).toEqual([0, 0]))
+})

@@ -1,4 +1,5 @@
 import { agentRoom } from '../agent/room.ts'
+import { agentBrowserRoom } from '../agent-browser/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
@@ -13,6 +14,7 @@ import { officeRoom } from '../runtimes/office/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
+import { agentBrowserFromAbove } from './agent-browser-from-above.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows, getDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
@@ -56,5 +58,6 @@ export const ROOMS = [
     viewRule: currentViewRule,
   }),
   guestsRoom({ desktop: getDesktop, partition: pagePartition }),
+  agentBrowserRoom(agentBrowserFromAbove),
   browserSessionRoom({ browserDir: workspaceBrowserDir, viewRule: currentViewRule }),
 ] as const

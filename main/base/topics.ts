@@ -57,6 +57,8 @@ type ShellTopics = {
 }
 
 type AppTopics = {
+  /** The chat was put away, by the person or an agent. */
+  'chat.archived': { id: ChatId }
   /** A project's folder, record or instructions changed, here or on another computer. */
   'projects.changed': null
   /** The lines suggested as the person's next message were offered or taken away. */

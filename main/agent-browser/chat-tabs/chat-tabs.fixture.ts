@@ -48,11 +48,11 @@ export function openChatTabs() {
     }
   })()
   const tabs = createChatTabs({
-    browser: {
+    browser: () => ({
       getTargetUrl: (targetId) => window.tabs.find(({ id }) => id === targetId)?.url,
       listTargets: async () => window.tabs.map(({ id, title, url }) => ({ id, title, type: 'page', url })),
       personInputAt: (targetId) => personInput.get(targetId),
-    },
+    }),
     tabLifetime: (targetId): TabLifetime | undefined => {
       const hidden = hiddenForMs.get(targetId)
       return hidden === undefined ? undefined : { drawn: hidden === 0, hiddenForMs: hidden, unloadsInMs: null }

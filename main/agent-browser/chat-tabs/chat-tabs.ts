@@ -12,7 +12,8 @@ import { createUseMarks } from './use-marks.ts'
 import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
 
 export type ChatTabsServices = WindowAsksServices & {
-  browser: Pick<BrowserViewManager, 'getTargetUrl' | 'listTargets' | 'personInputAt'>
+  /** The open workspace's pages. */
+  browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'listTargets' | 'personInputAt'>
   /** Nothing for a tab whose page is unloaded. */
   tabLifetime?: (targetId: string) => TabLifetime | null | undefined
 }
@@ -24,7 +25,7 @@ const report = captureFor('chat-tabs')
  * themselves, the browser's manager their pages. One for the process.
  */
 export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServices): ChatTabs {
-  const acts = createActs({ personInputAt: (targetId) => browser.personInputAt(targetId) })
+  const acts = createActs({ personInputAt: (targetId) => browser().personInputAt(targetId) })
   const activity = createActivity()
   const marks = createUseMarks(report)
   const window = createWindowAsks(asking)
@@ -55,8 +56,8 @@ export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServ
     isWorkedInNow,
     lifetimeOf: (targetId) => tabLifetime?.(targetId) ?? undefined,
     async pageOf(targetId) {
-      const page = (await browser.listTargets()).find(({ id }) => id === targetId)
-      return { title: page?.title, url: browser.getTargetUrl(targetId) }
+      const page = (await browser().listTargets()).find(({ id }) => id === targetId)
+      return { title: page?.title, url: browser().getTargetUrl(targetId) }
     },
   })
 

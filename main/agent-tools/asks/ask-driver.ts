@@ -21,7 +21,7 @@ import { startLook, type Yes } from './carry-out/look.ts'
 import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts'
 import { wake } from './carry-out/wake-askers.ts'
 import { chatAsks, type ChatAsks } from './chat-asks.ts'
-import { askedApps, type AskWakes, type PageNow } from './neighbours.ts'
+import { askedApps, installedPageNow, type AskWakes, type PageNow } from './neighbours.ts'
 import { withSpentAnswer } from './raise-asks.ts'
 
 /** A pass that is still writing after so many sweeps goes on with the chat's next change. */
@@ -57,7 +57,7 @@ export type AskDriverOptions = {
  */
 export function startAskDriver(
   workspaceRef: WorkspaceActorRef,
-  { asks = chatAsks(), now = () => new Date(), pageNow = async () => undefined, report = captureFor('asks'), wakes }: AskDriverOptions,
+  { asks = chatAsks(), now = () => new Date(), pageNow = installedPageNow, report = captureFor('asks'), wakes }: AskDriverOptions,
 ): AskDriver {
   const driveAsks = createPasses((chatId) => pass(driving, chatId))
   const driving: Driving = {
@@ -206,7 +206,8 @@ async function carryOut(driving: Driving, chatId: ChatId, ask: PermissionAskReco
     return
   }
   if (on !== 'page') await setDenied(chatId, on, target, true).catch(driving.report)
-  const page = on === 'page' ? ((await driving.pageNow(chatId, ask)) ?? ask.page) : undefined
+  const page =
+    on === 'page' ? ((await driving.pageNow(chatId, ask).catch((error: unknown) => void driving.report(error))) ?? ask.page) : undefined
   const data = { kind: on, target, answer: decision === 'declined' ? decision : 'allowed', ...(page && { page }) } as const
   await closeAsk(driving, chatId, ask.id, { kind: 'permission', data }, { answer })
 }

@@ -99,7 +99,7 @@ export type MacAccess = {
 }
 export type MacApp = { bundleId: string; name: string }
 
-const installed: { apps?: AskedApps | undefined; mac?: MacAccess | undefined } = {}
+const installed: { apps?: AskedApps | undefined; mac?: MacAccess | undefined; pageNow?: PageNow | undefined } = {}
 
 export function installAskedApps(apps: AskedApps | undefined): void {
   installed.apps = apps
@@ -109,5 +109,11 @@ export function installMacAccess(mac: MacAccess | undefined): void {
   installed.mac = mac
 }
 
+export function installPageNow(pageNow: PageNow | undefined): void {
+  installed.pageNow = pageNow
+}
+
+/** Nothing where no room drives pages. */
+export const installedPageNow: PageNow = async (chatId, ask) => installed.pageNow?.(chatId, ask)
 export const askedApps = (): AskedApps | undefined => installed.apps
 export const macAccess = (): MacAccess | undefined => installed.mac

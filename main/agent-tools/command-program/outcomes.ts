@@ -4,7 +4,7 @@ import type { Rendered } from '../capabilities/capability.ts'
 export type Outcome = { id: string; failed: boolean; said: string }
 
 /** What was done goes to standard output, what was not to standard error. */
-export function renderOutcomes(command: string, outcomes: readonly Outcome[]): Rendered {
+export function renderOutcomes(command: string, outcomes: readonly Omit<Outcome, 'id'>[]): Rendered {
   const said = (failed: boolean, prefix = '') =>
     outcomes
       .filter((outcome) => outcome.failed === failed)
@@ -14,4 +14,4 @@ export function renderOutcomes(command: string, outcomes: readonly Outcome[]): R
   return { exitCode: isWhole ? 0 : 1, stdout: said(false), stderr: said(true, `${command}: `) }
 }
 
-export const outcomesText = (outcomes: readonly Outcome[]): string => outcomes.map(({ said }) => said).join('\n')
+export const outcomesText = (outcomes: readonly Omit<Outcome, 'id'>[]): string => outcomes.map(({ said }) => said).join('\n')

@@ -81,6 +81,22 @@ export const createTaskCommand: Create = (scope, registry) =>
     registry,
   )
 
+export const createWindowCommand: Create = (scope, registry) =>
+  generatedCommand(
+    {
+      bare: 'list',
+      name: 'tesselwick window',
+      scope,
+      usage: (subcommands) =>
+        [
+          ...usageOf('window <subcommand> ...', "It works in the tabs beside this chat, in the user's window.", `These ${FLAGS}`),
+          subcommands,
+        ].join('\n'),
+      word: 'window',
+    },
+    registry,
+  )
+
 export const createXCommand: Create = (scope, registry) =>
   generatedCommand(
     {
@@ -100,6 +116,7 @@ export const createXCommand: Create = (scope, registry) =>
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
     { word: 'task', summary: 'Starts, steers and stops tasks: work of yours that goes on in the background.', create: createTaskCommand },
+    { word: 'window', summary: 'Shows the user pages, files and folders beside this chat.', create: createWindowCommand },
     { word: 'chats', summary: "Lists and organises the user's chats.", create: createChatsCommand },
     { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },
     { word: 'memory', summary: 'Keeps what is worth knowing about the user in every chat.', create: createMemoryCommand },

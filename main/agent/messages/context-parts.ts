@@ -9,6 +9,7 @@ import { createMemoryPart } from '../context/memory.ts'
 import { createBackgroundProcessesPart } from '../context/processes.ts'
 import { createProjectPart } from '../context/project.ts'
 import { createSetupNewsPart } from '../context/skills.ts'
+import { createBrowserStatusPart } from '../context/tabs.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 /** After this the agent is told that the person comes back to the chat. */
@@ -38,5 +39,6 @@ export const CONTEXT_PARTS: readonly ContextPartMaker[] = [
   detectFolderChanges,
   detectChatAppChanges,
   createBackgroundProcessesPart,
+  createBrowserStatusPart,
   createActionsPart,
 ]

@@ -3,6 +3,7 @@ import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
@@ -13,6 +14,7 @@ import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { copyDraftFolders, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
+import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
 import { reachableAsks, reachableView } from './reachable-places.ts'
 
@@ -69,7 +71,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
-    viewing && { type: 'data-viewContext', data: await reachableView(viewing, chatId) },
+    viewing && { type: 'data-viewContext', data: await reachableView(await withTabHolders(viewing, chatId), chatId) },
     (files.length > 0 || sentFolders.length > 0) && {
       type: 'data-attachments',
       data: { files: attachments.value, ...(sentFolders.length > 0 && { folders: sentFolders }) },
@@ -89,6 +91,16 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     metadata: { createdAt, sessionId, ...(fromDraft !== undefined && { fromDraft }), ...(joinedMidTurn && { joinedMidTurn }) },
     parts,
   })
+}
+
+/** A window that does not say who works in its tabs holds up no message. */
+async function withTabHolders(viewing: ViewContext, chatId: ChatId): Promise<ViewContext> {
+  try {
+    return (await taskBrowser()?.withTabHolders?.(chatId, viewing)) ?? viewing
+  } catch (error) {
+    capture(error, { chatId })
+    return viewing
+  }
 }
 
 /** A room that cannot say what is new holds up no message. */

@@ -1,6 +1,8 @@
-import type { OfSession } from '../contracts.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { ContextPartMaker, OfSession } from '../contracts.ts'
 
-// What tasks use of the room that drives browser tabs, which hands it in as the app starts.
+// What chats and their tasks use of the room that drives browser tabs, which hands it in as the app starts.
 
 export type TaskTab = { id: string; /** As the chat writes addresses. */ url?: string }
 export type TaskBrowser = {
@@ -8,6 +10,9 @@ export type TaskBrowser = {
   openTabsOf: (of: OfSession) => Promise<TaskTab[]>
   /** Ends what the session's browser commands left behind; its tabs stay. */
   endCommandsOf: (of: OfSession) => Promise<unknown>
+  createBrowserStatusPart?: ContextPartMaker
+  /** What the person had on screen, with the task at work in each tab of it. */
+  withTabHolders?: (chatId: ChatId, viewing: ViewContext) => Promise<ViewContext>
 }
 
 let installed: TaskBrowser | undefined

@@ -42,7 +42,7 @@ import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
-import { chatOperations } from '../start/chat-operations.ts'
+import { archiveChatAndTabs, chatOperations } from '../start/chat-operations.ts'
 import { chatPathServices } from './chat-paths.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
@@ -94,7 +94,7 @@ export const chats = {
     }),
     ofChat: procedure.input(ofChat).handler(({ context: { workspaceRef }, input: { id } }) => getChatAgentStatus({ id, workspaceRef })),
   },
-  archive: changing(ofChat, ({ id }) => setChatArchived(id, true)),
+  archive: changing(ofChat, ({ id }) => archiveChatAndTabs(id)),
   unarchive: changing(ofChat, ({ id }) => setChatArchived(id, false)),
   rename: changing(ofChat.extend({ title: z.string().trim().min(1) }), ({ id, title }) => renameChat(id, title)),
   setStarred: changing(ofChat.extend({ starred: z.boolean() }), ({ id, starred }) => setChatStarred(id, starred)),

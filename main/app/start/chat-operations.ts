@@ -6,9 +6,18 @@ import {
   setChatStarred,
 } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { publisher } from '../../base/publisher.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
 import { recordChatChange } from '../../agent-tools/chat-commands/turn-chat-changes.ts'
+
+/** Puts a chat away. Whoever keeps something open for it hears of it. */
+export async function archiveChatAndTabs(id: ChatId): Promise<boolean> {
+  const isWritten = await setChatArchived(id, true)
+  if (isWritten) publisher.publish('chat.archived', { id })
+  return isWritten
+}
 
 /** What the agent's chat commands do to the open workspace's chats. */
 export const chatOperations: ChatOperations = {
@@ -16,7 +25,7 @@ export const chatOperations: ChatOperations = {
   chatById,
   chatRecordTitle,
   listProjects,
-  archiveChatAndTabs: (id) => setChatArchived(id, true),
+  archiveChatAndTabs,
   unarchiveChat: (id) => setChatArchived(id, false),
   renameChat,
   setChatStarred,

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
+import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
 import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
+import { createAskedPages } from '../browser/window-tab-asks-pages.ts'
+import { actOnTab } from '../browser/window-tab-asks-act.ts'
 import type { OpenOptions } from '../placement.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { CHAT, OTHER_CHAT, standAt } from './openers.fixture.ts'
-import { actOnTab, type TabRequest } from './tab-requests.ts'
 
 const URL_ = 'https://a.test/'
 const file: WindowTab = { id: 'f', kind: 'screen', href: '/files?file=/a.md', group: CHAT }
@@ -16,8 +18,8 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-const actOn = async (window: Window, request: Omit<Extract<TabRequest, { action: 'open' }>, 'requestId'>) =>
-  actOnTab({ ...request, requestId: 'r' }, window)
+const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabAsk, 'chatId'>) =>
+  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: createAskedPages(window.windowTabs, async () => {}) })
 
 /** The roads by which a page comes to be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
@@ -164,16 +166,21 @@ test('without pages of its own, the window hands them to the computer', async ()
 
 test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {
   const window = standAt('/apps', [page, file])
-  const act = async (request: object) => actOnTab({ ...request, requestId: 'r', chatId: CHAT } as TabRequest, window)
+  const act = async (ask: WindowTabAction) => actOn(window, { ...ask, chatId: CHAT })
   expect((await act({ action: 'list' })).tabs).toEqual([
     { id: 'p', kind: 'page', title: '', url: 'https://old.test/' },
     { id: 'f', kind: 'screen', title: 'a.md', url: file.kind === 'screen' && file.href },
   ])
   const { tabId } = await act({ action: 'open', show: false, target: { kind: 'page', url: URL_ } })
   expect([window.strip(), window.group()]).toEqual([['/apps *'], ['https://old.test/', '/files?file=/a.md *', URL_]])
-  await act({ action: 'show', tabId })
+  await act({ action: 'show', tabId: tabId! })
   expect([window.strip(), window.group().at(-1)]).toEqual([[`${here} *`], `${URL_} *`])
-  await act({ action: 'close', tabId })
-  expect(await act({ action: 'show', tabId })).toHaveProperty('error')
-  expect(await act({ action: 'restore', tabId })).toHaveProperty('error')
+  // In the place of a tab behind, which stays there.
+  const other = await act({ action: 'replace', tabId: 'p', target: { kind: 'page', url: 'https://new.test/' } })
+  await act({ action: 'replace', tabId: 'f', target: { kind: 'path', path: '/b.md' } })
+  expect(window.group()).toEqual(['https://new.test/', '/files?file=%2Fb.md', `${URL_} *`])
+  expect(await act({ action: 'restore', tabId: other.tabId! })).toEqual(other)
+  await act({ action: 'close', tabId: tabId! })
+  expect(await act({ action: 'show', tabId: tabId! })).toHaveProperty('error')
+  expect(await act({ action: 'restore', tabId: tabId! })).toHaveProperty('error')
 })

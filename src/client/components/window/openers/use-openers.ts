@@ -2,7 +2,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { openExternalLink } from '../../../hooks/open-files/open-outside.ts'
@@ -21,7 +21,6 @@ import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
 import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
-import { actOnTab, answerTabRequests, type TabRequestSource } from './tab-requests.ts'
 
 /** What Settings finds things by is not for the window's start. */
 async function openSetting(name: string): Promise<void> {
@@ -89,18 +88,4 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
     }),
     [openers, store],
   )
-}
-
-/** Has the window do what the main process asks of its tabs, while it is open. */
-export function useTabRequests(source: TabRequestSource | undefined, openers: Openers, browser?: BrowserTabs): void {
-  const windowTabs = useWindowTabActions()
-  const act = useEffectEvent((request: Parameters<typeof actOnTab>[0]) =>
-    actOnTab(request, { openers, windowTabs, ...(browser ? { browser } : {}) }),
-  )
-  useEffect(() => {
-    if (!source) return undefined
-    const closed = new AbortController()
-    void answerTabRequests(source, async (request) => act(request), closed.signal)
-    return () => closed.abort()
-  }, [source])
 }

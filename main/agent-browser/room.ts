@@ -1,0 +1,62 @@
+import { endWithChat } from '../projects/chats/trash-chat.ts'
+import { installPageNow } from '../agent-tools/asks/neighbours.ts'
+import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
+import { installTaskBrowser } from '../agent/tasks/neighbours.ts'
+import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { bindEach } from '../guests/guest-binders.ts'
+import { guests } from '../guests/registry.ts'
+import { tabLifetime } from '../guests/window-browser.ts'
+import type { Room } from '../room.ts'
+import { createChatTabs } from './chat-tabs/chat-tabs.ts'
+import { createToldTabs } from './chat-tabs/told-tabs.ts'
+import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
+import { createBrowserProcedures } from './procedures.ts'
+import { createWindowCapabilities } from './window-command/window-capabilities.ts'
+
+export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'windowForChat'>> & {
+  /** The group of tabs in which windows keep a tab: the chat's id for a chat's. */
+  groupOfTab: (tabId: string) => string | undefined
+}
+
+const capture = captureFor('agent-browser')
+
+/** The open workspace's pages. */
+function browser(): BrowserViewManager {
+  const pages = getWorkspaceConfig().browser
+  if (!pages) throw new Error('This workspace has no browser')
+  return pages
+}
+const lifetimeOf = (targetId: string) => tabLifetime({ entries: () => guests.records().map(({ entry }) => entry) }, targetId)
+
+/** How a chat's agents drive pages, in tabs that everybody can watch. */
+export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServices) {
+  const chatTabs = createChatTabs({ browser, tabLifetime: lifetimeOf, windowForChat })
+  const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })
+  return {
+    procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
+    capabilities: createWindowCapabilities({ ...chatTabs, asks: chatAsks }),
+    starts() {
+      installPageNow(toldTabs.pageNow)
+      installTaskBrowser({ ...toldTabs, endCommandsOf: async () => {} })
+      endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
+      bindEach(({ entry, guest }) => {
+        guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
+        entry.destructionListeners.add(() => chatTabs.forgetTab(entry.targetId))
+      })
+    },
+    follows() {
+      const stops = [
+        publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {
+          chatTabs.closeTabsOfTurn({ chatId, sessionId }).catch(capture)
+        }),
+        publisher.subscribe('chat.archived', ({ id }) => {
+          chatTabs.closeChatTabs(id, { trashed: false }).catch(capture)
+        }),
+      ]
+      return () => stops.forEach((stop) => stop())
+    },
+  } satisfies Room
+}

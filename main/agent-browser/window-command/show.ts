@@ -1,0 +1,76 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
+import { CapabilityFailure } from '../../agent-tools/capabilities/capability.ts'
+import type { CallContext } from '../../shell/contracts.ts'
+import type { ChatTabs } from '../chat-tabs/contracts.ts'
+import { describeTarget, targetOf } from './targets.ts'
+
+export const WINDOW_COMMAND = 'tesselwick window'
+export const NO_WINDOW = 'no window of the app answered, so nothing was shown. Try again once the user has the app open.'
+
+/** What became of one word of the command. `target` is the word as the agent wrote it. */
+export type Shown = { failed: boolean; said: string; target: string; tab?: string }
+
+export type Showing = Pick<ChatTabs, 'askWindow' | 'noteTabCommand' | 'tabHolders'>
+export type Caller = Pick<CallContext, 'chatId' | 'sessionId' | 'shellPath'>
+
+export const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(word).success
+
+/** Does it in the chat's tabs, and throws why it was not done. */
+export async function inWindow({ askWindow }: Showing, { chatId }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {
+  const answer = await askWindow({ action, askedBy: chatId, group: chatId })
+  if (!answer) throw new CapabilityFailure(NO_WINDOW)
+  if (answer.error !== undefined) throw new CapabilityFailure(answer.error)
+  return answer
+}
+
+/** Brings a tab of the chat to the front, or opens an address, a file or a folder there. */
+export async function showOne(tabs: Showing, caller: Caller, word: string): Promise<Shown> {
+  try {
+    if (isTabId(word)) {
+      await inWindow(tabs, caller, { action: 'show', tabId: word })
+      return { failed: false, said: `Tab ${word} is in front.`, tab: word, target: word }
+    }
+    const target = await targetOf(word, caller)
+    if ('error' in target) return { failed: true, said: target.error, target: word }
+    const { tabId } = await inWindow(tabs, caller, { action: 'open', show: true, target })
+    if (target.kind === 'page') noteOpenedPage(tabs, caller, tabId)
+    const tab = tabId === undefined ? '' : ` (tab ${tabId})`
+    return {
+      failed: false,
+      said: `Opened ${describeTarget(target)} in front${tab}`,
+      target: word,
+      ...(tabId !== undefined && { tab: tabId }),
+    }
+  } catch (error) {
+    if (error instanceof CapabilityFailure) return { failed: true, said: error.message, target: word }
+    throw error
+  }
+}
+
+/** Puts an address, a file or a folder in the place of what a tab shows. */
+export async function replace(tabs: Showing, caller: Caller, { tab, words }: { tab: string; words: readonly string[] }): Promise<Shown> {
+  const [word] = words
+  if (word === undefined || words.length > 1 || isTabId(word)) {
+    const usage = `${WINDOW_COMMAND} show <url or path> --in <id>`
+    throw new CapabilityFailure(`--in takes one url or path to show in the tab: ${usage}.`)
+  }
+  const target = await targetOf(word, caller)
+  if ('error' in target) throw new CapabilityFailure(target.error)
+  // As long as the tab is still what the task works in.
+  const holder = await holderClause(tabs, caller, tab)
+  const { tabId = tab } = await inWindow(tabs, caller, { action: 'replace', tabId: tab, target })
+  if (target.kind === 'page') noteOpenedPage(tabs, caller, tabId)
+  const moved = tabId === tab ? '' : `, as tab ${tabId}`
+  return { failed: false, said: `Tab ${tab} now shows ${describeTarget(target)}${moved}.${holder}`, tab: tabId, target: word }
+}
+
+/** The agent's next browser command goes on in what it has just shown. The tab is the person's, so the app never closes it. */
+function noteOpenedPage({ noteTabCommand }: Showing, { chatId, sessionId }: Caller, tabId: string | undefined): void {
+  if (tabId !== undefined) noteTabCommand(tabId, { chatId, sessionId })
+}
+
+async function holderClause({ tabHolders }: Showing, { chatId }: Caller, tab: string): Promise<string> {
+  const holder = (await tabHolders(chatId)).get(tab)
+  return holder ? ` Task ${holder.id} ("${holder.title}") was at work in it.` : ''
+}

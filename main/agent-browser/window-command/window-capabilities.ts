@@ -1,0 +1,89 @@
+import os from 'node:os'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { z } from 'zod'
+import { ListedTabSchema, type ListedTab } from '../../../src/shared/browser/chat-tabs.ts'
+import { matchScreen } from '../../../src/shared/screen-routes.ts'
+import { defineCapability, type Capability, type Where } from '../../agent-tools/capabilities/capability.ts'
+import { outcomesText, renderOutcomes } from '../../agent-tools/command-program/outcomes.ts'
+import type { CallContext } from '../../shell/contracts.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
+import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
+import { inWindow, replace, showOne, WINDOW_COMMAND, type Shown } from './show.ts'
+import { waitInPage, type Waiting } from './wait.ts'
+
+const CHANGES_THE_WINDOW: Where = {
+  roles: ['chat'],
+  roleRefusal:
+    'you are a task, and only the conversation that started you changes what the user sees. Name the page or file in your last message.',
+}
+
+/** The `tesselwick window` commands, in the order of their help. */
+export function createWindowCapabilities(tabs: Waiting): Capability[] {
+  return [showing(tabs), listing(tabs), waiting(tabs)]
+}
+
+const showing = (tabs: Waiting) =>
+  defineCapability({
+    name: 'window.show',
+    summary: 'Shows the user web pages, files or folders, or tabs of this chat, in front.',
+    input: z.object({
+      what: z.array(z.string()).min(1).describe('urls, paths, or ids of tabs'),
+      in: z.string().optional().describe('a tab of this chat, by its id: shows one url or path in its place'),
+    }),
+    where: CHANGES_THE_WINDOW,
+    async run({ in: tab, what }, context): Promise<Shown[]> {
+      if (tab !== undefined) return [await replace(tabs, context, { tab, words: what })]
+      const shown: Shown[] = []
+      // One after another: the last one is in front.
+      for (const word of what) shown.push(await showOne(tabs, context, word))
+      return shown
+    },
+    text: outcomesText,
+    render: (shown) => renderOutcomes(WINDOW_COMMAND, shown),
+    surfaces: { cli: { words: ['window', 'show'], positional: ['what'] }, script: {} },
+  })
+
+const listing = (tabs: Waiting) =>
+  defineCapability({
+    name: 'window.list',
+    summary: 'The tabs of this chat, as the user has them: web pages, files and folders.',
+    input: z.object({}),
+    output: z.array(ListedTabSchema),
+    async run(_, context): Promise<ListedTab[]> {
+      const listed = (await inWindow(tabs, context, { action: 'list' })).tabs ?? []
+      return listed.map((tab) => ({ ...tab, url: placeOf(tab, context) }))
+    },
+    text: (listed) =>
+      listed.length
+        ? listed
+            .map(({ id, kind, title, url }) => `  ${id}  ${kind === 'page' ? 'page' : 'app '}  ${url}${title ? `  "${title}"` : ''}`)
+            .join('\n')
+        : 'This chat has no tabs open.',
+    surfaces: { cli: { words: ['window', 'list'] }, script: {} },
+  })
+
+/** Where a tab stands as the agent names it: files and folders by their paths. */
+function placeOf({ kind, url }: ListedTab, { layout }: Pick<CallContext, 'layout'>): string {
+  if (kind === 'page') return layout ? agentSpellingOfFileUrls(url, layout) : url
+  const screen = matchScreen(url)
+  if (screen.kind !== 'computer') return url
+  const spelled = (path: string) => shellPath(expandHomePath(path, os.homedir()))
+  const { file, path, root, version = file } = screen
+  return version === undefined ? `${spelled(path ? `${root}/${path}` : root).replace(/\/$/, '')}/` : spelled(version)
+}
+
+const waiting = (tabs: Waiting) =>
+  defineCapability({
+    name: 'window.wait',
+    summary:
+      'Shows the user a page in which only they can go on, such as a sign-in, with a card that says what to do. Your turn ends with it.',
+    input: z.object({
+      tab: z.string().describe('the id of the page’s tab'),
+      title: z.string().default('').describe('what the user is to do, in a few words'),
+      reason: z.string().default('').describe('why, in a sentence'),
+    }),
+    where: CHANGES_THE_WINDOW,
+    run: (input, context) => waitInPage(tabs, context, input),
+    text: (said) => said,
+    surfaces: { cli: { words: ['window', 'wait'], positional: ['tab'] } },
+  })

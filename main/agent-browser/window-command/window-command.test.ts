@@ -1,0 +1,108 @@
+import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, test, vi } from 'vitest'
+import type { PermissionWanted } from '../../agent-tools/asks/raise-asks.ts'
+import { programCommands } from '../../agent-tools/command-program/program-commands.ts'
+import { createTesselwickCommand } from '../../agent-tools/command-program/tesselwick-command.ts'
+import { withinCall } from '../../base/call-context.ts'
+import type { SessionRole, ShellCommandContext } from '../../shell/contracts.ts'
+import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { shellFs } from '../../shell/file-system/shell-fs.ts'
+import { openChatTabs } from '../chat-tabs/chat-tabs.fixture.ts'
+import { createWindowCapabilities } from './window-capabilities.ts'
+
+/** The agent's shell, in which `run` types `tesselwick window`. */
+async function openShell(role: SessionRole = 'chat') {
+  const disk = createChatDisk()
+  await loadChatIndex()
+  addChat(CHAT, SESSION)
+  const { tabs, window } = openChatTabs()
+  const recordAsk = vi.fn<(wanted: PermissionWanted) => Promise<string>>(async () => 'ask-1')
+  const raisedAsks = new Set<string>()
+  const layout = await disk.layout()
+  const { fs } = await shellFs(layout)
+  const registry = createWindowCapabilities({ ...tabs, asks: () => ({ recordAsk }) })
+  const program = createTesselwickCommand(programCommands({ chatId: CHAT, layout, role, sessionId: SESSION }, registry))
+  const context: Partial<ShellCommandContext> = { fs, cwd: layout.chat.shellRoot, env: new Map(), stdin: new Uint8Array() }
+  return {
+    ...disk,
+    raisedAsks,
+    recordAsk,
+    tabs,
+    window,
+    run: (...words: string[]) => withinCall({ raisedAsks }, () => program.execute(['window', ...words], context as ShellCommandContext)),
+  }
+}
+
+test('pages, files and folders are shown in front, each with a line of its own', async () => {
+  const { run, tabs, window, work, write } = await openShell()
+  write(`${work}/notes/a.md`, 'A')
+  const shown = await run('show', 'https://x.test/', 'notes', 'notes/a.md', 'gone.md', '/dev/null')
+  const [page, folder, file] = window.tabs.map(({ id }) => id)
+  expect(shown).toEqual({
+    exitCode: 1,
+    stdout: `Opened https://x.test/ in front (tab ${page})\nOpened ${work}/notes/ in front (tab ${folder})\nOpened ${work}/notes/a.md in front (tab ${file})\n`,
+    stderr: expect.stringMatching(/^tesselwick window: "gone.md" does not exist\.\ntesselwick window: "\/dev\/null" /),
+  })
+  expect(window.asks[0]).toMatchObject({ action: 'open', chatId: CHAT, show: true })
+  // The agent's next browser command goes on there.
+  expect(tabs.tabsActedInBy(SESSION as SessionId)).toEqual([page])
+  expect(await run('show', page!)).toEqual({ exitCode: 0, stdout: `Tab ${page} is in front.\n`, stderr: '' })
+  expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)
+})
+
+test('something is shown in the place of a tab', async () => {
+  const { run, window } = await openShell()
+  const [tab, other] = [window.add(), window.add()]
+  expect((await run('show', 'https://x.test/', '--in', tab)).stdout).toBe(`Tab ${tab} now shows https://x.test/.\n`)
+  window.act = () => ({ tabId: other })
+  expect((await run('show', 'https://x.test/', '--in', tab)).stdout).toBe(`Tab ${tab} now shows https://x.test/, as tab ${other}.\n`)
+  for (const words of [[other], ['https://x.test/', 'https://y.test/']]) {
+    expect((await run('show', ...words, '--in', tab)).stderr).toBe(
+      'tesselwick window: --in takes one url or path to show in the tab: tesselwick window show <url or path> --in <id>.\n',
+    )
+  }
+})
+
+test('the person is shown a page in which only they can go on, and the turn ends there', async () => {
+  const { raisedAsks, recordAsk, run, window } = await openShell()
+  const page = window.add({ title: 'Sign in', url: 'https://bank.test/' })
+  const file = window.add({ kind: 'screen', url: '/files?file=/a.md' })
+  const wait = async (tab: string, title = 'Sign in ', reason = 'I need the statement') =>
+    run('wait', tab, '--title', title, '--reason', reason)
+  expect([(await wait(page, ' ')).stderr, (await wait(page, 'x', '')).stderr, window.asks]).toEqual([
+    'tesselwick window: wait needs --title.\n',
+    'tesselwick window: wait needs --reason.\n',
+    [],
+  ])
+  expect((await wait(file)).stderr).toContain(`tab ${file} is not a page`)
+  expect((await wait('tab_x')).stderr).toContain('no tab tab_x in this chat. `tesselwick window list` names its tabs.')
+  expect((await wait(page)).stdout).toBe(
+    `Showed the user tab ${page} ("Sign in") with a card titled "Sign in", your reason, Done and Skip. Your turn ends here; their answer wakes you.\n`,
+  )
+  expect(recordAsk.mock.calls).toEqual([
+    [
+      {
+        asker: { chatId: CHAT, reason: 'I need the statement', sessionId: SESSION, title: 'Sign in' },
+        extra: { page: { title: 'Sign in', url: 'https://bank.test/' } },
+        kind: 'page',
+        target: page,
+      },
+    ],
+  ])
+  expect(raisedAsks).toEqual(new Set(['ask-1']))
+})
+
+test('without a window nothing is said to be shown', async () => {
+  const { run, window } = await openShell()
+  const tab = window.add()
+  window.isOpen = false
+  for (const words of [['show', 'https://x.test/'], ['show', tab], ['show', 'https://x.test/', '--in', tab], ['list']]) {
+    expect(await run(...words)).toEqual({ exitCode: 1, stdout: '', stderr: expect.stringContaining('no window of the app answered') })
+  }
+})
+
+test('a task reads what the window shows, and changes none of it', async () => {
+  const { run, window } = await openShell('task')
+  expect([(await run('show', 'https://x.test/')).exitCode, (await run('list')).exitCode, window.tabs]).toEqual([1, 0, []])
+})

@@ -1,0 +1,18 @@
+import { chatOfHref } from '../../src/shared/screen-routes.ts'
+import type { AgentBrowserServices } from '../agent-browser/room.ts'
+import { keptState } from './kept-state/kept-state.ts'
+import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+
+export const agentBrowserFromAbove: AgentBrowserServices = {
+  groupOfTab: keptState.keptTabGroupOf,
+  /** The window that shows the chat, or has it in a tab. Any of them can act on its tabs: else the one in front does. */
+  windowForChat(chatId) {
+    const windows = hasAppWindows() ? getAppWindows() : undefined
+    const open = windows?.list() ?? []
+    const isUp = open.find((window) => chatOfHref(windows?.hrefUpIn(window) ?? '') === chatId)
+    const hasTab = open.find((window) =>
+      keptState.keptTabsOf(windows?.idOf(window) ?? '').tabs.some(({ pathname }) => chatOfHref(pathname) === chatId),
+    )
+    return (isUp ?? hasTab ?? open[0])?.id
+  },
+}

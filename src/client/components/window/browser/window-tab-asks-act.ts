@@ -1,0 +1,81 @@
+import type { TabTarget, WindowTabAnswer, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
+import { chatOfGroup } from '../../../../shared/tab-groups.ts'
+import { runsScript } from '../../../lib/links/runs-script.ts'
+import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import type { Openers } from '../openers/openers.ts'
+import { replaceTab, tabsIn, visitInTab } from '../tab-model/group-model.ts'
+import { newScreenId, type WindowTab } from '../tab-model/window-tab.ts'
+import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import type { AskedPages } from './window-tab-asks-pages.ts'
+
+export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
+export type WindowTabAsksServices = { openers: Openers; pages: AskedPages; windowTabs: WindowTabs }
+
+const GONE: TabAnswer = { error: 'There is no such tab any more.' }
+
+/** Does with a chat's tabs what the main process asks for the chat's agents. */
+export async function actOnTab(ask: WindowTabAsk, services: WindowTabAsksServices): Promise<TabAnswer> {
+  const { openers, pages, windowTabs } = services
+  const group = ask.chatId === undefined ? undefined : chatOfGroup(ask.chatId)
+  const { tabs } = windowTabs.state()
+  switch (ask.action) {
+    case 'list':
+      return { tabs: group === undefined ? [] : tabsIn(windowTabs.state(), group).map(describeTab) }
+    case 'show': {
+      const tab = tabs.find(({ id }) => id === ask.tabId)
+      if (!tab) return GONE
+      if (tab.group !== undefined) openers.showGroup(tab.group)
+      windowTabs.select(tab.id)
+      return { tabId: tab.id }
+    }
+    case 'restore':
+      return pages.restore(ask.tabId) ? { tabId: ask.tabId } : GONE
+    case 'close':
+      windowTabs.close(ask.tabId)
+      return {}
+    case 'replace': {
+      const replacing = tabs.find(({ id }) => id === ask.tabId)
+      return replacing ? openTarget(ask.target, { group: replacing.group, replacing, show: false }, services) : GONE
+    }
+    case 'open':
+      return openTarget(ask.target, { group, show: ask.show }, services)
+  }
+}
+
+type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean }
+
+async function openTarget(target: TabTarget, wanted: Wanted, { openers, pages, windowTabs }: WindowTabAsksServices): Promise<TabAnswer> {
+  const { group, replacing, show } = wanted
+  if (target.kind === 'path') {
+    const href = await openers.addressOfPath(target.path, group)
+    if (href === undefined) return { error: `Nothing at “${target.path}”` }
+    if (replacing) return answered(screenInPlaceOf(replacing, href, windowTabs))
+    if (show && group !== undefined) openers.showGroup(group)
+    return answered(windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: show }))
+  }
+  const { url } = target
+  if (url !== undefined && runsScript(url)) return { error: 'An address that brings its own content can’t be opened.' }
+  if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
+  if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: !show }))
+  if (!show) return answered(pages.openBehind(url, group))
+  const id = url === undefined ? pages.open(url, { group, show }) : pages.openOrFocus(url, { group, show })
+  openers.showGroup(group)
+  return answered(id)
+}
+
+function screenInPlaceOf(tab: WindowTab, href: string, windowTabs: WindowTabs): string {
+  if (tab.kind === 'screen') {
+    windowTabs.visitHref(tab.id, href)
+    return tab.id
+  }
+  const id = newScreenId()
+  windowTabs.apply((state) => replaceTab(state, tab.id, visitInTab(tab, { id, kind: 'screen', href })))
+  return id
+}
+
+const answered = (tabId: string | undefined): TabAnswer => (tabId === undefined ? GONE : { tabId })
+
+const describeTab = (tab: WindowTab) =>
+  tab.kind === 'page'
+    ? { id: tab.id, kind: tab.kind, title: tab.title ?? '', url: tab.url ?? '' }
+    : { id: tab.id, kind: tab.kind, title: screenPresentation(tab.href).title, url: tab.href }

@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent, useMemo } from 'react'
+import type { WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { followStream } from '../../../rpc/follow-stream.ts'
+import type { Openers } from '../openers/openers.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { actOnTab, type TabAnswer } from './window-tab-asks-act.ts'
+import { createAskedPages } from './window-tab-asks-pages.ts'
+
+/** Draws nothing: while it is there, the window does what the main process asks of its tabs. */
+export function WindowTabAsks({ openers }: { openers: Openers }): null {
+  const windowTabs = useWindowTabActions()
+  const pages = useMemo(() => createAskedPages(windowTabs, (page) => rpcClient.workspace.browser.open.call(page)), [windowTabs])
+  const answer = useEffectEvent(async (ask: WindowTabAsk) => {
+    const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
+      error: error instanceof Error ? error.message : String(error),
+    }))
+    // Who asked waits no longer than a moment, so an answer that does not arrive is not sent again.
+    await rpcClient.workspace.window.tabDone.call({ ...given, requestId: ask.requestId }).catch(() => undefined)
+  })
+  useEffect(() => {
+    const closed = new AbortController()
+    void followStream({
+      subscribe: (signal) => rpcClient.workspace.window.events.tab.call(undefined, { signal }),
+      take: (ask: WindowTabAsk) => void answer(ask),
+      signal: closed.signal,
+    })
+    return () => closed.abort()
+  }, [])
+  return null
+}

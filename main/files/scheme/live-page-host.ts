@@ -1,4 +1,5 @@
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { followStep } from './follow-step.ts'
 import { PAGE_HOSTS } from './foundation.ts'
 
 const [stylesHost, fontsHost] = PAGE_HOSTS
@@ -29,31 +30,41 @@ export const createLivePageHost = (): OriginHandler => {
 
 /** Each new beginning replaces the document, and with it all that listens in it, so that what takes the steps listens anew. */
 const makeFrameDocument = () => `<!doctype html><html><head><meta charset="utf-8"><title>Page</title></head><body><script>{
+const followStep = ${followStep.toString()}
 const tell = (livePage) => parent.postMessage({ livePage }, '*')
+const hurries = matchMedia('(prefers-reduced-motion: reduce)')
 let shows = false
-let moving
+let way
 let isWhole = false
-const follow = () => {
+const step = (now) => {
+  const root = document.scrollingElement
+  if (!root || !way) return (way = undefined)
+  // A page that is whole is looked at from its top.
+  const target = isWhole ? 0 : root.scrollHeight - root.clientHeight
+  const [place, speed] = hurries.matches ? [target, 0] : followStep(way.place, way.speed, target, now - way.at)
+  const isThere = Math.abs(place - target) < 0.5
+  // The page's own style may have it glide to where it is sent.
+  root.scrollTo({ behavior: 'instant', top: isThere ? target : place })
+  way = isThere ? undefined : { place, speed, at: now }
+  if (isThere) setTimeout(() => way || tell('rest'), 100)
+  else requestAnimationFrame(step)
+}
+const follow = (now) => {
   const root = document.scrollingElement
   if (!root) return
   if (!shows && document.body?.childNodes.length) {
     shows = true
     tell('shows')
   }
-  // A page that is whole is looked at from its top.
-  root.scrollTo({ top: isWhole ? 0 : root.scrollHeight, behavior: 'smooth' })
-  clearInterval(moving)
-  let last = -1
-  moving = setInterval(() => {
-    if (root.scrollTop !== last) return (last = root.scrollTop)
-    clearInterval(moving)
-    tell('rest')
-  }, 100)
+  if (way) return
+  way = { place: root.scrollTop, speed: 0, at: now }
+  step(now)
 }
 const take = ({ data, source }) => {
   if (source !== parent) return
   if (data.open) {
     shows = false
+    way = undefined
     document.open()
     addEventListener('message', take)
     addEventListener('load', () => tell('loaded'))

@@ -14,12 +14,14 @@ import { chooseVersion } from '../versions/choose-version.ts'
 import {
   addVersion,
   clearAside,
+  lookInto,
   putBackReplaced,
   readInstalls,
   readVersions,
   removeInstall,
   removeOtherVersions,
 } from '../versions/disk.ts'
+import { describeVersion } from '../versions/describe.ts'
 import { removeLeftoverData } from '../versions/leftover-data.ts'
 import { compareExtensionVersions } from '../versions/version.ts'
 import { listExtensions } from './list.ts'
@@ -43,6 +45,8 @@ export type BrowserExtensions = {
   setBrowserExtensionPinned(id: string, isPinned: boolean): void
   /** Deletes an extension with everything that it stored. */
   removeBrowserExtension(id: string): Promise<void>
+  /** What a package is and asks for, before anything of it is added. */
+  describePackage(checked: CheckedPackage): Promise<{ name: string; icon: string | null; access: Access }>
   /** Adds a package from the store, once the person has agreed to what its store page asks for (`shown`). */
   addBrowserExtension(id: string, checked: CheckedPackage, shown: Access): Promise<void>
 }
@@ -270,6 +274,15 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         await clearAside(extensionsDir).catch(() => {})
         tellChange()
       }),
+
+    describePackage: (checked) =>
+      // In its turn, or a removal would sweep its files away.
+      inTurn(TURNS, () =>
+        lookInto(extensionsDir, checked, async (version) => {
+          const { icon, name } = await describeVersion(version)
+          return { name, icon, access: accessOf(version.manifest) }
+        }),
+      ),
 
     addBrowserExtension: (id, checked, shown) =>
       inTurn(TURNS, async () => {

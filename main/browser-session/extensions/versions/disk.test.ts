@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -91,11 +91,14 @@ test('a version that is refused, or cannot take its place, leaves what was there
 
 test('wherever the app is killed while a version is added or replaced, the next start has a whole one and nothing left over', async () => {
   const packages = { old: await packed('1.0', 'old'), same: await packed('1.0', 'new'), next: await packed('2.0', 'new') }
+  const template = newExtensionsDir()
+  const { manifest } = await addVersion(template, ID, packages.old)
   const seen = new Set<string>()
   for (const [name, added] of Object.entries({ same: packages.same, next: packages.next })) {
     for (let killedAfter = 0, isDone = false; !isDone; killedAfter++) {
       const extensionsDir = newExtensionsDir()
-      const [before] = [await addVersion(extensionsDir, ID, packages.old)]
+      cpSync(template, extensionsDir, { recursive: true })
+      const before = { manifest, path: path.join(extensionsDir, ID, '1.0_0'), version: '1.0' }
       taken = 0
       steps = killedAfter
       const updating = addVersion(extensionsDir, ID, added).then((version) => removeOtherVersions([before, version], [version]))

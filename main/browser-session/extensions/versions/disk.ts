@@ -45,16 +45,13 @@ async function readVersion(folder: string): Promise<ExtensionVersion> {
 }
 
 /** Adds a version whole or not at all, in place of the same version where it is there. `refusal` may tell why it must not be added. */
-export async function addVersion(
+export function addVersion(
   extensionsDir: string,
   id: string,
   checked: CheckedPackage,
   refusal?: (manifest: Manifest) => string | undefined,
 ): Promise<ExtensionVersion> {
-  const staging = path.join(asideOf(extensionsDir), randomUUID())
-  try {
-    await mkdir(staging, { recursive: true })
-    await unpackPackage(checked, staging)
+  return unpackAside(extensionsDir, checked, async (staging) => {
     const { manifest, version } = await readVersion(staging)
     if (manifest.manifest_version < 3) throw new Error('the extension is made for an older browser')
     const reason = refusal?.(manifest)
@@ -63,6 +60,24 @@ export async function addVersion(
     await mkdir(path.dirname(place), { recursive: true })
     await takePlace(extensionsDir, staging, place)
     return { manifest, path: place, version }
+  })
+}
+
+/** Reads a package's files without adding it; they are gone afterwards. */
+export function lookInto<Answer>(
+  extensionsDir: string,
+  checked: CheckedPackage,
+  read: (version: ExtensionVersion) => Promise<Answer>,
+): Promise<Answer> {
+  return unpackAside(extensionsDir, checked, async (staging) => read(await readVersion(staging)))
+}
+
+async function unpackAside<Answer>(extensionsDir: string, checked: CheckedPackage, job: (staging: string) => Promise<Answer>) {
+  const staging = path.join(asideOf(extensionsDir), randomUUID())
+  try {
+    await mkdir(staging, { recursive: true })
+    await unpackPackage(checked, staging)
+    return await job(staging)
   } finally {
     await rm(staging, DELETE).catch((error: unknown) => logger.warn(`what is left of a package stays at ${staging}`, error))
   }

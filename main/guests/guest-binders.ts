@@ -1,4 +1,5 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import type { GuestRecord } from './registry.ts'
 
@@ -23,3 +24,16 @@ export function bindEach(binder: GuestBinder): () => void {
   return () => void binders.delete(binder)
 }
 export const guestBinders = (): readonly GuestBinder[] => Array.from(binders)
+
+export type SessionBinder = (session: Partition) => void
+const sessionBinders = new Set<SessionBinder>()
+
+/**
+ * Has `binder` called with the session that all pages share, before the first page loads, and again if the browser had to be started
+ * anew. Their handlers are asked in the order in which the rooms came.
+ */
+export function bindSession(binder: SessionBinder): () => void {
+  sessionBinders.add(binder)
+  return () => void sessionBinders.delete(binder)
+}
+export const guestSessionBinders = (): readonly SessionBinder[] => Array.from(sessionBinders)

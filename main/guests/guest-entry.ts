@@ -22,6 +22,8 @@ export type GuestEntry = {
   closing: boolean
   /** Where a page that takes another's place begins. */
   src?: string
+  /** Where the person or the app last sent it. */
+  askedAddress?: string
   /** How the last load of its main frame ended. */
   lastLoad?: LastLoad
 

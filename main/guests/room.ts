@@ -1,14 +1,17 @@
+import { z } from 'zod'
 import { logger } from '../base/logger.ts'
 import { procedure } from '../base/procedures.ts'
 import type { Room } from '../room.ts'
-import { z } from 'zod'
+import { keepInAgentFolders } from './agent-folders.ts'
+import { bindSession } from './guest-binders.ts'
 import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 import { windowBrowserLogic } from './window-browser.ts'
 
 /** The pages of the built-in browser. */
 export function guestsRoom(services: Omit<ViewManagerServices, 'logger'>) {
-  const browser = createBrowserViewManager({ ...services, logger: logger.scope('guests') })
+  const log = logger.scope('guests')
+  const browser = createBrowserViewManager({ ...services, logger: log })
   return {
     procedures: {
       browser: createGuestProcedures(browser),
@@ -23,6 +26,7 @@ export function guestsRoom(services: Omit<ViewManagerServices, 'logger'>) {
     },
     opens(config) {
       config.browser = browser
+      bindSession((session) => keepInAgentFolders(session, log))
     },
     follows: () => windowBrowserLogic(browser),
   } satisfies Room

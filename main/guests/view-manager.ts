@@ -1,5 +1,6 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { Partitions } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../src/shared/browser/targets.ts'
@@ -11,6 +12,7 @@ import { CdpCommandTimeoutError } from './commands/command-timeout.ts'
 import { sendCommand, type CommandRoad } from './commands/send-command.ts'
 import { withinTimeout } from './commands/within-timeout.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
+import { guestSessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
 import { isBusy, mayGuestSleep, wakeGuest } from './sleep.ts'
@@ -145,6 +147,16 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     if (!entry.guestContents) await waitForAttach(entry)
   }
 
+  let bound: Partitions | undefined
+  /** What decides about the pages' requests is there before the first of them loads. */
+  function bindSession() {
+    const { partitions } = desktop().capabilities
+    if (!partitions || bound === partitions) return
+    bound = partitions
+    const session = partitions.open(services.partition())
+    for (const binder of guestSessionBinders()) binder(session)
+  }
+
   async function attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>) {
     const entry = entries.get(target.id)
     const window = windowOf(windowId)
@@ -159,6 +171,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     const { guests: port } = desktop().capabilities
     let guest: Guest
     try {
+      bindSession()
       if (!port) throw new Error('This browser has no page tabs')
       guest = await port.claim(window, guestIdOf(target))
     } catch (error) {
@@ -254,6 +267,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
         if (!entry?.guestContents) throw new Error(`Browser target not found: ${targetId}`)
         const late = () =>
           new CdpCommandTimeoutError('Page.navigate', `The page did not answer within ${loadMs / 1000}s; it may be unresponsive.`)
+        entry.askedAddress = address
         await withinTimeout(entry.guestContents.load(address), loadMs, late)
       })
     },

@@ -11,6 +11,8 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { bindEach } from '../../guests/guest-binders.ts'
 import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
@@ -127,8 +129,9 @@ export function openApp(services: AppServices): App {
     say(isExpected ? error.message : String(error))
     return quitting.leave(1)
   }
-  const { attach, bridge, launch, windows } = startWindows({
+  const { attach, bridge, guestChord, launch, windows } = startWindows({
     launches,
+    handOffGuests: (from, to) => hasWorkspaceConfig() && getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id),
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
     isSetupUp: () => hasWorkspaceRun() && isSetupUp(),
     quit: () => void quitting.quit(),
@@ -141,6 +144,7 @@ export function openApp(services: AppServices): App {
       openOutsideLink(url, { ask, waiting: appWindows.waitingAsks.length }).catch(captureFor('links'))
     },
   })
+  bindEach(({ guest }) => void guest.on('chord', ({ chord }) => guestChord(chord, guest.window)))
 
   /** Windows that connected before the workspace had started know nothing of it. */
   async function reloadWindows() {

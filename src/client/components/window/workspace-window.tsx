@@ -16,8 +16,8 @@ import { WindowBorder } from './window-border.tsx'
 import { WindowProviders } from './window-providers.tsx'
 import { WindowServices } from './window-services.tsx'
 
-// Pages of the web come once the window stands, also those that an agent opens out of sight.
-fetchLate(async () => (await import('../../lib/guest-pool/init-browser-pool.ts')).initBrowserPool())
+// Pages of the web come once the window stands.
+fetchLate(async () => (await import('./browser/start-browser.ts')).startBrowser())
 
 /** An app window on a workspace. What fails outside every tab takes the window's surface, not the window. */
 export const WorkspaceWindow = () => (

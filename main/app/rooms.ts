@@ -16,7 +16,7 @@ import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { agentBrowserFromAbove } from './agent-browser-from-above.ts'
 import { currentViewRule } from './current-view-rule.ts'
-import { drawingWindows, getDesktop } from './desktop.ts'
+import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
@@ -59,5 +59,5 @@ export const ROOMS = [
   }),
   guestsRoom({ desktop: getDesktop, partition: pagePartition }),
   agentBrowserRoom(agentBrowserFromAbove),
-  browserSessionRoom({ browserDir: workspaceBrowserDir, viewRule: currentViewRule }),
+  browserSessionRoom({ browserDir: workspaceBrowserDir, desktop: runningDesktop, viewRule: currentViewRule }),
 ] as const

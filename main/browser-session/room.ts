@@ -2,6 +2,8 @@ import { followMoves } from '../files/actions/path-followers.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import { bindEach } from '../guests/guest-binders.ts'
 import type { Room } from '../room.ts'
+import { createExtensionProcedures } from './extensions/procedures.ts'
+import { createRunningExtensions, type ExtensionsFromAbove } from './extensions/start.ts'
 import { followGuest } from './history/follow-guest.ts'
 import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
@@ -12,6 +14,7 @@ import { createSiteDataProcedures, type SiteData } from './site-data/procedures.
 type FromAbove = {
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
+  desktop: ExtensionsFromAbove['desktop']
   /** Which files the app shows. */
   viewRule: () => ViewRule
   /** What others know of visits: whose they are, and which belong to a sign-in of the app itself. */
@@ -23,12 +26,14 @@ const refuse = () => Promise.reject(new Error('What sites have stored can’t be
 const NO_SITE_DATA: SiteData = { amounts: refuse, clear: refuse }
 
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, desktop, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
+  const extensions = createRunningExtensions({ browserDir, desktop })
   return {
     procedures: {
+      browserExtensions: createExtensionProcedures(extensions),
       browsingData: createSiteDataProcedures(siteData),
       history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }),
     },
@@ -36,6 +41,9 @@ export function browserSessionRoom({ browserDir, siteData = NO_SITE_DATA, viewRu
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
       bindEach((bound) => followGuest(recording, bound))
     },
-    follows: () => followMoves((from, to) => getHistoryStore().moveFiles(from, to)),
+    follows() {
+      const ends = [followMoves((from, to) => getHistoryStore().moveFiles(from, to)), extensions.startBrowserExtensions()]
+      return () => ends.forEach((end) => end())
+    },
   } satisfies Room
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
-import { procedure } from '../../base/procedures.ts'
+import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isExtensionId } from './extension-id.ts'
 import type { RunningExtensions } from './start.ts'
@@ -8,7 +8,7 @@ import type { RunningExtensions } from './start.ts'
 const idSchema = z.string().refine(isExtensionId)
 
 /** What windows ask of the person's browser extensions, below `browserExtensions`. */
-export function createExtensionProcedures({ desktopApps, extensions, keepLoaded }: RunningExtensions) {
+export function createExtensionProcedures({ asking, desktopApps, extensions, keepLoaded, questions }: RunningExtensions) {
   return {
     live: {
       list: procedure.handler(({ signal }) => {
@@ -22,18 +22,38 @@ export function createExtensionProcedures({ desktopApps, extensions, keepLoaded 
         )
       }),
     },
+    events: {
+      /** The question that is open, then each one as it comes and is settled. */
+      installAsks: procedure.handler(({ signal }) => questions.installAsks(signal)),
+    },
+    answerInstall: procedure
+      .input(z.object({ askId: z.string(), allow: z.boolean() }))
+      .handler(({ input }) => questions.answerExtensionInstall(input.askId, input.allow)),
+    /** By the address of its page in the Chrome Web Store. Answers whether it was added: the person is asked first. */
+    add: procedure
+      .input(z.object({ address: z.string() }))
+      .handler(({ errors, input }) => telling(errors, asking().addByAddress(input.address))),
     /** The person came back to a window: perhaps from allowing this browser in an extension's desktop app. */
     recheck: procedure.input(z.object({})).handler(() => extensions().recheckExtensionConnections()),
     setEnabled: procedure
       .input(z.object({ id: idSchema, enabled: z.boolean() }))
-      .handler(({ input }) => extensions().setBrowserExtensionEnabled(input.id, input.enabled)),
+      .handler(({ errors, input }) => telling(errors, extensions().setBrowserExtensionEnabled(input.id, input.enabled))),
     setPinned: procedure
       .input(z.object({ id: idSchema, pinned: z.boolean() }))
       .handler(({ input }) => extensions().setBrowserExtensionPinned(input.id, input.pinned)),
     remove: procedure.input(z.object({ id: idSchema })).handler(({ input }) => extensions().removeBrowserExtension(input.id)),
     acceptUpdate: procedure
       .input(z.object({ id: idSchema, version: z.string() }))
-      .handler(({ input }) => extensions().acceptExtensionUpdate(input.id, input.version)),
+      .handler(({ errors, input }) => telling(errors, extensions().acceptExtensionUpdate(input.id, input.version))),
     openDesktopApp: procedure.input(z.object({ id: idSchema })).handler(({ input }) => desktopApps.openDesktopApp(input.id)),
+  }
+}
+
+/** Why an extension cannot run is for the person to read. */
+async function telling<Answer>(errors: ErrorMakers, answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer
+  } catch (error) {
+    throw errors.UNKNOWN({ message: error instanceof Error ? error.message : String(error), cause: error })
   }
 }

@@ -4,6 +4,8 @@ import type { Extensions } from '@tesselwick/desktop/types/extensions.ts'
 import { fail } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
 import { workspacePreferences } from '../../base/preferences.ts'
+import { createExtensionAsking, type ExtensionAsking } from './asking/add-from-store.ts'
+import { createExtensionQuestions, type ExtensionQuestions } from './asking/questions.ts'
 import { createDesktopAppChecks, type DesktopAppChecks } from './desktop-app/desktop-app-checks.ts'
 import { createBrowserExtensions, type BrowserExtensions } from './lifecycle/lifecycle.ts'
 import type { OnAllowed } from './lifecycle/loader.ts'
@@ -13,50 +15,57 @@ import { createWebStore } from './packages/web-store.ts'
 export type ExtensionsFromAbove = {
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
-  /** The desktop that runs now. Its browser may have had to be started again. */
-  desktop: () => Pick<Desktop, 'browser' | 'capabilities'>
+  /** The desktop that runs now, once it has started. Its browser may have had to be started again. */
+  desktop: () => Pick<Desktop, 'browser' | 'capabilities'> | undefined
   onAllowed?: OnAllowed
 }
 
 export type RunningExtensions = {
   desktopApps: DesktopAppChecks
+  questions: ExtensionQuestions
   /** Those of the workspace that is open. */
   extensions: () => BrowserExtensions
+  asking: () => ExtensionAsking
   /** Loads what is installed, once into each browser that runs. A browser that was started again has none. */
   keepLoaded(): void
   /** From the end of the start on: loads extensions and keeps them up to date. Answers what ends it. */
   startBrowserExtensions(): () => void
 }
 
+/** The app's own start comes first. A window that shows extensions loads them sooner. */
+const LOAD_AFTER_MS = 10_000
 /** Updates can wait until the start is long over. */
 const FIRST_UPDATES_AFTER_MS = 10 * 60_000
 const UPDATES_EVERY_MS = 5 * 60 * 60_000
 
 export function createRunningExtensions({ browserDir, desktop, onAllowed }: ExtensionsFromAbove): RunningExtensions {
-  const browser = () => desktop().capabilities.extensions
+  const browser = () => desktop()?.capabilities.extensions
   const desktopApps = createDesktopAppChecks({
-    openPath: async (place) => desktop().capabilities.system?.openPath(place) ?? fail(new Error('This computer opens no apps')),
+    openPath: async (place) => desktop()?.capabilities.system?.openPath(place) ?? fail(new Error('This computer opens no apps')),
   })
-  let current: BrowserExtensions | undefined
-  const extensions = () =>
-    (current ??= createBrowserExtensions({
-      browser,
-      desktopApps,
-      extensionsDir: path.join(browserDir(), 'extensions'),
-      onAllowed,
-      records: createExtensionRecords(browserDir()),
-      unpinned: {
-        get: () => workspacePreferences().get('unpinnedExtensions'),
-        set: (ids) => workspacePreferences().set('unpinnedExtensions', ids),
-      },
-      webStore: createWebStore({ browserVersion: () => desktop().browser.version.replace(/^.*\//, '') }),
-    }))
+  const questions = createExtensionQuestions()
+
+  function open() {
+    const extensionsDir = path.join(browserDir(), 'extensions')
+    const records = createExtensionRecords(browserDir())
+    const webStore = createWebStore({ browserVersion: () => desktop()?.browser.version.replace(/^.*\//, '') ?? '' })
+    const unpinned = {
+      get: () => workspacePreferences().get('unpinnedExtensions'),
+      set: (ids: string[]) => workspacePreferences().set('unpinnedExtensions', ids),
+    }
+    const extensions = createBrowserExtensions({ browser, desktopApps, extensionsDir, onAllowed, records, unpinned, webStore })
+    return { extensions, asking: createExtensionAsking({ extensions, extensionsDir, questions, records, webStore }) }
+  }
+  let current: ReturnType<typeof open> | undefined
+  const extensions = () => (current ??= open()).extensions
+  const asking = () => (current ??= open()).asking
 
   let loadedInto: Extensions | undefined
   function keepLoaded() {
     const on = browser()
     if (!on || on === loadedInto) return
     loadedInto = on
+    on.onAccess(({ access, extension }) => asking().confirmPermissions(extension, access))
     extensions()
       .loadInstalled()
       .then(extensions().recheckExtensionConnections)
@@ -74,17 +83,19 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed }: Exte
   }
 
   return {
+    asking,
     desktopApps,
     extensions,
     keepLoaded,
+    questions,
     startBrowserExtensions() {
-      keepLoaded()
-      let timer: NodeJS.Timeout
-      const updateAfter = (milliseconds: number) => {
-        timer = setTimeout(() => void update().finally(() => updateAfter(UPDATES_EVERY_MS)), milliseconds).unref()
-      }
-      updateAfter(FIRST_UPDATES_AFTER_MS)
-      return () => clearTimeout(timer)
+      const timers = [
+        setTimeout(keepLoaded, LOAD_AFTER_MS),
+        setTimeout(() => void update(), FIRST_UPDATES_AFTER_MS),
+        setInterval(() => void update(), UPDATES_EVERY_MS),
+      ]
+      for (const timer of timers) timer.unref()
+      return () => timers.forEach((timer) => clearTimeout(timer))
     },
   }
 }

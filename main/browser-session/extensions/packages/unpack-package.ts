@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { Uint8ArrayReader, ZipReader, type FileEntry } from '@zip.js/zip.js'
+import type { FileEntry } from '@zip.js/zip.js'
 import { z } from 'zod'
 import { insideFolder } from '../inside-folder.ts'
 import { parseManifest } from '../manifest.ts'
@@ -14,6 +14,8 @@ const MAX_UNPACKED_BYTES = 1024 ** 3
  * extension its id by that. What fails midway leaves the folder partly written.
  */
 export async function unpackPackage({ archive, key }: CheckedPackage, folder: string): Promise<void> {
+  // Few starts of the app unpack anything.
+  const { Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
   // Each name is checked below, by where it leads on this computer.
   const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false, filenameValidation: 'tolerant' })
   try {

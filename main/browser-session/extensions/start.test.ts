@@ -1,0 +1,44 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { createMemoryExtensions, type MemoryExtensions } from '@tesselwick/desktop/memory/memory-extensions.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { developer, idOf, makePackage, storeKey } from './packages/signed-package.fixture.ts'
+import { verifyPackage } from './packages/verify-package.ts'
+import { createExtensionProcedures } from './procedures.ts'
+import { createRunningExtensions } from './start.ts'
+import { addVersion } from './versions/disk.ts'
+
+test('what is installed is loaded once into each browser that runs, and what a window asks for says why it fails', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'extensions-start-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const id = idOf(developer)
+  const { bytes, named } = await makePackage({ files: { 'manifest.json': '{ "name": "A", "version": "1", "manifest_version": 3 }' } })
+  await addVersion(path.join(folder, 'extensions'), id, await verifyPackage(bytes, named, storeKey))
+
+  let browser: MemoryExtensions | undefined
+  const desktop = () => browser && { browser: { version: 'Chrome/1' } as never, capabilities: { extensions: browser } }
+  const running = createRunningExtensions({ browserDir: () => folder, desktop })
+  const procedures = createExtensionProcedures(running)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(running.startBrowserExtensions())
+  running.keepLoaded()
+  browser = createMemoryExtensions()
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  for (const _ of [1, 2]) {
+    running.keepLoaded()
+    await vi.waitFor(() => expect(browser?.list().map((extension) => extension.id)).toEqual([id]))
+    expect(browser.done).toHaveLength(1)
+    browser = createMemoryExtensions()
+  }
+  const context = {} as ProcedureContext
+  const adding = call(procedures.add, { address: 'https://other.test/' }, { context })
+  await expect(adding).rejects.toMatchObject({
+    code: 'UNKNOWN',
+    message: 'This is not the address of an extension in the Chrome Web Store',
+  })
+})

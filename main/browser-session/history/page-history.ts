@@ -48,7 +48,7 @@ export type PageHistory = {
 /** What of the visits is the person's own history. Partial indexes need these very words. */
 export const SHOWN = `actor = 'user' AND hidden_by IS NULL`
 
-// Ids of cleared visits are never given again: a tab may still name them.
+// Ids of cleared visits are never given again: a tab may still name them. Without foreign keys, clearing it all takes no time.
 const TABLES = `
   CREATE TABLE IF NOT EXISTS urls (
     id INTEGER PRIMARY KEY,
@@ -61,12 +61,12 @@ const TABLES = `
   ) STRICT;
   CREATE TABLE IF NOT EXISTS visits (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
-    url_id INTEGER NOT NULL REFERENCES urls (id) ON DELETE CASCADE,
+    url_id INTEGER NOT NULL,
     at INTEGER NOT NULL,
     actor TEXT NOT NULL,
     transition TEXT NOT NULL,
     client_redirect INTEGER NOT NULL,
-    from_visit INTEGER REFERENCES visits (id) ON DELETE SET NULL,
+    from_visit INTEGER,
     status INTEGER,
     hidden_by TEXT
   ) STRICT;
@@ -102,6 +102,8 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     VALUES (?, ?, ?, ?, ?, (SELECT id FROM visits WHERE id = ?), ?, ?) RETURNING id`)
   const hideVisit = database.prepare('UPDATE visits SET hidden_by = ? WHERE id = ? AND hidden_by IS NULL RETURNING url_id')
   const tally = database.prepare(`${TALLY} WHERE id = ? RETURNING url`)
+  const detach = database.prepare('UPDATE visits SET from_visit = NULL WHERE from_visit = ?')
+  const dropUnvisited = database.prepare('DELETE FROM urls WHERE id = ? AND NOT EXISTS (SELECT 1 FROM visits WHERE url_id = urls.id)')
   const giveOnce = (column: 'favicon' | 'title') =>
     database.prepare(`
       UPDATE urls SET ${column} = :text WHERE id = (SELECT url_id FROM visits WHERE id = :visit) AND ${column} IS NOT :text RETURNING url`)
@@ -130,9 +132,12 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     if (touched.length) changed(touched)
   }
 
-  /** What holds after visits of many pages went. */
-  function settle() {
-    database.exec(`DELETE FROM urls WHERE id NOT IN (SELECT url_id FROM visits); ${TALLY}`)
+  /** Within a transaction: forgets visits and what only they held. Answers how many those were. */
+  function forget(which: string, ...values: (number | string)[]): number {
+    const gone = database.prepare(`DELETE FROM visits WHERE ${which} RETURNING id, url_id`).all(...values)
+    for (const { id } of gone) detach.run(Number(id))
+    for (const address of new Set(gone.map(({ url_id: id }) => Number(id)))) if (!dropUnvisited.run(address).changes) tally.get(address)
+    return gone.length
   }
 
   const pages: PageHistory = {
@@ -179,10 +184,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
         const address = database.prepare('SELECT id FROM urls WHERE url = ?').get(url)
         if (!address) return
         isKnown = true
-        const id = Number(address.id)
-        database.prepare(`DELETE FROM visits WHERE url_id = ? AND actor = 'user'`).run(id)
-        database.prepare('DELETE FROM urls WHERE id = ? AND id NOT IN (SELECT url_id FROM visits WHERE url_id = urls.id)').run(id)
-        tally.get(id)
+        forget(`url_id = ? AND actor = 'user'`, Number(address.id))
       })
       if (isKnown) changed([url])
     },
@@ -193,25 +195,39 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
       else database.prepare('DELETE FROM frequent_hidden WHERE host = ?').run(host)
       changed()
     },
-    clear(since = 0) {
+    clear(since) {
       let removed = 0
       inTransaction(database, () => {
-        removed = Number(database.prepare('DELETE FROM visits WHERE at >= ?').run(since).changes)
-        database.prepare('DELETE FROM fetched_titles WHERE at >= ?').run(since)
-        database.prepare('DELETE FROM frequent_hidden WHERE at >= ?').run(since)
-        settle()
+        if (since === undefined) {
+          removed = Number(database.prepare('DELETE FROM visits').run().changes)
+          database.exec('DELETE FROM urls')
+        } else removed = forget('at >= ?', since)
+        for (const table of ['fetched_titles', 'frequent_hidden']) database.prepare(`DELETE FROM ${table} WHERE at >= ?`).run(since ?? 0)
       })
       changed()
       return { removed }
     },
-    summary(since = 0) {
-      const visited = database
-        .prepare(`SELECT url, count(*) AS visits FROM visits JOIN urls ON urls.id = url_id WHERE ${SHOWN} AND at >= ? GROUP BY url_id`)
-        .all(since)
+    summary(since) {
+      // A time range is read from an index that holds all it needs.
+      const visited =
+        since === undefined
+          ? database.prepare('SELECT url, visit_count AS visits FROM urls WHERE visit_count > 0').all()
+          : database
+              .prepare(`
+                SELECT url, visits FROM urls JOIN
+                  (SELECT url_id, count(*) AS visits FROM visits INDEXED BY shown_visits WHERE ${SHOWN} AND at >= ? GROUP BY url_id)
+                ON urls.id = url_id`)
+              .all(since)
+      const ofOrigin = Map.groupBy(visited, ({ url }) => /^[^/]*\/\/[^/?#]*/.exec(String(url))?.[0] ?? '')
       const visitsOf = new Map<string, number>()
-      for (const { url, visits } of visited) {
-        const host = hostOf(String(url))
-        if (host) visitsOf.set(host, (visitsOf.get(host) ?? 0) + Number(visits))
+      // Thousands of pages lie on few sites, and reading an address takes its time.
+      for (const [origin, pages] of ofOrigin) {
+        const host = hostOf(origin)
+        if (host)
+          visitsOf.set(
+            host,
+            pages.reduce((sum, { visits }) => sum + Number(visits), visitsOf.get(host) ?? 0),
+          )
       }
       const hosts = Array.from(visitsOf).toSorted(([a, ofA], [b, ofB]) => ofB - ofA || a.localeCompare(b))
       return { count: visited.length, hosts: hosts.map(([host]) => host) }
@@ -243,13 +259,12 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
   return {
     pages,
     /** Within the caller's transaction: forgets the person's own visits that these rows stand for. */
-    removeVisits(openings: readonly Extract<HistoryOpening, { kind: 'page' }>[]): number {
-      const removeVisits = database.prepare(`
-        DELETE FROM visits WHERE url_id = (SELECT id FROM urls WHERE url = ?) AND ${SHOWN} AND at BETWEEN ? AND ?`)
-      const removed = openings.reduce((sum, { at, since, url }) => sum + Number(removeVisits.run(url, since, at).changes), 0)
-      if (openings.length) settle()
-      return removed
-    },
+    removeVisits: (openings: readonly Extract<HistoryOpening, { kind: 'page' }>[]): number =>
+      openings.reduce(
+        (sum, { at, since, url }) =>
+          sum + forget(`url_id = (SELECT id FROM urls WHERE url = ?) AND ${SHOWN} AND at BETWEEN ? AND ?`, url, since, at),
+        0,
+      ),
   }
 }
 

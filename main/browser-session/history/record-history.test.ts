@@ -73,7 +73,7 @@ function openTab(services: Partial<HistoryRecordingServices> = {}) {
 
 test('however a tab got there, the person finds the page that they typed once', () => {
   const tab = openTab()
-  tab.load(['about:blank'])
+  tab.recorder.commit({ after: tab.list(), url: 'about:blank' })
   tab.type('http://shop.test', `${SHOP}/`, `${SHOP}/home`)
   tab.load([`${SHOP}/en`], { how: 'replace', title: 'Shop' })
   tab.rest()

@@ -112,9 +112,12 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
   function follow({ after, url }: Commit, entry: Entry | undefined) {
     if (before && hasDroppedFirst(before, after)) entries.shift()
     entries.length = after.length
+    before = after
+    // The empty page that a tab begins with is in no list.
+    if (after.index < 0) return
     entries[after.index] = entry
     // The list may have been read after the next page came.
-    before = { ...after, urls: after.urls.with(after.index, url) }
+    before = { ...after, urls: after.urls.map((own, index) => (index === after.index ? url : own)) }
   }
 
   function arrive(commit: Commit, { actor, isTyped, startedAt, urls }: Load, { isWithinPage = false, status = 0 }) {

@@ -1,4 +1,3 @@
-import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import type { ShellCommandResult } from '../shell/contracts.ts'
 import type { ChatTabs, OfSession } from './chat-tabs/contracts.ts'
@@ -6,11 +5,12 @@ import type { ChatTabs, OfSession } from './chat-tabs/contracts.ts'
 // What the `agent-browser` command is handed by the rooms around it.
 
 export type CommandServices = {
-  /** The folder in which the program's daemons have their sockets and settings: the app's own, closed to agents. */
-  programDir: () => string
   browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'hasNoWindow'>
   tabs: Pick<ChatTabs, 'closeTab' | 'lastActOf' | 'tabsActedInBy'>
-  /** The WebSocket address at which the program finds this chat's tabs. Its secret is good for this chat and session alone. */
+  /**
+   * The WebSocket address at which the program finds this chat's tabs, each by its `programTabId`. Its secret is good for this chat and
+   * session alone.
+   */
   bridgeAddress: (of: OfSession) => Promise<string> | string
   /** The subcommands that the app answers by itself, with the words after them. */
   own: {
@@ -18,9 +18,6 @@ export type CommandServices = {
     skills: (words: string[]) => Promise<ShellCommandResult> | ShellCommandResult
   }
   notes?: PageNotes
-  /** Adds the sites of these addresses to the session's record. */
-  recordVisitedHosts?: (visited: OfSession & { urls: string[] }) => Promise<unknown>
-  recordStepPages?: (step: PartId, sessionId: SessionId, addresses: readonly string[]) => void
 }
 
 /** Runs the program on the session's tabs, with none of the agent's words. */
@@ -43,7 +40,15 @@ export type PageReading = { snapshot: string; said?: string; showing?: string; t
 
 /** What a `bash` call's end makes of the browser commands in it. */
 export type CallFollowUp = {
-  note: (done: { args: string[]; before?: EarlierReading; exitCode: number; read: ReadPage; startedAt: number }) => void
+  note: (done: {
+    args: string[]
+    before?: EarlierReading
+    exitCode: number
+    read: ReadPage
+    /** A picture that it saved, by its path on this computer. */
+    screenshot?: string
+    startedAt: number
+  }) => void
   noteFailure: (args: string[], line: string) => void
   noteOwnSnapshot: (args: string[], stdout: string) => void
 }

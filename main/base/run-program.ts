@@ -81,6 +81,7 @@ function follow(child: ChildProcess, options: RunOptions, platform: NodeJS.Platf
   if (child.pid === undefined) return
 
   running.add(child)
+  options.started?.(child)
   if (options.inBackground) giveWay(child.pid)
   timers.push(
     setTimeout(() => {

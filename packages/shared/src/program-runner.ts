@@ -11,7 +11,11 @@ export type RunOptions = {
   inBackground?: boolean
   /** On Windows: the arguments are quoted as the program wants them. */
   windowsVerbatimArguments?: boolean
+  /** Hears of the process as it starts. */
+  started?: (process: StartedProcess) => void
 }
+
+export type StartedProcess = { pid?: number | undefined; once(event: 'exit', listener: () => void): unknown }
 
 export type RunOutcome = {
   /** Nothing when a signal ended the program or it never ran. */

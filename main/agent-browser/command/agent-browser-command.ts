@@ -1,0 +1,117 @@
+import type { CallScope, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
+import { defineCommand } from '../../shell/contracts.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import type { CommandServices, ProgramResult } from '../services.ts'
+import { classifyInvocation } from './classify.ts'
+import { createProgramRunner, withSideDoorClosed, type RunWords } from './connection.ts'
+import { recordDrivenTabHosts } from './driven-hosts.ts'
+import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
+import { resolveAgentBrowserPathArgs } from './file-operands.ts'
+import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
+import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput } from './only-tab.ts'
+import { wordsForProgram, type Respelled } from './program-words.ts'
+import { createPageReader } from './read-page.ts'
+import { BROWSER_COMMAND, refusal } from './refusal.ts'
+import { withProgramTabIds } from './tab-words.ts'
+import { hasGivenUp, namedWaitGaveUp, uncappedWait, WAIT_CAP_ARGS } from './waits.ts'
+
+type Invocation = { args: string[]; context: ShellCommandContext; layout: CallLayout; scope: CallScope }
+type CallLayout = NonNullable<CallScope['layout']>
+
+/** The shell's `agent-browser`: drives the chat's page tabs through the program of that name, and no other browser. */
+export const createAgentBrowserCommand =
+  (services: CommandServices) =>
+  (scope: CallScope): ShellCommand =>
+    defineCommand(BROWSER_COMMAND, async (args, context) => {
+      const kind = classifyInvocation(args, { hasNoWindow: services.browser().hasNoWindow })
+      if (kind.kind === 'refuse') return failed(kind.stderr)
+      if (kind.kind === 'skills') return services.own.skills(kind.words)
+      if (kind.kind === 'adblock') return services.own.adblock(scope, kind.mode)
+
+      const layout = scope.layout ?? (await sessionLayout(scope))
+      const { sessionId } = scope
+      const alone = () => createProgramRunner({ layout, sessionId })
+      const given = { input: context.stdin.length ? context.stdin : undefined, signal: context.signal }
+      // Only these words: the program would take any other one for its own, a flag for another chat's session among them.
+      if (kind.kind === 'help') return resultOf(await alone()([...helpOf(kind.subcommand), '--help'], given))
+      if (kind.kind === 'info') return resultOf(await alone()(['--version'], given))
+
+      const prepared = prepare({ args, context, layout, scope })
+      if ('error' in prepared) return failed(prepared.error)
+      if (kind.kind === 'read') return resultOf(await alone()(prepared.args, given))
+      if (kind.kind === 'headless') {
+        // Nothing there holds a local page to the folder rules.
+        if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
+        return resultOf(await withSideDoorClosed(sessionId, alone())(prepared.args, given))
+      }
+      const bridge = await services.bridgeAddress(scope)
+      const run = withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId }))
+      return drive(services, { args, context, layout, scope }, prepared.args, run)
+    })
+
+const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr })
+const resultOf = ({ exitCode = 1, stderr, stdout }: ProgramResult): ShellCommandResult => ({ exitCode, stdout, stderr })
+const helpOf = (subcommand: string | undefined) => (subcommand === undefined || subcommand.startsWith('-') ? [] : [subcommand])
+
+/** The agent's words as the program gets them, with every file that they name held to the folder rules. */
+function prepare({ args, context, layout }: Invocation): Respelled {
+  const steps: ((words: string[]) => Respelled)[] = [
+    (words) => resolveAgentBrowserPathArgs(words, context, layout),
+    (words) => rewriteNavigationArgToFileUrl(words, layout, context),
+    (words) => wordsForProgram(withProgramTabIds(words)),
+  ]
+  let respelled: Respelled = { args: stripHarnessControlledFlags(args) }
+  for (const step of steps) if ('args' in respelled) respelled = step(respelled.args)
+  return respelled
+}
+
+/** Runs an invocation on the chat's tabs and tells of it what the program does not. */
+async function drive(
+  services: CommandServices,
+  { args, context, scope }: Invocation,
+  words: string[],
+  run: RunWords,
+): Promise<ShellCommandResult> {
+  const { chatId, partId, sessionId } = scope
+  const { notes } = services
+  const runOnTabs = (own: string[], signal?: AbortSignal) => run(own, { signal })
+  const followUp = notes?.followUp()
+  const before = followUp && (await notes?.readBefore(args, runOnTabs))
+  const startedAt = Date.now()
+  const capped = uncappedWait(args)
+  const input = context.stdin.length ? context.stdin : undefined
+  let { exitCode, stderr, stdout } = resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], { input, signal: context.signal }))
+
+  if (exitCode !== 0 && isLastTabRefusal(stdout + stderr)) {
+    const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, context.signal)).stdout)
+    if (only !== undefined && (await services.tabs.closeTab(chatId, only))) {
+      ;({ exitCode, stderr, stdout } = { exitCode: 0, stderr: '', stdout: tabClosedOutput(args, only) })
+    }
+  }
+  const screenshot = savedPicture(stdout)
+  if (notes && followUp) {
+    followUp.note({ args, before, exitCode, read: createPageReader(runOnTabs, notes), startedAt, ...(screenshot && { screenshot }) })
+    if (exitCode !== 0) followUp.noteFailure(args, failureLine(stderr || stdout))
+    else if (parseAgentBrowserArgs(args).subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
+  }
+  const gaveUp = capped && exitCode !== 0 && hasGivenUp(stdout + stderr) ? namedWaitGaveUp(capped) : ''
+  // Beside the output, which the agent may read as JSON.
+  const said = [stderr, gaveUp, (await notes?.endOf(scope, { ...(screenshot && { screenshot }) })) ?? '']
+  await recordDrivenTabHosts(services, { callPartId: partId, chatId, sessionId, since: startedAt })
+  return { exitCode, stdout, stderr: said.filter(Boolean).map(withLineEnd).join('') }
+}
+
+const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
+
+/** The place of a picture that the program saved, as it prints it in words or in JSON. */
+function savedPicture(stdout: string): string | undefined {
+  const [, plain, json] = /Screenshot saved to (.+)|"path":("(?:[^"\\]|\\.)+\.(?:png|jpe?g|webp)")/.exec(stdout) ?? []
+  return plain ?? (json === undefined ? undefined : String(JSON.parse(json)))
+}
+
+const failureLine = (output: string) =>
+  output
+    .split('\n')
+    .find((line) => line.trim())
+    ?.replace(/^✗\s*/, '')
+    .trim() ?? ''

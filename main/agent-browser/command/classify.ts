@@ -1,0 +1,101 @@
+import { BROWSER_COMMAND, refusal } from './refusal.ts'
+import { flagName, optionWords, parseAgentBrowserArgs, type ParsedInvocation } from './invocation.ts'
+import { positionalsOf } from './positionals.ts'
+import {
+  ADBLOCK_SUBCOMMAND,
+  AUTO_CONNECT_FLAG,
+  BLOCKED_FLAGS,
+  CDP_FLAG,
+  EXTENSION_FLAG,
+  EXTERNAL_STATE_FLAGS,
+  HELP_FLAGS,
+  INFO_ONLY_FLAGS,
+  PROFILES_SUBCOMMAND,
+  PROVIDER_FLAG,
+  SKILLS_SUBCOMMAND,
+  subcommandOf,
+} from './words.ts'
+
+export type InvocationKind =
+  | { kind: 'help'; subcommand: string | undefined }
+  | { kind: 'refuse'; stderr: string }
+  /** Answered by the app. */
+  | { kind: 'adblock'; mode: string | undefined }
+  | { kind: 'skills'; words: string[] }
+  /** Asks the program about itself. */
+  | { kind: 'info' }
+  /** Reads a site without a browser. */
+  | { kind: 'read' }
+  /** In a browser that the program starts, where the app has no window. */
+  | { kind: 'headless' }
+  | { kind: 'tabs' }
+
+/** The name under which the program would know the app's own browser. */
+export const TESSELWICK_PROVIDER_NAME = 'tesselwick'
+
+/** What an invocation is: the first rule that fits decides. */
+export function classifyInvocation(args: readonly string[], { hasNoWindow }: { hasNoWindow: boolean }): InvocationKind {
+  const parsed = parseAgentBrowserArgs(args)
+  const { subArgs, subcommand } = parsed
+  const options = optionWords(args, parsed)
+  const rest = subArgs.slice(1).map(({ value }) => value)
+
+  if (options.some((word) => HELP_FLAGS.has(word))) return { kind: 'help', subcommand }
+  const blocked = options.find((word) => BLOCKED_FLAGS.has(flagName(word)))
+  if (blocked !== undefined) return refuse(`flag ${blocked} is not allowed. The browser session is managed automatically.`)
+  if (options.some((word) => flagName(word) === EXTENSION_FLAG))
+    return refuse(
+      `flag ${EXTENSION_FLAG} has no effect on Tesselwick's browser: an extension loads only into a browser agent-browser starts itself, and this one is already running.`,
+    )
+  if (subcommand === ADBLOCK_SUBCOMMAND) return { kind: 'adblock', mode: rest[0] }
+  if (subcommand === SKILLS_SUBCOMMAND) return { kind: 'skills', words: rest }
+  const refused = notOffered(subcommand, rest)
+  if (refused !== undefined) return refuse(refused)
+  if (subcommand === 'tab' && rest[0] === 'keep')
+    return refuse(
+      '`tab keep` is not available in this browser: every tab stays live while an agent works in it, and a tab the user shares cannot be frozen.',
+    )
+  if (options.some((word) => INFO_ONLY_FLAGS.has(flagName(word)))) return { kind: 'info' }
+  if (aimsOutside(parsed) || subcommand === PROFILES_SUBCOMMAND) return { kind: 'refuse', stderr: externalBrowserUnavailableMessage() }
+  if (isBrowserFreeRead(parsed)) return { kind: 'read' }
+  return { kind: hasNoWindow ? 'headless' : 'tabs' }
+}
+
+const refuse = (text: string): InvocationKind => ({ kind: 'refuse', stderr: refusal(text) })
+
+function notOffered(subcommand: string | undefined, rest: string[]): string | undefined {
+  const { refused } = subcommandOf(subcommand)
+  const isMissing = `subcommand '${subcommand}' is not available in this environment.`
+  if (refused) return refused === true ? isMissing : `${isMissing} ${refused}`
+  // It would tell how to reach the tabs of this chat from outside.
+  if (subcommand === 'get' && rest[0]?.toLowerCase() === 'cdp-url') return "subcommand 'get cdp-url' is not available in this environment."
+  // The program keeps the sessions of all chats together.
+  if (['close', 'exit', 'quit'].includes(subcommand ?? '') && rest.includes('--all'))
+    return `\`${subcommand} --all\` would end the browser work of other chats. \`agent-browser close\` ends yours.`
+  return undefined
+}
+
+/** Whether the invocation aims at another browser than the app's. */
+export const isExternalBrowserInvocation = (args: readonly string[]): boolean => aimsOutside(parseAgentBrowserArgs(args))
+
+/** In the order in which the program picks a browser: an address, a running one, a provider, then one that it starts. */
+function aimsOutside({ globalFlags }: ParsedInvocation): boolean {
+  if (globalFlags.some(({ name, value }) => name === CDP_FLAG || (name === AUTO_CONNECT_FLAG && value !== 'false'))) return true
+  const provider = globalFlags.findLast(({ name }) => name === PROVIDER_FLAG)
+  if (provider) return provider.value?.toLowerCase() !== TESSELWICK_PROVIDER_NAME
+  return globalFlags.some(({ name }) => EXTERNAL_STATE_FLAGS.has(name))
+}
+
+/** Worded to lead back to the browser there is, not to another try. */
+export const externalBrowserUnavailableMessage = (): string =>
+  [
+    `${BROWSER_COMMAND}: external browsers are not available in this build.`,
+    "There is no access to the user's own Chrome, their profiles or logins, or any browser running outside the app, and no flag or subcommand reaches one. Do not retry with a different targeting flag.",
+    "The task's managed browser is the only browser. It keeps cookies and signed-in sessions across a task, so when a page needs an account, open it there and ask the user to sign in -- they can see and use that browser in the app.",
+    '',
+  ].join('\n')
+
+/** `read` with an address fetches it by itself; without one it reads the tab. */
+function isBrowserFreeRead({ subArgs, subcommand }: ParsedInvocation): boolean {
+  return subcommand === 'read' && positionalsOf(subArgs.slice(1), subcommandOf('read')).length > 0
+}

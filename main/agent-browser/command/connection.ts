@@ -1,0 +1,89 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import type { Layout } from '../../shell/contracts.ts'
+import { programSearchPath } from '../../shell/launch/command-context.ts'
+import { inheritedEnv } from '../../shell/launch/inherited-env.ts'
+import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { AGENT_BROWSER_IDLE_TIMEOUT_MS, daemonPid } from '../program/daemons.ts'
+import { agentBrowserSocketDir } from '../program/places.ts'
+import { runAgentBrowser } from '../program/run.ts'
+import type { ProgramResult } from '../services.ts'
+import { parseAgentBrowserArgs } from './invocation.ts'
+import { withTabIds } from './tab-words.ts'
+
+export type RunWords = (
+  args: readonly string[],
+  given?: { input?: Uint8Array | undefined; signal?: AbortSignal | undefined },
+) => Promise<ProgramResult>
+
+/**
+ * Runs the program for one session. With the bridge's address it drives the chat's tabs; without one, a browser that it starts itself
+ * when a command needs one. The address goes through the environment, since everybody on the computer can read a command line.
+ */
+export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: string; layout: Layout; sessionId: SessionId }): RunWords {
+  const socketDir = agentBrowserSocketDir()
+  // The agent finds here what it gave no place of its own.
+  const pictures = path.join(layout.temp[0]?.hostRoot ?? layout.chat.hostRoot, `agent-browser-${sessionId}`)
+  for (const folder of [socketDir, pictures]) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const env = {
+    ...inheritedEnv(),
+    PATH: programSearchPath({}),
+    // What it keeps for itself goes here, not into the person's home folder.
+    HOME: socketDir,
+    AGENT_BROWSER_DOWNLOAD_PATH: path.join(layout.chat.hostRoot, CHAT_FOLDER_NAMES.downloads),
+    AGENT_BROWSER_IDLE_TIMEOUT_MS: String(AGENT_BROWSER_IDLE_TIMEOUT_MS),
+    AGENT_BROWSER_NO_VERSION_CHECK: '1',
+    AGENT_BROWSER_SCREENSHOT_DIR: pictures,
+    AGENT_BROWSER_SOCKET_DIR: socketDir,
+    // Otherwise a tab that one session opens becomes the tab that all others drive.
+    ...(bridge !== undefined && { AGENT_BROWSER_CDP: bridge, AGENT_BROWSER_PIN_TAB: '1' }),
+  }
+  const scrub = (output: string) => {
+    const spelled = agentSpellingOfFileUrls(output, layout)
+    return bridge === undefined ? spelled : withTabIds(withoutAddress(spelled, bridge))
+  }
+  return async (args, { input, signal } = {}) => {
+    const { stderr, stdout, ...result } = await runAgentBrowser({
+      args: ['--session', sessionId, ...args],
+      subcommand: parseAgentBrowserArgs(args).subcommand,
+      configPath: path.join(socketDir, 'config.json'),
+      cwd: socketDir,
+      env,
+      input,
+      signal,
+      stateDir: socketDir,
+    })
+    return { ...result, stdout: scrub(stdout), stderr: scrub(stderr) }
+  }
+}
+
+/** By session, the daemon whose port was closed last. */
+const closedDoors = new Map<SessionId, Promise<number | undefined>>()
+
+/**
+ * Each daemon opens a port on which every program of this computer could watch and drive its tabs. So it is told to close it before it
+ * gets anything else to do.
+ */
+export function withSideDoorClosed(sessionId: SessionId, run: RunWords): RunWords {
+  const daemon = () => daemonPid(agentBrowserSocketDir(), sessionId)
+  const close = async (closedLast: number | undefined) => {
+    const running = daemon()
+    if (running !== undefined && running === closedLast) return running
+    const { exitCode } = await run(['stream', 'disable'])
+    return exitCode === 0 ? daemon() : undefined
+  }
+  return async (args, given) => {
+    const closed = (closedDoors.get(sessionId) ?? Promise.resolve(undefined)).then(close).catch(() => undefined)
+    closedDoors.set(sessionId, closed)
+    await closed
+    return run(args, given)
+  }
+}
+
+/** The address opens the session's tabs to whoever has it. */
+function withoutAddress(output: string, bridge: string): string {
+  const secret = bridge.replace(/^\w+:\/\/[^/]*/, '')
+  return output.replaceAll(bridge, '(this browser)').replaceAll(secret, '')
+}

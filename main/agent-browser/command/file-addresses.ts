@@ -1,0 +1,77 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { statsAt } from '../../permissions/places/host-paths.ts'
+import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
+import { fileUrlOfHostPath } from '../../shell/paths/file-addresses.ts'
+import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
+import { hostPathOf, normalizePath, shellPath } from '../../shell/paths/spelling.ts'
+import { parseAgentBrowserArgs, type Operand } from './invocation.ts'
+import { positionalsOf } from './positionals.ts'
+import type { Respelled } from './program-words.ts'
+import { subcommandOf } from './words.ts'
+
+type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
+
+/** An address word that names a file, by its shell path. */
+export type SandboxTarget = { isFileUrl: boolean; path: string; suffix: string }
+
+const SCHEME_PATTERN = /^[a-z][a-z\d+.-]*:/i
+/** Shows what follows as text: whoever judges an address judges what follows. */
+const VIEW_SOURCE = /^(?:view-source:)+/i
+/** The browser's own pages, and what runs as if the page itself had written it. */
+const BROWSERS_OWN = /^(?:about:(?!blank\b)|(?:chrome[a-z-]*|devtools|filesystem|isolated-app|javascript):)/i
+
+/** Spells each address that names a file of the session's folders as that file's, so that the page opens where the person's would. */
+export function rewriteNavigationArgToFileUrl(args: readonly string[], layout: Layout, shell: InShell): Respelled {
+  const rewritten = [...args]
+  for (const { index, value } of addressOperands(args)) {
+    const plain = value.replace(VIEW_SOURCE, '')
+    if (BROWSERS_OWN.test(plain))
+      return { error: `${value}: this page belongs to the browser and is not open to you. Sites and your own files are.\n` }
+    const target = parseSandboxTarget(plain, shell)
+    if (!target) {
+      if (/^file:/i.test(plain)) return { error: unreachableFileMessage(value) }
+      continue
+    }
+    const hostPath = resolveHostPath(layout, target.path)?.hostPath
+    if (hostPath === undefined) return { error: unreachableFileMessage(value) }
+    const refused = unsandboxedOperandRefusal(layout, target.path, 'read')
+    if (refused !== undefined) return { error: `${refused}\n` }
+    rewritten[index] = fileUrlOfHostPath(hostPath) + target.suffix
+  }
+  return { args: rewritten }
+}
+
+/** Whether the invocation opens a file, once its addresses are spelled. */
+export const opensFile = (args: readonly string[]): boolean => addressOperands(args).some(({ value }) => /^file:/i.test(value))
+
+function addressOperands(args: readonly string[]): Operand[] {
+  const { subArgs, subcommand } = parseAgentBrowserArgs(args)
+  const { addresses = [], bool, fileFlags = {}, valued = [] } = subcommandOf(subcommand)
+  const positionals = positionalsOf(subArgs.slice(1), { bool, valued: [...valued, ...Object.keys(fileFlags)] })
+  return addresses.flatMap(({ at, with: words = [] }) => {
+    if (words.some((word, index) => positionals[index]?.value !== word)) return []
+    const isFlag = ({ value }: Operand) => value.startsWith('--')
+    return positionals
+      .slice(words.length)
+      .filter((operand) => !isFlag(operand))
+      .slice(at, at + 1)
+  })
+}
+
+/** Reads an address word as a file, or answers nothing for a site's. A bare word is a file only where there is one. */
+export function parseSandboxTarget(word: string, { cwd, fs }: InShell): SandboxTarget | undefined {
+  if (/^file:/i.test(word)) {
+    const url = URL.parse(word)
+    const path = url && (!url.hostname || url.hostname === 'localhost') ? hostPathOfFileUrl(word) : undefined
+    return url && path !== undefined ? { isFileUrl: true, path: normalizePath(shellPath(path)), suffix: url.search + url.hash } : undefined
+  }
+  const path = shellPath(word)
+  if (word.startsWith('//') || (path === word && SCHEME_PATTERN.test(word))) return undefined
+  if (path.startsWith('/')) return { isFileUrl: false, path: normalizePath(path), suffix: '' }
+  const beside = fs.resolvePath(cwd, path)
+  return word && statsAt(hostPathOf(beside)) ? { isFileUrl: false, path: beside, suffix: '' } : undefined
+}
+
+const unreachableFileMessage = (word: string) =>
+  `${word}: no file of your folders. Name one by its path, such as \`agent-browser open report.html\`; ask for the folder if it is another one.\n`

@@ -1,0 +1,138 @@
+import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
+import { statsAt } from '../../permissions/places/host-paths.ts'
+import { hostPathArgs } from '../../shell/launch/host-path-args.ts'
+import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { flagName, parseAgentBrowserArgs, type Operand, type ParsedInvocation } from './invocation.ts'
+import { positionalsOf } from './positionals.ts'
+import type { Respelled } from './program-words.ts'
+import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, subcommandOf, type FileUse } from './words.ts'
+
+/** The word at `index` names a file, behind `prefix`. */
+export type FileOperand = { index: number; op: FileUse; prefix?: string }
+
+type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
+
+/** Subcommands whose operands may name files; those of any other are text. */
+const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
+  'screenshot',
+  'webmcp',
+  ...Object.keys(SUBCOMMANDS).filter((name) => SUBCOMMANDS[name].files || SUBCOMMANDS[name].fileFlags),
+])
+const FLAGS_ARE_NEVER_FILES: ReadonlySet<string> = new Set(['download', 'pdf', 'record', 'screenshot', 'upload'])
+
+/**
+ * Holds every file that an invocation names to the folder rules and spells it for the computer: the program and the browser read and
+ * write as the person, and from a working folder of their own.
+ */
+export function resolveAgentBrowserPathArgs(args: readonly string[], { cwd, fs }: InShell, layout: Layout): Respelled {
+  const parsed = parseAgentBrowserArgs(args)
+  const subcommand = parsed.subcommand ?? ''
+  const own = fileOperandsOf(parsed)
+  const scripts = initScriptOperands(args, parsed)
+  const resolved = new Map<number, string>()
+  for (const { index, op, prefix = '' } of [...own, ...globalFiles(args, parsed), ...scripts]) {
+    const named = args[index].slice(prefix.length)
+    if (index < parsed.endOfOptions && FLAGS_ARE_NEVER_FILES.has(subcommand) && !prefix && isPositional(parsed, index) && /^-./.test(named))
+      return { error: unknownFlag(named, subcommand) }
+    const path = fs.resolvePath(cwd, shellPath(named))
+    const refused = unsandboxedOperandRefusal(layout, path, op)
+    if (refused !== undefined) return { error: `${named}: Permission denied\n${refused}\n` }
+    const hostPath = resolveHostPath(layout, path)?.hostPath ?? hostPathOf(path)
+    const isScript = scripts.some((script) => script.index === index)
+    if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
+      return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }
+    resolved.set(index, prefix + hostPath)
+  }
+  const isText = (index: number) => !FILE_OPERAND_SUBCOMMANDS.has(subcommand) && isPositional(parsed, index)
+  return { args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }
+}
+
+const isPositional = ({ subArgs }: ParsedInvocation, index: number) => subArgs.some((operand) => operand.index === index)
+
+const unknownFlag = (word: string, subcommand: string) =>
+  `unknown flag '${word}' for ${subcommand}${subcommand === 'screenshot' ? ': screenshot [selector] [path]' : ''}. Name the file by its place after the command. A file whose name starts with - goes after --.\n`
+
+/** Which operands of the subcommand name files, as the program counts them. */
+function fileOperandsOf({ subArgs, subcommand }: ParsedInvocation): FileOperand[] {
+  const operands = subArgs.slice(1)
+  const { bool, fileFlags = {}, files = [], valued = [] } = subcommandOf(subcommand)
+  if (subcommand === 'webmcp') return webmcpParamsFile(operands)
+  const positionals = positionalsOf(operands, { bool, valued: [...valued, ...Object.keys(fileFlags)] })
+  if (subcommand === 'screenshot') return screenshotFile(positionals)
+  const placed = files.flatMap(({ at, from, use, with: words = [] }) => {
+    if (words.some((word, index) => positionals[index]?.value !== word)) return []
+    const after = positionals.slice(words.length)
+    return (from === undefined ? after.slice(at, (at ?? 0) + 1) : after.slice(from)).map(({ index }) => ({ index, op: use }))
+  })
+  return [...placed, ...filesOfFlags(operands, fileFlags)]
+}
+
+/** `--flag <file>` and `--flag=<file>`. */
+function filesOfFlags(operands: readonly Operand[], fileFlags: Readonly<Record<string, FileUse>>): FileOperand[] {
+  const end = operands.findIndex(({ value }) => value === '--')
+  return operands.slice(0, end < 0 ? undefined : end).flatMap(({ index, value }, at): FileOperand[] => {
+    if (Object.hasOwn(fileFlags, value)) {
+      const next = operands[at + 1] as Operand | undefined
+      return next && !next.value.startsWith('-') ? [{ index: next.index, op: fileFlags[value] }] : []
+    }
+    const name = value.slice(0, Math.max(0, value.indexOf('=')))
+    return Object.hasOwn(fileFlags, name) ? [{ index, op: fileFlags[name], prefix: `${name}=` }] : []
+  })
+}
+
+/** Of one operand, the program tells by its spelling whether it is a picture's place or an element. */
+function screenshotFile(positionals: readonly Operand[]): FileOperand[] {
+  const [one, place] = positionals
+  if (place) return [{ index: place.index, op: 'write' }]
+  if (!one) return []
+  const isRelative = /^\.{1,2}\//.test(one.value)
+  const isElement = !isRelative && /^[.#@]/.test(one.value)
+  const isPlace = isRelative || one.value.includes('/') || /\.(?:png|jpe?g|webp)$/.test(one.value)
+  // Spelled like a flag, it is the caller's to refuse.
+  return !isElement && (isPlace || /^-./.test(one.value)) ? [{ index: one.index, op: 'write' }] : []
+}
+
+/** The values of global flags that name files or folders. */
+function globalFiles(args: readonly string[], { globalFlags }: ParsedInvocation): FileOperand[] {
+  return globalFlags.flatMap(({ name, valueIndex }) => {
+    const op = name === INIT_SCRIPT_FLAG || !Object.hasOwn(GLOBAL_FLAGS, name) ? undefined : GLOBAL_FLAGS[name].file
+    return op && valueIndex !== undefined && args[valueIndex] ? [{ index: valueIndex, op }] : []
+  })
+}
+
+/** The scripts that an invocation has pages begin with, in either spelling, though the program reads only the first. */
+export function initScriptOperands(
+  args: readonly string[],
+  { endOfOptions, globalFlags }: ParsedInvocation = parseAgentBrowserArgs(args),
+): FileOperand[] {
+  const values = globalFlags.flatMap(({ name, valueIndex }) => (name === INIT_SCRIPT_FLAG && valueIndex !== undefined ? [valueIndex] : []))
+  const prefix = `${INIT_SCRIPT_FLAG}=`
+  const inline = args.flatMap((word, index) =>
+    index < endOfOptions && flagName(word) === INIT_SCRIPT_FLAG && word.startsWith(prefix) ? [index] : [],
+  )
+  return [
+    ...values.map((index): FileOperand => ({ index, op: 'read' })),
+    ...inline.filter((index) => !values.includes(index)).map((index): FileOperand => ({ index, op: 'read', prefix })),
+  ]
+}
+
+const WEBMCP_INVOKE_VALUE_FLAGS: ReadonlySet<string> = new Set(['--frame', '--params', '--timeout'])
+
+/** The input file of `webmcp invoke`: the first input that it is given decides. */
+export function webmcpParamsFile(operands: readonly Operand[]): FileOperand[] {
+  if (operands[0]?.value !== 'invoke') return []
+  const rest = operands[1]?.value === '--' && operands.length > 2 ? operands.slice(2) : operands.slice(1)
+  for (let at = 1; at < rest.length; at++) {
+    const { value } = rest[at]
+    if (value === '--detach') continue
+    if (!WEBMCP_INVOKE_VALUE_FLAGS.has(value)) return inputFile(rest[at])
+    const given = rest[++at] as Operand | undefined
+    if (!given || given.value.startsWith('-')) return []
+    if (value === '--params') return inputFile(given)
+  }
+  return []
+}
+
+const inputFile = ({ index, value }: Operand): FileOperand[] => (value.startsWith('@') ? [{ index, op: 'read', prefix: '@' }] : [])

@@ -1,0 +1,37 @@
+import { z } from 'zod'
+import { JSON_FLAG } from './words.ts'
+import { parseAgentBrowserArgs } from './invocation.ts'
+import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
+
+export const TAB_LIST_ARGS = ['tab', 'list', JSON_FLAG]
+
+/** The program closes every tab but the last. */
+export const isLastTabRefusal = (output: string): boolean => output.includes('Cannot close the last tab')
+
+const TabListSchema = z.object({ data: z.object({ tabs: z.array(z.object({ tabId: z.string().optional(), targetId: z.string() })) }) })
+
+/** The only tab there is, where a `tab close` means it. */
+export function onlyTabToClose(args: readonly string[], tabListJson: string): string | undefined {
+  const { subArgs } = parseAgentBrowserArgs(args)
+  const [subcommand, action, named] = subArgs.map(({ value }) => value) as (string | undefined)[]
+  if (subcommand !== 'tab' || action !== 'close') return undefined
+  const [only, ...others] = tabsIn(tabListJson)
+  if (!only || others.length) return undefined
+  const isMeant = named === undefined || named === only.tabId || programTabId(named) === programTabId(only.targetId)
+  return isMeant ? tabIdOfProgram(only.targetId) : undefined
+}
+
+function tabsIn(json: string) {
+  try {
+    return TabListSchema.parse(JSON.parse(json)).data.tabs
+  } catch {
+    return [] // The program failed, or says it in another way.
+  }
+}
+
+/** What the program prints for a tab that it closed. */
+export function tabClosedOutput(args: readonly string[], tabId: string): string {
+  const json = parseAgentBrowserArgs(args).globalFlags.findLast(({ name }) => name === JSON_FLAG)
+  if (!json || json.value === 'false') return `✓ Tab [${tabId}] closed\n`
+  return `${JSON.stringify({ data: { closed: true, tabId, targetId: tabId }, error: null, success: true })}\n`
+}

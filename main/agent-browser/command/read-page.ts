@@ -1,0 +1,27 @@
+import type { PageNotes, ReadPage, RunOnTabs } from '../services.ts'
+import { TAB_LIST_ARGS } from './only-tab.ts'
+
+/** The document of a load that the change may have started. */
+const WAIT_ARGS = ['wait', '--load', 'domcontentloaded']
+/** Only what changed since the program's last look at the tab. */
+const SNAPSHOT_ARGS = ['snapshot', '-i', '--delta']
+
+/** Reads the page as an invocation left it: its controls, and what it said meanwhile. `run` gives outputs that the agent may read. */
+export function createPageReader(
+  run: RunOnTabs,
+  { activeTab, liveRegionsArgs, liveRegionText }: Pick<PageNotes, 'activeTab' | 'liveRegionsArgs' | 'liveRegionText'>,
+): ReadPage {
+  return async ({ messages, signal, snapshot }) => {
+    const readMessages = async () => {
+      if (!messages) return {}
+      const { exitCode, stdout } = await run(liveRegionsArgs(messages.settleMs), signal)
+      return liveRegionText(exitCode === 0 ? stdout : '', messages)
+    }
+    if (!snapshot) return { ...(await readMessages()), snapshot: '' }
+    await run(WAIT_ARGS, signal)
+    const seen = await run(SNAPSHOT_ARGS, signal)
+    if (seen.exitCode !== 0) return undefined
+    const [tabs, said] = await Promise.all([run(TAB_LIST_ARGS, signal), readMessages()])
+    return { ...said, ...(tabs.exitCode === 0 && activeTab(tabs.stdout)), snapshot: seen.stdout }
+  }
+}

@@ -1,0 +1,15 @@
+import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
+import { parseAgentBrowserArgs } from './invocation.ts'
+
+/** An invocation that names a tab by its id, as the program reads it. */
+export function withProgramTabIds(args: readonly string[]): string[] {
+  const { subArgs, subcommand } = parseAgentBrowserArgs(args)
+  if (subcommand !== 'tab') return [...args]
+  const [first, second] = subArgs.slice(1)
+  const named = first?.value === 'close' ? second : first
+  return args.map((word, index) => (index === named?.index ? programTabId(word) : word))
+}
+
+/** What the program prints, with the tabs' ids as the app writes them. */
+export const withTabIds = (output: string): string =>
+  output.replace(/("targetId":\s*"|\btarget )([\dA-F]{32})\b/g, (_, before: string, id: string) => before + tabIdOfProgram(id))

@@ -1,0 +1,220 @@
+// The command line of `agent-browser` 0.41, in one table: what a word does to the page, which files and addresses it names, and what
+// this app leaves out. Every rule about the program's words reads it.
+
+/**
+ * What an invocation does to a page. `navigates` and `acts` may change which controls there are; `finds` looks for an element and does
+ * what a later word says; `reads` shows the agent the page. Typing, hovering, scrolling and waiting do none of these.
+ */
+export type Effect = 'acts' | 'finds' | 'navigates' | 'reads'
+export type FileUse = 'read' | 'write'
+
+type Subcommand = {
+  effect?: Effect
+  /** The first operands with which it has its effect; all, where none are named. */
+  effectWith?: readonly string[]
+  /** Operands that name files, by their place after the subcommand and its own first words. `from` means that one and all later ones. */
+  files?: readonly { with?: readonly string[]; at?: number; from?: number; use: FileUse }[]
+  /** Its own flags whose value names a file. */
+  fileFlags?: Readonly<Record<string, FileUse>>
+  /** Operands that name a page to load, counted in the same way. */
+  addresses?: readonly { with?: readonly string[]; at: number }[]
+  /** Its own flags: with a value, and alone. */
+  valued?: readonly string[]
+  bool?: readonly string[]
+  /** Not offered here. A text says what to do in its place. */
+  refused?: true | string
+}
+
+const first = [{ at: 0 }]
+const managed = true
+
+export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
+  // Where the page is
+  open: { effect: 'navigates', addresses: first },
+  goto: { effect: 'navigates', addresses: first },
+  navigate: { effect: 'navigates', addresses: first },
+  back: { effect: 'navigates' },
+  forward: { effect: 'navigates' },
+  reload: { effect: 'navigates' },
+  pushstate: { effect: 'navigates' },
+  tab: { effect: 'acts', addresses: [{ with: ['new'], at: 0 }], valued: ['--label'] },
+  frame: {},
+  close: {},
+  quit: {},
+  exit: {},
+
+  // What is done to it
+  click: { effect: 'acts', bool: ['--new-tab', '--human'] },
+  dblclick: { effect: 'acts' },
+  press: { effect: 'acts' },
+  key: { effect: 'acts' },
+  keydown: { effect: 'acts' },
+  keyup: {},
+  tap: { effect: 'acts' },
+  swipe: { effect: 'acts' },
+  select: { effect: 'acts' },
+  check: { effect: 'acts' },
+  uncheck: { effect: 'acts' },
+  drag: { effect: 'acts', bool: ['--human'] },
+  upload: { effect: 'acts', files: [{ from: 1, use: 'read' }] },
+  dialog: { effect: 'acts', effectWith: ['accept', 'dismiss'] },
+  mouse: { effect: 'acts', effectWith: ['up'] },
+  find: { effect: 'finds', valued: ['--name'], bool: ['--exact'] },
+  download: { files: [{ at: 1, use: 'write' }], valued: ['--timeout'] },
+  fill: {},
+  type: { valued: ['--delay'], bool: ['--clear'] },
+  keyboard: {},
+  focus: {},
+  hover: {},
+  scroll: { valued: ['--selector', '-s'] },
+  scrollinto: {},
+  scrollintoview: {},
+  highlight: {},
+  wait: {
+    fileFlags: { '--download': 'write', '-d': 'write' },
+    valued: ['--url', '-u', '--load', '-l', '--fn', '-f', '--text', '-t', '--state', '--timeout'],
+  },
+
+  // What it shows
+  snapshot: { effect: 'reads', valued: ['-d', '--depth', '-s', '--selector'] },
+  get: { effect: 'reads' },
+  read: { effect: 'reads', valued: ['--llms', '--filter', '--timeout'], bool: ['--raw', '--require-md', '--outline'] },
+  eval: { effect: 'reads' },
+  // One operand is a picture's place or an element, see `screenshotPathAt`.
+  screenshot: { effect: 'reads', valued: ['--threshold'], bool: ['--full', '-f', '--if-changed'] },
+  pdf: { files: [{ at: 0, use: 'write' }] },
+  is: {},
+  a11y: { addresses: first, valued: ['--tags', '--selector'] },
+  vitals: { addresses: first },
+  react: {},
+  diff: {
+    effect: 'reads',
+    addresses: [
+      { with: ['url'], at: 0 },
+      { with: ['url'], at: 1 },
+    ],
+    fileFlags: { '--baseline': 'read', '-b': 'read', '--output': 'write', '-o': 'write' },
+    valued: ['--selector', '-s', '--depth', '-d', '--threshold', '-t', '--wait-until'],
+    bool: ['--compact', '-c', '--full', '--screenshot'],
+  },
+  console: {},
+  errors: {},
+  webmcp: {},
+
+  // What surrounds it
+  set: {},
+  storage: {},
+  cookies: {
+    fileFlags: { '--curl': 'read' },
+    valued: ['--url', '--domain', '--path', '--same-site', '--sameSite', '--expires'],
+    bool: ['--http-only', '--httpOnly', '--secure'],
+  },
+  network: {
+    files: [{ with: ['har', 'stop'], at: 0, use: 'write' }],
+    valued: ['--body', '--allow-origin', '--resource-type', '--filter', '--type', '--method', '--status', '--content'],
+    bool: ['--abort', '--clear'],
+  },
+  record: {
+    files: [
+      { with: ['start'], at: 0, use: 'write' },
+      { with: ['restart'], at: 0, use: 'write' },
+    ],
+    addresses: [
+      { with: ['start'], at: 1 },
+      { with: ['restart'], at: 1 },
+    ],
+    valued: ['--fps', '--contact-sheet-threshold'],
+    bool: ['--cursor', '--contact-sheet'],
+  },
+  removeinitscript: {},
+
+  // What the app answers by itself
+  adblock: {},
+  skills: {},
+
+  // What would reach beyond this chat's tabs, or start what nobody watches
+  auth: { refused: 'Sign-ins are the user’s: open the page and ask them to sign in there. They can see and use this browser.' },
+  batch: { refused: 'Chain commands with && in place of it.' },
+  chat: { refused: managed },
+  clipboard: { refused: 'The clipboard is the user’s. Read a page with `get text`, and put text into it with `fill`.' },
+  confirm: { refused: managed },
+  connect: { refused: managed },
+  dashboard: { refused: managed },
+  deny: { refused: managed },
+  device: { refused: managed },
+  doctor: { refused: managed },
+  inspect: { refused: managed },
+  install: { refused: managed },
+  mcp: { refused: managed },
+  plugin: { refused: managed },
+  profiler: { refused: managed },
+  session: { refused: managed },
+  state: { refused: 'The browser keeps cookies and sign-ins by itself.' },
+  stream: { refused: managed },
+  trace: { refused: managed },
+  upgrade: { refused: managed },
+  window: { refused: 'Open a tab in place of it: `agent-browser tab new <url>`.' },
+}
+
+/**
+ * What becomes of a global flag. `pass`: the program gets it. `ours`: the app decides this, and the flag is taken out. `blocked`:
+ * refused. `outside`: it means another browser than the app's, or one's saved state.
+ */
+type GlobalFlag = { takes: 'nothing' | 'value'; use: 'blocked' | 'ours' | 'outside' | 'pass'; file?: FileUse }
+
+const flags = (takes: GlobalFlag['takes'], use: GlobalFlag['use'], names: string) =>
+  Object.fromEntries(names.split(' ').map((name) => [name, { takes, use }]))
+
+export const PROVIDER_FLAG = '--provider'
+export const CDP_FLAG = '--cdp'
+export const AUTO_CONNECT_FLAG = '--auto-connect'
+export const JSON_FLAG = '--json'
+export const RESTORE_FLAG = '--restore'
+export const STATE_FLAG = '--state'
+export const INIT_SCRIPT_FLAG = '--init-script'
+export const EXTENSION_FLAG = '--extension'
+export const WAIT_SUBCOMMAND = 'wait'
+export const ADBLOCK_SUBCOMMAND = 'adblock'
+export const SKILLS_SUBCOMMAND = 'skills'
+export const PROFILES_SUBCOMMAND = 'profiles'
+
+export const GLOBAL_FLAGS: Readonly<Record<string, GlobalFlag>> = {
+  ...flags('value', 'blocked', '--session --session-name --namespace --config'),
+  ...flags('value', 'outside', `--profile ${STATE_FLAG} ${CDP_FLAG}`),
+  ...flags('value', 'ours', `${PROVIDER_FLAG} --args --ca-cert --cdp-headers --device --engine --executable-path --idle-timeout --proxy`),
+  ...flags('value', 'ours', '--proxy-bypass --action-policy --confirm-actions --allowed-domains --model'),
+  ...flags('value', 'ours', '--restore-save --restore-check-url --restore-check-text --restore-check-fn'),
+  ...flags('value', 'pass', `${EXTENSION_FLAG} --enable --user-agent --headers --color-scheme --max-output --input-mode`),
+  ...flags('value', 'pass', '--screenshot-quality --screenshot-format'),
+  [INIT_SCRIPT_FLAG]: { takes: 'value', use: 'pass', file: 'read' },
+  '--screenshot-dir': { takes: 'value', use: 'pass', file: 'write' },
+  '--download-path': { takes: 'value', use: 'pass', file: 'write' },
+  ...flags('nothing', 'outside', AUTO_CONNECT_FLAG),
+  ...flags('nothing', 'ours', '--pin-tab --no-pin-tab --headed --webgpu --no-webmcp --no-ca-cert --use-system-ca --ignore-https-errors'),
+  ...flags('nothing', 'ours', '--allow-file-access --confirm-interactive --debug --verbose --quiet'),
+  ...flags('nothing', 'pass', `${JSON_FLAG} --annotate --hide-scrollbars --content-boundaries --no-auto-dialog --version`),
+}
+
+/** A flag's short spelling. */
+export const FLAG_ALIASES: Readonly<Record<string, string>> = {
+  '-p': PROVIDER_FLAG,
+  '-q': '--quiet',
+  '-v': '--verbose',
+  '-V': '--version',
+}
+
+const flagsWhere = (fits: (flag: GlobalFlag) => boolean): ReadonlySet<string> =>
+  new Set(Object.keys(GLOBAL_FLAGS).filter((name) => fits(GLOBAL_FLAGS[name])))
+
+export const GLOBAL_VALUE_FLAGS = flagsWhere(({ takes }) => takes === 'value')
+export const GLOBAL_BOOL_FLAGS = flagsWhere(({ takes }) => takes === 'nothing')
+export const BLOCKED_FLAGS = flagsWhere(({ use }) => use === 'blocked')
+/** Chosen by the app, or of no meaning in a browser that runs already. */
+export const STRIPPED_FLAGS = flagsWhere(({ use }) => use === 'ours' || use === 'outside')
+export const EXTERNAL_STATE_FLAGS: ReadonlySet<string> = new Set(['--profile', STATE_FLAG, RESTORE_FLAG])
+export const INFO_ONLY_FLAGS: ReadonlySet<string> = new Set(['--version', '-V'])
+export const HELP_FLAGS: ReadonlySet<string> = new Set(['--help', '-h'])
+
+/** A word of the table. Anything else that the program may know some day is left to it. */
+export const subcommandOf = (word: string | undefined): Subcommand =>
+  word !== undefined && Object.hasOwn(SUBCOMMANDS, word) ? SUBCOMMANDS[word] : {}

@@ -1,0 +1,55 @@
+import { accessSync, chmodSync, constants } from 'node:fs'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+
+const PACKAGE = 'agent-browser'
+
+/** The program's own file in its package, by system. */
+const agentBrowserBinary: Readonly<Record<string, string>> = {
+  'darwin-arm64': 'bin/agent-browser-darwin-arm64',
+  'darwin-x64': 'bin/agent-browser-darwin-x64',
+  'linux-arm64': 'bin/agent-browser-linux-arm64',
+  'linux-x64': 'bin/agent-browser-linux-x64',
+  'linux-musl-arm64': 'bin/agent-browser-linux-musl-arm64',
+  'linux-musl-x64': 'bin/agent-browser-linux-musl-x64',
+  // Windows runs programs of the other kind too.
+  'win32-arm64': 'bin/agent-browser-win32-x64.exe',
+  'win32-x64': 'bin/agent-browser-win32-x64.exe',
+}
+
+/** The program for a system; `resolve` finds a file of a package. */
+export function agentBrowserBinaryPath(platform: string, arch: string, resolve: (file: string) => string): string {
+  const system = `${platform}-${arch}`
+  if (!Object.hasOwn(agentBrowserBinary, system)) throw new Error(`agent-browser has no build for ${system}`)
+  return path.join(path.dirname(resolve(`${PACKAGE}/package.json`)), agentBrowserBinary[system])
+}
+
+let found: string | undefined
+
+/** The program for this computer, ready to be started. */
+export function agentBrowserPath(): string {
+  if (found === undefined) {
+    const binary = agentBrowserBinaryPath(systemName(), process.arch, createRequire(import.meta.url).resolve)
+    makeExecutable(binary)
+    found = binary
+  }
+  return found
+}
+
+/** Some Linux systems have another C library. */
+function systemName(): string {
+  if (process.platform !== 'linux') return process.platform
+  Object.assign(process.report, { excludeNetwork: true }) // It would ask for names there.
+  const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } }
+  return header.glibcVersionRuntime === undefined ? 'linux-musl' : 'linux'
+}
+
+/** Packages are installed without running their own scripts, one of which would do this. */
+function makeExecutable(file: string) {
+  if (process.platform === 'win32') return
+  try {
+    accessSync(file, constants.X_OK)
+  } catch {
+    chmodSync(file, 0o755)
+  }
+}

@@ -1,0 +1,79 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { spawnAgentBrowser } from './run.ts'
+import { agentBrowserSocketDir, agentBrowserSocketRoot } from './places.ts'
+
+// The program keeps a daemon for each session that used it: it holds what the session knows of its pages.
+
+/** A daemon that nobody used for so long ends by itself. */
+export const AGENT_BROWSER_IDLE_TIMEOUT_MS = 30 * 60_000
+
+const PID_FILE = /^(.+)\.pid$/
+
+/** Ends the daemons of sessions; their tabs stay. */
+export async function closeAgentBrowserSessionsForSessions(sessionIds: readonly SessionId[]): Promise<void> {
+  const socketDir = agentBrowserSocketDir()
+  await Promise.all(sessionIds.filter((id) => daemonPid(socketDir, id) !== undefined).map((id) => closeDaemon(socketDir, id)))
+}
+
+/** Ends the daemons that an app left behind which ended without its own end. */
+export async function closeAgentBrowserSessionsOfEndedApps(): Promise<void> {
+  const root = agentBrowserSocketRoot()
+  const left = namesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcess(Number(name)))
+  await Promise.all(left.map((name) => closeSocketDir(path.join(root, name))))
+}
+
+/** Ends all daemons of a folder, and removes it with what they kept there. */
+export async function closeSocketDir(socketDir: string): Promise<void> {
+  const names = namesIn(socketDir).flatMap((file) => PID_FILE.exec(file)?.[1] ?? [])
+  await Promise.all(names.filter((name) => daemonPid(socketDir, name) !== undefined).map((name) => closeDaemon(socketDir, name)))
+  await rm(socketDir, { recursive: true, force: true })
+}
+
+/** The process of a session's daemon, if it runs. */
+export function daemonPid(socketDir: string, name: string): number | undefined {
+  try {
+    const pid = Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8'))
+    return pid > 0 && isProcess(pid) && (process.platform === 'win32' || existsSync(path.join(socketDir, `${name}.sock`))) ? pid : undefined
+  } catch {
+    return undefined // It never ran, or has ended.
+  }
+}
+
+/** A daemon that does not answer ends by itself later. */
+const CLOSE_WITHIN_MS = 5000
+
+async function closeDaemon(socketDir: string, name: string): Promise<void> {
+  try {
+    await spawnAgentBrowser({
+      args: ['close', '--session', name],
+      subcommand: 'close',
+      cwd: socketDir,
+      env: { AGENT_BROWSER_IDLE_TIMEOUT_MS: String(AGENT_BROWSER_IDLE_TIMEOUT_MS), AGENT_BROWSER_SOCKET_DIR: socketDir },
+      stateDir: socketDir,
+      signal: AbortSignal.timeout(CLOSE_WITHIN_MS),
+    })
+  } catch {
+    // As above.
+  }
+}
+
+function isProcess(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    // Another person's process runs too.
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // Nothing was kept there.
+  }
+}

@@ -28,7 +28,7 @@ export type SpawnOptions = {
 }
 
 /** Waits before a run is tried again whose daemon was being set up by another one. */
-export const DAEMON_RACE_RETRY_DELAYS_MS = [200, 600, 1500]
+export const DAEMON_RACE_RETRY_DELAYS_MS = [150, 400, 1000]
 
 /** The longest time a timer takes: nothing but the signal ends a run. */
 const FOR_EVER_MS = 2 ** 31 - 1
@@ -78,21 +78,17 @@ async function spawnWithFiles(program: string, args: string[], options: SpawnOpt
   let settled: (() => void) | undefined
   try {
     const handles = await Promise.all(files.map((file) => open(file, 'wx', 0o600)))
-    let ended: Promise<number | null>
-    try {
-      const child = spawn(program, args, { cwd, env, signal, stdio: ['pipe', handles[0].fd, handles[1].fd], windowsHide: true })
-      ended = new Promise((resolve, reject) => {
-        child.once('exit', resolve)
-        // A child that was ended by the signal tells so by an error as well, and then exits.
-        child.once('error', (error) => (child.pid === undefined ? reject(error) : undefined))
-      })
-      settled = watchSlowInvocation(subcommand, child)
-      child.stdin?.on('error', () => {}) // It may end without reading what it was given.
-      child.stdin?.end(input)
-    } finally {
-      await Promise.all(handles.map((handle) => handle.close()))
-    }
-    const code = await ended
+    const closeOwn = () => Promise.all(handles.map((handle) => handle.close()))
+    const child = spawn(program, args, { cwd, env, signal, stdio: ['pipe', handles[0].fd, handles[1].fd], windowsHide: true })
+    const ended = new Promise<number | null>((resolve, reject) => {
+      child.once('exit', resolve)
+      // One that was ended by the signal tells so by an error as well, and then exits.
+      child.once('error', (error) => (child.pid === undefined ? reject(error) : undefined))
+    })
+    settled = watchSlowInvocation(subcommand, child)
+    child.stdin?.on('error', () => {}) // It may end without reading what it was given.
+    child.stdin?.end(input)
+    const [code] = await Promise.all([ended, closeOwn()])
     const [stdout, stderr] = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))
     return { stdout, stderr, ...(code !== null && { exitCode: code }) }
   } finally {

@@ -7,7 +7,9 @@ export type TaskCall = { names: string[] }
 
 /** The subcommands of `agent-browser` that move a page or change what is on it; the others only look. */
 const CHANGES_THE_PAGE = new Set(
-  `back check click dblclick drag eval fill forward goto keyboard navigate open press reload select tap type uncheck upload`.split(' '),
+  'back check click dblclick drag eval fill forward goto key keyboard keydown navigate open press pushstate reload'
+    .concat(' select swipe tap type uncheck upload')
+    .split(' '),
 )
 /** Finds an element and then does what a later word says. */
 const FINDS_FIRST = 'find'

@@ -1,0 +1,68 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import type { ShellCommandContext } from '../../shell/contracts.ts'
+import { CHAT, createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { shellFs } from '../../shell/file-system/shell-fs.ts'
+import { closeSocketDir } from '../program/daemons.ts'
+import { agentBrowserSocketDir } from '../program/places.ts'
+import type { CommandServices } from '../services.ts'
+import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
+import { createAgentBrowserCommand } from './agent-browser-command.ts'
+import { scriptTabs } from './scripted-tabs.fixture.ts'
+
+test('the program drives the chat’s tabs by their own ids, and gives away no way to them', async () => {
+  const disk = createChatDisk()
+  const layout = await disk.layout()
+  const [first, sessionId] = [StoreId.newTabId(), StoreId.newSessionId()]
+  const secret = '/bridge/a-secret/chat/session'
+  const browser = await scriptTabs([programTabId(first)], (expression) =>
+    expression.includes('leak') ? `at ${browser.address}${secret}` : 1,
+  )
+  const closed: string[] = []
+  const services: CommandServices = {
+    browser: () => ({ getTargetUrl: () => undefined, hasNoWindow: false }),
+    bridgeAddress: () => browser.address + secret,
+    own: { adblock: () => ({ exitCode: 0, stdout: '', stderr: '' }), skills: () => ({ exitCode: 0, stdout: '', stderr: '' }) },
+    tabs: { closeTab: async (_, tab) => closed.push(tab) > 0, lastActOf: () => undefined, tabsActedInBy: () => [] },
+  }
+  onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
+  const command = createAgentBrowserCommand(services)({ chatId: CHAT, layout, role: 'chat', sessionId })
+  const { fs } = await shellFs(layout)
+  const context = { cwd: layout.chat.shellRoot, env: new Map(), fs, stdin: new Uint8Array() } as unknown as ShellCommandContext
+  const run = (...args: string[]) => command.execute(args, context)
+
+  expect(await run('eval', 'leak')).toEqual({ exitCode: 0, stdout: '"at (this browser)"\n', stderr: '' })
+  expect(browser.connected).toEqual([{ origin: undefined, path: secret }])
+  const kept = readdirSync(agentBrowserSocketDir())
+  expect(kept).toContain(`${sessionId}.pid`)
+  // The port on which a daemon shows its tabs to the whole computer.
+  expect(kept).not.toContain(`${sessionId}.stream`)
+  const daemon = readFileSync(path.join(agentBrowserSocketDir(), `${sessionId}.pid`), 'utf8')
+  if (process.platform === 'linux') expect(readFileSync(`/proc/${daemon}/cmdline`, 'utf8')).not.toContain('secret')
+
+  const listed = JSON.parse((await run('tab', 'list', '--json')).stdout) as { data: { tabs: { active: boolean; targetId: string }[] } }
+  // It begins in a tab of its own.
+  expect(listed.data.tabs.map(({ active, targetId }) => [active, targetId])).toEqual([
+    [false, first],
+    [true, tabIdOfProgram('1'.padStart(32, '0'))],
+  ])
+  expect(await run('screenshot', 'a.png')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(path.join(disk.work, 'a.png')) })
+  expect(existsSync(path.join(disk.work, 'a.png'))).toBe(true)
+
+  expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
+  expect(await run('tab', first)).toMatchObject({ exitCode: 0 })
+  expect(await run('tab', 'close', first, '--json')).toEqual({
+    exitCode: 0,
+    stdout: `{"data":{"closed":true,"tabId":"${first}","targetId":"${first}"},"error":null,"success":true}\n`,
+    stderr: '',
+  })
+  expect(closed).toEqual([first])
+
+  expect(await run('get', 'url', '--', '--session', 'ses_other')).toMatchObject({ exitCode: 1, stdout: '' })
+  expect(await run('--headers', '--help', '--session', 'ses_other', 'get', 'url')).toMatchObject({
+    stdout: expect.stringContaining('Usage:'),
+  })
+  expect(readdirSync(agentBrowserSocketDir()).filter((name) => name.endsWith('.pid'))).toEqual([`${sessionId}.pid`])
+})

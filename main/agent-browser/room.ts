@@ -14,6 +14,8 @@ import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
 import { createBrowserProcedures } from './procedures.ts'
+import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
+import { agentBrowserSocketDir } from './program/places.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
 export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'windowForChat'>> & {
@@ -40,7 +42,8 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
     capabilities: createWindowCapabilities({ ...chatTabs, asks: chatAsks }),
     starts() {
       installPageNow(toldTabs.pageNow)
-      installTaskBrowser({ ...toldTabs, endCommandsOf: async () => {} })
+      installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
+      closeAgentBrowserSessionsOfEndedApps().catch(capture)
       endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
@@ -58,5 +61,6 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
       ]
       return () => stops.forEach((stop) => stop())
     },
+    leaving: () => [{ name: 'browser commands', withinMs: 6000, run: () => closeSocketDir(agentBrowserSocketDir()) }],
   } satisfies Room
 }

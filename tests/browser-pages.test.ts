@@ -55,13 +55,16 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await window.run(`releaseGuest('a', pane)`)
   await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(false))
 
-  expect(browser.requestGuestSurface('a', { width: 640, height: 480 })).toEqual({ ok: true })
-  await vi.waitFor(async () => expect(await size()).toEqual([640, 480, 1]))
+  // Larger than the window, and drawn whole.
+  expect(browser.requestGuestSurface('a', { width: 1500, height: 900 })).toEqual({ ok: true })
+  await vi.waitFor(async () => expect(await size()).toEqual([1500, 900, 1]))
+  const picture = Buffer.from((await browser.entries()[0]?.guestContents?.picture()) ?? [])
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1500, 900])
   browser.sleepGuest('a')
   await vi.waitFor(async () =>
     expect(await window.run(`document.querySelector('[data-guest]').checkVisibility({ visibilityProperty: true })`)).toBe(false),
   )
-  expect([await size(), browser.isGuestAsleep('a')]).toEqual([[640, 480, 1], false])
+  expect([await size(), browser.isGuestAsleep('a')]).toEqual([[1500, 900, 1], false])
 
   // Its own history, as the window steps it.
   await window.run(`getGuest('a').load('${site.address}/two')`)

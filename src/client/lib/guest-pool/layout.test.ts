@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { frontmost, parkedSize, shownStyles, type SlotClaim } from './layout.ts'
+import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type SlotClaim } from './layout.ts'
 
 const claim = (given: Partial<SlotClaim> = {}): SlotClaim => ({
   layer: 0,
@@ -32,10 +32,16 @@ test('a page with a size of its own stands in the middle, and shrinks to what it
   expect(at(2000, 700)).toMatchObject({ left: '0px', top: '175px', width: '2000px', scale: '0.5' })
 })
 
-test('a page out of sight is no larger than the window can draw', () => {
-  const budget = { width: 1200, height: 900 }
-  expect([parkedSize({ width: 1920, height: 600 }, budget), parkedSize(undefined, budget)]).toEqual([
-    { width: 1200, height: 600 },
-    { width: 1200, height: 800 },
+test('a page out of sight is shrunk into the window, and no larger than that can draw', () => {
+  const window = { width: 800, height: 600 }
+  const budget = budgetOf(window)
+  expect([parkedSize({ width: 9000, height: 600 }, budget), parkedSize(undefined, budget)]).toEqual([
+    { width: 2000, height: 600 },
+    { width: 1280, height: 800 },
+  ])
+  const { container, element } = parkedStyles({ width: 1600, height: 900 }, false, window)
+  expect([container, element]).toMatchObject([
+    { width: '800px', height: '450px' },
+    { width: '1600px', height: '900px', scale: '0.5' },
   ])
 })

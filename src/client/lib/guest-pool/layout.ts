@@ -65,24 +65,36 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
   return { container, element }
 }
 
+/** A page is drawn whole, and sharp, when it is shown at two fifths of its size; what lies outside the window is not drawn. */
+const SMALLEST_SCALE = 0.4
+
+/** The most that a window can draw of one page. */
+export const budgetOf = ({ width, height }: SurfaceSize): SurfaceSize => ({
+  width: Math.floor(width / SMALLEST_SCALE),
+  height: Math.floor(height / SMALLEST_SCALE),
+})
+
 /** What a page out of sight is laid out at, at most what the window can draw. */
-export const parkedSize = (wanted: SurfaceSize | undefined, budget: SurfaceSize): SurfaceSize => ({
-  width: Math.min(wanted?.width ?? FIRST_SIZE.width, budget.width),
-  height: Math.min(wanted?.height ?? FIRST_SIZE.height, budget.height),
+export const parkedSize = (wanted: SurfaceSize = FIRST_SIZE, budget: SurfaceSize): SurfaceSize => ({
+  width: Math.min(wanted.width, budget.width),
+  height: Math.min(wanted.height, budget.height),
 })
 
 /** Out of sight a page is drawn all the same, for agents and for the moment it comes back; only sleep stops that. */
-export const parkedStyles = ({ width, height }: SurfaceSize, isAsleep: boolean): PageStyles => ({
-  container: {
-    borderRadius: '0px',
-    height: px(height),
-    left: '0px',
-    opacity: '0.001',
-    pointerEvents: 'none',
-    top: '0px',
-    visibility: isAsleep ? 'hidden' : 'visible',
-    width: px(width),
-    zIndex: TOPMOST,
-  },
-  element: { borderRadius: '0px', height: '100%', left: '0px', scale: '1', top: '0px', width: '100%' },
-})
+export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, window: SurfaceSize): PageStyles {
+  const scale = Math.min(1, window.width / width, window.height / height)
+  return {
+    container: {
+      borderRadius: '0px',
+      height: px(height * scale),
+      left: '0px',
+      opacity: '0.001',
+      pointerEvents: 'none',
+      top: '0px',
+      visibility: isAsleep ? 'hidden' : 'visible',
+      width: px(width * scale),
+      zIndex: TOPMOST,
+    },
+    element: { borderRadius: '0px', height: px(height), left: '0px', scale: String(scale), top: '0px', width: px(width) },
+  }
+}

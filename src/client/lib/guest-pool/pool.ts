@@ -5,7 +5,7 @@ import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
 import { captureException } from '../exception-capture/capture.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
-import { frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
+import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
 
 /** What the pool asks of the main process. Nobody waits for these. */
 export type PoolServices = {
@@ -49,7 +49,8 @@ const changes = createPublisher<{ attached: null; state: BrowserTargetId }>((err
 export const provideGuestPool = (given: PoolServices): void => void (services = given)
 
 /** The most that the window can draw of one page. */
-export const rasterBudget = (): SurfaceSize => ({ width: innerWidth, height: innerHeight })
+export const rasterBudget = (): SurfaceSize => budgetOf(windowSize())
+const windowSize = () => ({ width: innerWidth, height: innerHeight })
 
 /** The pages that may be driven. */
 export const attachedTargets = (): ReadonlySet<BrowserTargetId> => attached
@@ -169,7 +170,7 @@ export function applyPaintHost(pooled: PooledGuest): void {
   const wanted = pooled.desiredSurface ?? (pooled.shownAbovePane ? pooled.lastVisibleBounds : paneSize)
   const size = parkedSize(wanted, rasterBudget())
   reportSurface(pooled, size)
-  paint(pooled, parkedStyles(size, pooled.asleep))
+  paint(pooled, parkedStyles(size, pooled.asleep, windowSize()))
 }
 
 function paint({ container, guest }: PooledGuest, styles: PageStyles) {

@@ -8,11 +8,12 @@ import type { RunningExtensions } from './start.ts'
 const idSchema = z.string().refine(isExtensionId)
 
 /** What windows ask of the person's browser extensions, below `browserExtensions`. */
-export function createExtensionProcedures({ asking, desktopApps, extensions, keepLoaded, questions }: RunningExtensions) {
+export function createExtensionProcedures(running: RunningExtensions) {
+  const { asking, desktopApps, extensions, questions } = running
   return {
     live: {
       list: procedure.handler(({ signal }) => {
-        keepLoaded()
+        running.keepLoaded()
         return distinct(
           liveRead({
             changes: [(onChange) => publisher.subscribe('browser.extensions-changed', onChange)],

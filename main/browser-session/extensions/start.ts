@@ -68,7 +68,7 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed }: Exte
     on.onAccess(({ access, extension }) => asking().confirmPermissions(extension, access))
     extensions()
       .loadInstalled()
-      .then(extensions().recheckExtensionConnections)
+      .then(() => extensions().recheckExtensionConnections())
       .catch((error: unknown) => logger.error('the browser’s extensions could not be loaded', error))
   }
 

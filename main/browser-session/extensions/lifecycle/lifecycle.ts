@@ -213,9 +213,9 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
       if (!on) return []
       return listExtensions({
         connectionOf: (id) => connections.get(id) ?? null,
-        desktopAppOf: desktopApps.desktopAppOf,
+        desktopAppOf: (id) => desktopApps.desktopAppOf(id),
         installs: (await readInstalls(extensionsDir)) ?? new Map(),
-        requiredAccess: records.requiredAccess,
+        requiredAccess: (id) => records.requiredAccess(id),
         running: on.list(),
         unpinned: unpinned.get(),
       })

@@ -130,8 +130,9 @@ test('the store is asked for all extensions at once; its packages are downloaded
     browserVersion: () => '156.0.1.2',
     storeKey,
     fetch: async (url, init) => {
-      asked.push({ url: String(url), body: init?.body && JSON.parse(String(init.body)) })
-      const answer = answers.get(String(url))
+      const address = url instanceof Request ? url.url : url.toString()
+      asked.push({ url: address, body: typeof init?.body === 'string' && JSON.parse(init.body) })
+      const answer = answers.get(address)
       return new Response(answer, { status: answer ? 200 : 404 })
     },
   })

@@ -49,6 +49,7 @@ export function openChatTabs() {
   })()
   const tabs = createChatTabs({
     browser: () => ({
+      closeTarget() {},
       getTargetUrl: (targetId) => window.tabs.find(({ id }) => id === targetId)?.url,
       listTargets: async () => window.tabs.map(({ id, title, url }) => ({ id, title, type: 'page', url })),
       personInputAt: (targetId) => personInput.get(targetId),

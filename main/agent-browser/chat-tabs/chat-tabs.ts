@@ -2,7 +2,7 @@ import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import type { BrowserTarget, BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { createActivity } from './activity.ts'
 import { createActs } from './acts.ts'
 import { getChatState } from './chat-state.ts'
@@ -13,7 +13,7 @@ import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
 
 export type ChatTabsServices = WindowAsksServices & {
   /** The open workspace's pages. */
-  browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'listTargets' | 'personInputAt'>
+  browser: () => Pick<BrowserViewManager, 'closeTarget' | 'getTargetUrl' | 'listTargets' | 'personInputAt'>
   /** Nothing for a tab whose page is unloaded. */
   tabLifetime?: (targetId: string) => TabLifetime | null | undefined
 }
@@ -30,10 +30,12 @@ export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServ
   const marks = createUseMarks(report)
   const window = createWindowAsks(asking)
 
-  const isWorkedInNow = (targetId: string) =>
+  /** The session that is at work in the tab: its turn runs, and it acted nowhere else since. */
+  const workerIn = (targetId: string) =>
     acts
       .actsIn(targetId)
-      .some(({ chatId, sessionId }) => chatAgents.isWorking(chatId, sessionId) && acts.tabsActedInBy(sessionId)[0] === targetId)
+      .find(({ chatId, sessionId }) => chatAgents.isWorking(chatId, sessionId) && acts.tabsActedInBy(sessionId)[0] === targetId)
+  const isWorkedInNow = (targetId: string) => workerIn(targetId) !== undefined
 
   async function tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>> {
     const tasks = await listChildTasks(chatId, (sessionId) => chatAgents.isWorking(chatId, sessionId))
@@ -52,14 +54,28 @@ export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServ
   const closing = createClosing({
     ...window,
     acts,
+    closePage: (targetId) => browser().closeTarget(targetId),
     marks,
     isWorkedInNow,
     lifetimeOf: (targetId) => tabLifetime?.(targetId) ?? undefined,
     async pageOf(targetId) {
       const page = (await browser().listTargets()).find(({ id }) => id === targetId)
-      return { title: page?.title, url: browser().getTargetUrl(targetId) }
+      return { title: page && titleOf(page), url: browser().getTargetUrl(targetId) }
     },
   })
+
+  async function openPopup(from: string, url: string): Promise<boolean> {
+    const worker = workerIn(from)
+    if (!worker || (browser().personInputAt(from) ?? 0) > worker.at) return false
+    const { chatId, sessionId } = worker
+    const tabId = await window.requestWindowTab({ askedBy: chatId, group: chatId, show: false, url })
+    if (!tabId) return false
+    acts.noteOwedPopup(sessionId, { from, tabId, url })
+    await closing.noteOpenedTab(chatId, tabId, sessionId)
+    acts.announceTab(worker, tabId)
+    closing.closeTabsOverCap(chatId).catch(report)
+    return true
+  }
 
   return {
     ...acts,
@@ -69,6 +85,10 @@ export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServ
     getChatState,
     isWorkedInNow,
     notePersonUsedTab: marks.notePersonUsedTab,
+    openPopup,
     tabHolders,
   }
 }
+
+/** The title that the page has given itself. */
+export const titleOf = ({ title }: Pick<BrowserTarget, 'title'>): string | undefined => (title === 'about:blank' ? undefined : title)

@@ -15,6 +15,8 @@ export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; un
 export type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isWorkedInNow'> & {
   acts: Acts
   marks: UseMarks
+  /** The tab is gone, so that nothing shows its page any more. */
+  closePage: (targetId: string) => void
   /** Nothing for a tab whose page is unloaded. */
   lifetimeOf: (targetId: string) => TabLifetime | undefined
   /** What the tab's page shows now, where it has one. */
@@ -25,7 +27,7 @@ export type ClosingServices = Pick<ChatTabs, 'askWindow' | 'chatPageTabs' | 'isW
  * What the app does with tabs that agents opened and left. A tab is struck off the chat's state and told of once the window has closed
  * it: where no window answers, it stays and is looked at again the next time.
  */
-export function createClosing({ acts, askWindow, chatPageTabs, isWorkedInNow, lifetimeOf, marks, pageOf }: ClosingServices) {
+export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWorkedInNow, lifetimeOf, marks, pageOf }: ClosingServices) {
   const inTurnOf = (chatId: ChatId, work: () => Promise<void>) => inTurn(`agents’ tabs of ${chatId}`, work)
   const openedHere = new Set<string>()
 
@@ -37,8 +39,10 @@ export function createClosing({ acts, askWindow, chatPageTabs, isWorkedInNow, li
 
   async function closeInWindow(chatId: ChatId, tabId: string): Promise<boolean> {
     const answer = await askWindow({ action: { action: 'close', tabId }, askedBy: chatId, group: chatId })
-    if (answer && answer.error === undefined) forget(tabId)
-    return answer !== undefined && answer.error === undefined
+    if (!answer || answer.error !== undefined) return false
+    closePage(tabId)
+    forget(tabId)
+    return true
   }
 
   const strikeOff = (chatId: ChatId, targetIds: ReadonlySet<string>) =>

@@ -55,8 +55,11 @@ export type ChatTabs = {
   /** Drops all that is held of a tab that closed. */
   forgetTab(targetId: string): void
 
-  /** A page that sessions drove opened a popup, which the window took as a new tab of the chat. */
-  noteOwedPopup(sessionId: SessionId, popup: OwedPopup): void
+  /**
+   * A page wants another one. Where an agent at work opened it, it becomes a tab of the chat, behind what is up, and the agent hears of
+   * it; false where it is the person's, and opens as theirs do.
+   */
+  openPopup(from: string, url: string): Promise<boolean>
   takePopups(sessionId: SessionId): OwedPopup[]
   /** Has an open connection of the session hear of tabs to announce, until the answered function is called. */
   registerTabAnnouncer(of: OfSession, announce: (targetId: string) => void): () => void

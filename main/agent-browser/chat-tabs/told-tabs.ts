@@ -7,6 +7,7 @@ import type { ContextPartMaker } from '../../agent/contracts.ts'
 import type { TaskTab } from '../../agent/tasks/neighbours.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
+import { titleOf } from './chat-tabs.ts'
 import type { TabLifetime } from './closing.ts'
 import type { ChatTabs, OfSession } from './contracts.ts'
 import { agentSpellingOfFileUrls } from './file-url-spelling.ts'
@@ -56,7 +57,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     return tabs.map(({ targetId, title: listed, url: kept }) => {
       const isLoaded = browser().getTargetMeta(targetId) !== null
       const live = targets.get(targetId)
-      const title = live?.title ?? listed
+      const title = (live && titleOf(live)) ?? listed
       return {
         id: targetId,
         url: spell((live?.url ?? kept) || 'about:blank'),
@@ -109,7 +110,8 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
   async function pageNow(chatId: ChatId, { target }: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
     const live = (await browser().listTargets()).find(({ id }) => id === target)
     const page = live ?? (await chatTabs.chatPageTabs(chatId))?.find(({ id }) => id === target)
-    return page && { url: await chatSpellingOfUrl(page.url, chatId), ...(page.title && { title: page.title }) }
+    const title = page && titleOf(page)
+    return page && { url: await chatSpellingOfUrl(page.url, chatId), ...(title && { title }) }
   }
 
   return { chatSpellingOfUrl, chatTabsStatus, createBrowserStatusPart, openTabsOf, pageNow, withTabHolders }

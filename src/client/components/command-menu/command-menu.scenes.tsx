@@ -60,11 +60,15 @@ const { ShellContext } = await import('../window/shell/shell-context.ts')
 const { BarRow } = await import('../window/bar-row.tsx')
 const { CommandMenu, CommandMenuButton } = await import('./command-menu.tsx')
 const { CommandMenuServicesContext } = await import('./services.ts')
+const { markIconlessThisSession } = await import('../links/iconless-sites.ts')
 
 Object.assign(globalThis, { setSetupUp: (isUp: boolean) => getDefaultStore().set(setupUpAtom, isUp) })
 
+const pages = [{ url: 'https://www.rail.example/times', title: 'Train times' }, { url: 'https://ghent.example/' }]
+// No icons are served here.
+for (const { url } of pages) markIconlessThisSession(new URL(url).hostname)
 const services = {
-  pages: [{ url: 'https://www.rail.example/times', title: 'Train times' }, { url: 'https://ghent.example/' }],
+  usePages: () => pages,
   locatePath: async ({ written }: { written: string }) =>
     written.endsWith('gone')
       ? { kind: 'missing' as const, notice: `There’s nothing at “${written}”.` }

@@ -3,6 +3,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
 import type { SettingsTab } from '../../lib/settings-tabs.ts'
+import { Favicon } from '../links/site-icon.tsx'
 import { dotOf } from '../window/chat-list/row/row-marks.tsx'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
@@ -97,7 +98,7 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
     id: `page:${page.url}`,
     label: page.title || address,
     ranges,
-    icon: page.icon ?? <Globe size={16} />,
+    icon: <Favicon fallback={<Globe size={16} />} hasTooltip={false} url={page.url} />,
     ...(page.title && { detail: address }),
     run: () => openPage(page.url),
   }

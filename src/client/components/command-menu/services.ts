@@ -2,8 +2,7 @@ import { createContext, type ReactNode } from 'react'
 import type { TypedPath } from '../../lib/typed-path/typed-path.ts'
 
 export type MenuApp = { slug: string; name: string; icon?: ReactNode }
-/** A page that the person visited; lists of them come newest first. */
-export type MenuPage = { url: string; title?: string; icon?: ReactNode }
+export type MenuPage = { url: string; title?: string }
 
 /** What is at a path on this computer. `notice` says why nothing opens. */
 export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } | { kind: 'missing' | 'failed'; notice: string }
@@ -11,7 +10,8 @@ export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } 
 /** What the command menu finds besides chats and places. A capability that is not there yet is offered nowhere. */
 export type CommandMenuServices = {
   apps?: readonly MenuApp[]
-  pages?: readonly MenuPage[]
+  /** The pages that the person visited, the last one first. They are followed only while something is looked for. */
+  usePages?: (isLooking: boolean) => readonly MenuPage[]
   /** Calls `onSlow` when the answer is slow in coming. */
   locatePath?: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
 }

@@ -12,7 +12,7 @@ import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import { rowsFor, type MenuActions } from './rows.tsx'
-import { CommandMenuServicesContext } from './services.ts'
+import { CommandMenuServicesContext, type MenuPage } from './services.ts'
 import { createTypedPathOpener, type TypedPathNote } from './typed-path-opener.ts'
 import { useSettingsTabs } from './use-settings-tabs.ts'
 
@@ -20,12 +20,16 @@ const newestFirst = (chats: readonly ChatListRow[]) =>
   chats.filter(({ isBlank }) => !isBlank).toSorted((one, other) => other.updatedAt - one.updatedAt)
 const newestChats = { ...chatListOptions, select: newestFirst }
 
+const NO_PAGES: readonly MenuPage[] = []
+const useNoPages = () => NO_PAGES
+
 /** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
 export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
 ): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const { apps, locatePath, pages } = useContext(CommandMenuServicesContext)
+  const { apps, locatePath, usePages = useNoPages } = useContext(CommandMenuServicesContext)
+  const pages = usePages(words.trim() !== '')
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
   const { data: chats } = useQuery(newestChats)

@@ -1,6 +1,7 @@
 import { History } from 'lucide-react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { resolveAccelerator, WINDOW_SHORTCUTS } from '../../../../shared/shortcuts.ts'
 import { useRecentPages } from '../../../hooks/use-browser-history.ts'
 import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
@@ -35,7 +36,6 @@ export const BrowserHistoryMenu = ({ onOpen }: { onOpen: (url: string) => void }
 /** Drawn, and so read, only while the submenu is open. */
 function Rows({ onOpen }: { onOpen: (url: string) => void }) {
   const pages = useRecentPages({ limit: SHOWN })
-  const { openScreen } = useWindow()
   return (
     <>
       <DropdownMenuLabel className="text-muted-foreground">Recent pages</DropdownMenuLabel>
@@ -46,6 +46,15 @@ function Rows({ onOpen }: { onOpen: (url: string) => void }) {
           <span className="truncate">{title ?? shownAddress(url)}</span>
         </DropdownMenuItem>
       ))}
+      {SHOWN_PARTS.activity && <FullHistoryItem />}
+    </>
+  )
+}
+
+function FullHistoryItem() {
+  const { openScreen } = useWindow()
+  return (
+    <>
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => openScreen(`${SCREEN_ROUTES.activity}?show=pages`, { newTab: true })}>
         Show full history

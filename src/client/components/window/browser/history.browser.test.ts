@@ -38,13 +38,7 @@ test('visited pages open as links do, tell where they lead, and can be forgotten
   await page.getByRole('button', { name: 'Page menu' }).click()
   await page.getByRole('menuitem', { exact: true, name: 'History' }).click()
   await page.getByRole('menuitem', { name: 'untitled.test/a%20page/?q=1' }).click()
-  await page.getByRole('button', { name: 'Page menu' }).click()
-  await page.getByRole('menuitem', { exact: true, name: 'History' }).click()
-  await page.getByRole('menuitem', { name: 'Show full history' }).click()
-  expect(await calls(page)).toEqual([
-    ['open', 'https://untitled.test/a%20page/?q=1'],
-    ['openScreen', '/activity?show=pages', { newTab: true }],
-  ])
+  expect(await calls(page)).toEqual([['open', 'https://untitled.test/a%20page/?q=1']])
 })
 
 test('the person clears what they chose, and hears when some of it stays', async () => {

@@ -1,8 +1,14 @@
 import type { Guest, GuestSession } from '@tesselwick/desktop/types/guests.ts'
 import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/browser/targets.ts'
 
-/** The window that asks for a page, and whether it takes the page from another that has it: always, or when nobody uses it there. */
-export type TargetHost = { windowId: string; take?: 'always' | 'parked' }
+export type TargetHost = {
+  /** The window that asks for the page. */
+  windowId: string
+  /** Whether it takes the page from another that has it: always, or when nobody uses it there. */
+  take?: 'always' | 'parked'
+  /** The request of the event "opens" by which another page of this window opened this one: the two know each other. */
+  opened?: string
+}
 
 /** A page as DevTools clients list it. */
 export type BrowserTarget = { id: BrowserTargetId; title: string; type: 'page'; url: string }

@@ -22,6 +22,8 @@ export type GuestEntry = {
   closing: boolean
   /** Where a page that takes another's place begins. */
   src?: string
+  /** The request by which another page opened it. */
+  readonly opened?: string
   /** Where the person or the app last sent it. */
   askedAddress?: string
   /** How the last load of its main frame ended. */
@@ -71,7 +73,8 @@ export type GuestEntry = {
 
 let generations = 0
 
-export function createEntry(targetId: BrowserTargetId, hostId: string | null = null, src?: string): GuestEntry {
+type Beginning = { src?: string; opened?: string }
+export function createEntry(targetId: BrowserTargetId, hostId: string | null = null, { opened, src }: Beginning = {}): GuestEntry {
   return {
     targetId,
     generation: ++generations,
@@ -81,6 +84,7 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     guestContents: null,
     closing: false,
     ...(src !== undefined && { src }),
+    ...(opened !== undefined && { opened }),
     destructionListeners: new Set(),
     detachListeners: new Set(),
     disposers: new Set(),

@@ -128,7 +128,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   /** A page stays with the window that has its element. In another window, a new one takes its place, at the same address. */
   function moveTarget(old: GuestEntry, windowId: string): GuestEntry {
     const at = old.guestContents?.state().address ?? old.src
-    const entry = createEntry(old.targetId, windowId, isBlank(at) ? undefined : at)
+    const entry = createEntry(old.targetId, windowId, isBlank(at) ? {} : { src: at })
     // The target lives on: those who wait for its end wait for the new page's.
     entry.destructionListeners = old.destructionListeners
     old.destructionListeners = new Set()
@@ -143,7 +143,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     let entry = entries.get(targetId)
     if (entry && host?.take && entry.hostId !== host.windowId && (host.take === 'always' || canTakeParked(entry)))
       entry = moveTarget(entry, host.windowId)
-    entry ??= add(createEntry(targetId, host?.windowId))
+    entry ??= add(createEntry(targetId, host?.windowId, host?.opened === undefined ? {} : { opened: host.opened }))
     if (!entry.guestContents) await waitForAttach(entry)
   }
 
@@ -361,11 +361,12 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       const isFront = frontHost() === windowId
       return Array.from(entries.values())
         .filter(({ hostId }) => hostId === windowId || (hostId === null && isFront))
-        .map(({ targetId, generation, src, asleep, phase }) => ({
+        .map(({ targetId, generation, opened, src, asleep, phase }) => ({
           id: targetId,
           generation,
           partition: services.partition(),
           ...(src !== undefined && { src }),
+          ...(opened !== undefined && { opened }),
           asleep,
           attached: phase === 'settled',
         }))

@@ -15,6 +15,8 @@ export type PoolTarget = {
   partition: string
   /** Where the page is to begin, when it takes the place of another: the main process loads it. */
   src?: string
+  /** It is the window that another page of this window opened, by the request of that page's event "opens". */
+  opened?: string
   asleep: boolean
   /** Its first load has settled, so it may be driven. */
   attached: boolean

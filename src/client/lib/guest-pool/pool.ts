@@ -83,7 +83,7 @@ export function reconcile(targets: readonly PoolTarget[]): void {
   changes.publish('attached', null)
 }
 
-function ensureWebview({ asleep, generation, id, partition }: PoolTarget): PooledGuest {
+function ensureWebview({ asleep, generation, id, opened, partition }: PoolTarget): PooledGuest {
   const held = pool.get(id)
   if (held) return held
   const container = document.createElement('div')
@@ -94,7 +94,7 @@ function ensureWebview({ asleep, generation, id, partition }: PoolTarget): Poole
     transform: 'translate3d(0, 0, 0)',
     willChange: 'transform',
   })
-  const guest = createGuestElement({ id: guestIdOf({ id, generation }), partition })
+  const guest = createGuestElement({ id: guestIdOf({ id, generation }), partition, ...(opened !== undefined && { opened }) })
   Object.assign(guest.element.style, { border: '0', display: 'block', position: 'absolute', transformOrigin: '0 0' })
   container.append(guest.element)
   const pooled: PooledGuest = {

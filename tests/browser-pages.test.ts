@@ -52,7 +52,14 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(async () => expect(await size()).toEqual([400, 200, 1]))
   await window.run(`releaseGuest('a', look)`)
   await vi.waitFor(async () => expect(await size()).toEqual([500, 300, 1]))
+  // The keyboard stays where the person writes, unless the page was sent for.
+  const keyboard = () => window.run('document.activeElement.id || document.activeElement.localName')
+  await window.run(`own.focus(); takeKeyboardOnArrival('a')`)
+  expect(await keyboard()).toBe('own')
+  await window.run(`placeGuest('a')`)
+  await vi.waitFor(async () => expect(await keyboard()).toBe('controlledframe'))
   await window.run(`releaseGuest('a', pane)`)
+  expect(await keyboard()).toBe('body')
   await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(false))
 
   // Larger than the window, and drawn whole.
@@ -81,4 +88,11 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   expect(await drawn()).toEqual([0, 1])
   browser.closeTarget('a', other.id)
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 0]))
+
+  // A window that loads anew has none of its pages, and gets them again.
+  await browser.createTarget('b', { windowId: window.id })
+  await window.reload()
+  await vi.waitFor(() => expect(browser.getTargetMeta('b')).toBeNull())
+  await browser.createTarget('b', { windowId: window.id })
+  expect(await drawn()).toEqual([1, 0])
 })

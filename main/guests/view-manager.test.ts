@@ -60,6 +60,15 @@ test('a page whose window closed before it came goes to the next one in front', 
   expect(targets(other.id)).toEqual([['a', true]])
 })
 
+test('pages of a browser that ended are gone once there is a window again', async () => {
+  const { browser, desktop, openWindow } = await start()
+  await browser.createTarget('a')
+  desktop.end()
+  await openWindow()
+  expect(browser.getTargetMeta('a')).toBeNull()
+  await browser.createTarget('a')
+})
+
 test('a page that another window takes is loaded there again, and those who follow it subscribe anew', async () => {
   const { browser, guestOf, openWindow, targets, window } = await start()
   const other = await openWindow()

@@ -40,7 +40,8 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   // The port on which a daemon shows its tabs to the whole computer.
   expect(kept).not.toContain(`${sessionId}.stream`)
   const daemon = readFileSync(path.join(agentBrowserSocketDir(), `${sessionId}.pid`), 'utf8')
-  if (process.platform === 'linux') expect(readFileSync(`/proc/${daemon}/cmdline`, 'utf8')).not.toContain('secret')
+  const commandLine = process.platform === 'linux' ? readFileSync(`/proc/${daemon}/cmdline`, 'utf8') : ''
+  expect(commandLine).not.toContain('secret')
 
   const listed = JSON.parse((await run('tab', 'list', '--json')).stdout) as { data: { tabs: { active: boolean; targetId: string }[] } }
   // It begins in a tab of its own.
@@ -51,6 +52,11 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   expect(await run('screenshot', 'a.png')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(path.join(disk.work, 'a.png')) })
   expect(existsSync(path.join(disk.work, 'a.png'))).toBe(true)
 
+  expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
+  expect(await run('get', 'title')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('tab_gone') })
+  // A page can be opened all the same, in a new tab.
+  expect(await run('open', 'https://a.example/')).toMatchObject({ exitCode: 0 })
+  expect(browser.tabs.size).toBe(2)
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('tab', first)).toMatchObject({ exitCode: 0 })
   expect(await run('tab', 'close', first, '--json')).toEqual({

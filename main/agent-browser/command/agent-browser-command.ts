@@ -80,8 +80,13 @@ async function drive(
   const startedAt = Date.now()
   const capped = uncappedWait(args)
   const input = context.stdin.length ? context.stdin : undefined
-  let { exitCode, stderr, stdout } = resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], { input, signal: context.signal }))
+  const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], { input, signal: context.signal }))
+  let { exitCode, stderr, stdout } = await runWords()
 
+  if (exitCode !== 0 && isTabGone(stdout + stderr) && goesToAddress(args)) {
+    await runOnTabs(['tab', 'new'], context.signal)
+    ;({ exitCode, stderr, stdout } = await runWords())
+  }
   if (exitCode !== 0 && isLastTabRefusal(stdout + stderr)) {
     const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, context.signal)).stdout)
     if (only !== undefined && (await services.tabs.closeTab(chatId, only))) {
@@ -100,6 +105,10 @@ async function drive(
   await recordDrivenTabHosts(services, { callPartId: partId, chatId, sessionId, since: startedAt })
   return { exitCode, stdout, stderr: said.filter(Boolean).map(withLineEnd).join('') }
 }
+
+/** The session's tab was closed, by the person or as its last turn ended. Whoever opens a page needs only some tab. */
+const isTabGone = (output: string) => output.includes('tab_gone')
+const goesToAddress = (args: readonly string[]) => ['goto', 'navigate', 'open'].includes(parseAgentBrowserArgs(args).subcommand ?? '')
 
 const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 

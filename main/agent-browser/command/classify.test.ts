@@ -46,8 +46,8 @@ test.each([
   ['close --all', /other chats/],
   ['close', 'tabs'],
 ])('%s is told apart', (line, expected) => {
-  if (typeof expected === 'string') expect(kindOf(line)).toBe(expected)
-  else expect(kindOf(line)).toMatch(expected)
+  const found = kindOf(line)
+  expect([found, typeof expected === 'string' ? found === expected : expected.test(found)]).toEqual([found, true])
 })
 
 test('a workspace without windows browses in a browser that the program starts', () => {
@@ -76,9 +76,8 @@ test.each([
   ['keyboard type a -- --json b', ['keyboard', 'type', 'a -- --json b']],
   ['screenshot -- /work/-a.png', ['screenshot', '/work/-a.png']],
 ])('no word behind -- becomes a flag of the program: %s', (line, expected) => {
-  const respelled = wordsForProgram(words(line))
-  if (expected) expect(respelled).toEqual({ args: expected })
-  else expect(respelled).toEqual({ error: expect.stringContaining('is a flag of this command') })
+  const refused = { error: expect.stringContaining('is a flag of this command') }
+  expect(wordsForProgram(words(line))).toEqual(expected ? { args: expected } : refused)
 })
 
 test.each([
@@ -109,8 +108,8 @@ test.each([
   ].map((line): [string, undefined] => [line, undefined]),
 ])('a wait for something named ends sooner: %s', (line, expected) => {
   const wait = uncappedWait(words(line))
-  if (expected === undefined) expect(wait).toBeUndefined()
-  else expect(wait && namedWaitGaveUp(wait)).toContain(expected)
+  const text = wait && namedWaitGaveUp(wait)
+  expect([text, text?.includes(expected ?? '')]).toEqual([text, expected && true])
 })
 
 test('the transcript counts every subcommand that changes a page as one', () => {

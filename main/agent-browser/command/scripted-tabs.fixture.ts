@@ -15,6 +15,7 @@ export async function scriptTabs(firstIds: string[], answerOf: (expression: stri
   const answers: Record<string, (params: NonNullable<Request['params']>) => object> = {
     'Browser.getVersion': () => ({ product: 'Chrome/156', protocolVersion: '1.3', userAgent: '', jsVersion: '', revision: '' }),
     'Page.captureScreenshot': () => ({ data: PICTURE }),
+    'Page.navigate': () => ({ frameId: 'F', loaderId: 'L' }),
     'Page.getFrameTree': () => ({ frameTree: { frame: { id: 'F', loaderId: 'L', url: 'about:blank' } } }),
     'Runtime.evaluate': ({ expression = '' }) => ({ result: { type: 'string', value: answerOf(expression) } }),
     'Target.attachToTarget': ({ targetId }) => ({ sessionId: `on-${targetId}` }),
@@ -43,6 +44,7 @@ export async function scriptTabs(firstIds: string[], answerOf: (expression: stri
       const { id, method, params = {}, sessionId } = JSON.parse(message.toString()) as Request
       const result = Object.hasOwn(answers, method) ? answers[method](params) : {}
       socket.send(JSON.stringify({ id, result, ...(sessionId && { sessionId }) }))
+      if (method === 'Page.navigate') socket.send(JSON.stringify({ method: 'Page.loadEventFired', params: { timestamp: 1 }, sessionId }))
     })
   })
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import type { ProgramResult } from '../services.ts'
+import { createPageReader } from './read-page.ts'
+
+/** A page whose program runs end as told, by their first word. */
+function pageThat(answers: Record<string, ProgramResult>) {
+  const runs: string[] = []
+  const read = createPageReader(
+    async ([word]) => {
+      runs.push(word)
+      return answers[word] ?? { exitCode: 0, stdout: `${word} output`, stderr: '' }
+    },
+    {
+      activeTab: (json) => ({ title: json }),
+      liveRegionsArgs: (settleMs) => ['eval', String(settleMs)],
+      liveRegionText: (stdout) => (stdout ? { said: stdout } : {}),
+    },
+  )
+  return { read, runs }
+}
+const failed = { exitCode: 1, stdout: 'half', stderr: '' }
+const asked = { signal: new AbortController().signal, messages: { settleMs: 0, since: 0 } }
+
+test('a page is read after a change as far as it lets itself be read', async () => {
+  const whole = pageThat({ wait: failed })
+  expect(await whole.read({ ...asked, snapshot: true })).toEqual({ said: 'eval output', snapshot: 'snapshot output', title: 'tab output' })
+  expect(whole.runs.slice(0, 2)).toEqual(['wait', 'snapshot'])
+
+  const messages = pageThat({})
+  expect(await messages.read({ ...asked, snapshot: false })).toEqual({ said: 'eval output', snapshot: '' })
+  expect(messages.runs).toEqual(['eval'])
+
+  expect(await pageThat({ eval: failed, tab: failed }).read({ ...asked, snapshot: true })).toEqual({ snapshot: 'snapshot output' })
+  expect(await pageThat({ snapshot: failed }).read({ ...asked, snapshot: true })).toBeUndefined()
+})

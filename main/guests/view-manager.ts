@@ -7,11 +7,10 @@ import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } fr
 import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
 import { publisher } from '../base/publisher.ts'
 import { bindGuest } from './bind-guest.ts'
-import { isAgentDrivenCommand } from './commands/agent-driven.ts'
-import { CdpCommandTimeoutError } from './commands/command-timeout.ts'
-import { sendCommand, type CommandRoad } from './commands/send-command.ts'
+import { createCommandRoads } from './commands/send-to-guest.ts'
 import { withinTimeout } from './commands/within-timeout.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
+import { createEntryTable, notifyEntriesChanged, stopScreencast } from './entry-table.ts'
 import { guestSessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
@@ -21,8 +20,6 @@ import { guests } from './registry.ts'
 
 /** Long enough for a window to load itself, make the page's element and load its first page. */
 const ATTACH_TIMEOUT_MS = 20_000
-/** A server that doesn't answer at all; the browser itself waits for minutes. */
-const LOAD_TIMEOUT_MS = 30_000
 /** An agent at work in a page comes back to it within this time. */
 const AGENT_USE_MS = 60_000
 
@@ -56,17 +53,16 @@ export type GuestKeeper = BrowserViewManager & {
   entries(): readonly GuestEntry[]
 }
 
-const notifyEntriesChanged = () => publisher.publish('browser.targets-changed', null)
-
 /** Made once for the process. After every wait, an entry is looked up again: another may have taken its place. */
 export function createBrowserViewManager(services: ViewManagerServices): GuestKeeper {
   const { desktop, logger } = services
-  const { attachMs = ATTACH_TIMEOUT_MS, loadMs = LOAD_TIMEOUT_MS } = services.limits ?? {}
-  const entries = new Map<BrowserTargetId, GuestEntry>()
+  const { attachMs = ATTACH_TIMEOUT_MS, loadMs } = services.limits ?? {}
+  const entries = createEntryTable(logger)
+  const { isCurrent, remove } = entries
+  const { loadPage, openSession, sendToGuest } = createCommandRoads({ entries, loadMs, logger })
   /** The windows whose pools are up, with the most that each can draw. */
   const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize }>()
 
-  const isCurrent = (entry: GuestEntry) => entries.get(entry.targetId) === entry
   const windowOf = (id: string) =>
     desktop()
       .windows.list()
@@ -77,13 +73,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       .find((window) => hosts.get(window.id)?.window === window)?.id
   const isLive = (guest: Guest) => desktop().windows.list().includes(guest.window)
   const guestOf = (targetId: BrowserTargetId) => entries.get(targetId)?.guestContents ?? undefined
-  const drawnIn = (windowId: string) => Array.from(entries.values()).filter(({ hostId }) => hostId === windowId)
-
-  function add(entry: GuestEntry) {
-    entries.set(entry.targetId, entry)
-    notifyEntriesChanged()
-    return entry
-  }
+  const drawnIn = (windowId: string) => entries.all().filter(({ hostId }) => hostId === windowId)
 
   const waitForAttach = (entry: GuestEntry): Promise<void> =>
     withinTimeout(entry.attach.promise, attachMs, () => {
@@ -95,36 +85,6 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       return late
     })
 
-  /** Each is told once, whatever another of them throws. */
-  function tellAll(listeners: Set<() => void>, what: string, { targetId }: GuestEntry) {
-    const all = Array.from(listeners)
-    listeners.clear()
-    for (const listener of all) {
-      try {
-        listener()
-      } catch (error) {
-        logger.error(`${what} threw targetId=${targetId}`, error)
-      }
-    }
-  }
-  /** Those who follow the page hear that it went, also where another takes its place. */
-  function tellDetached(entry: GuestEntry) {
-    entry.closing = true
-    tellAll(entry.detachListeners, 'detach listener', entry)
-    entry.eventListeners.clear()
-  }
-  function remove(entry: GuestEntry) {
-    if (!isCurrent(entry)) return
-    tellDetached(entry)
-    stopScreencast(entry)
-    tellAll(entry.disposers, 'disposer', entry)
-    advanceEntry(entry, 'removed')
-    if (!entry.attach.settled) entry.attach.reject(new Error(`agent browser target removed before attach: ${entry.targetId}`))
-    entries.delete(entry.targetId)
-    tellAll(entry.destructionListeners, 'destruction listener', entry)
-    notifyEntriesChanged()
-  }
-
   /** A page stays with the window that has its element. In another window, a new one takes its place, at the same address. */
   function moveTarget(old: GuestEntry, windowId: string): GuestEntry {
     const at = old.guestContents?.state().address ?? old.src
@@ -134,7 +94,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     old.destructionListeners = new Set()
     remove(old)
     entry.shown = true
-    return add(entry)
+    return entries.add(entry)
   }
   /** A page that an agent works in, or that is on screen, stays where it is. */
   const canTakeParked = (entry: GuestEntry) => !entry.shown && Date.now() - entry.lastAgentCommandAt > AGENT_USE_MS
@@ -143,7 +103,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     let entry = entries.get(targetId)
     if (entry && host?.take && entry.hostId !== host.windowId && (host.take === 'always' || canTakeParked(entry)))
       entry = moveTarget(entry, host.windowId)
-    entry ??= add(createEntry(targetId, host?.windowId, host?.opened === undefined ? {} : { opened: host.opened }))
+    entry ??= entries.add(createEntry(targetId, host?.windowId, host?.opened === undefined ? {} : { opened: host.opened }))
     if (!entry.guestContents) await waitForAttach(entry)
   }
 
@@ -195,41 +155,6 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     notifyEntriesChanged()
   }
 
-  /** Every command goes this way: the page is awake when it comes, and an agent's work in it is known. */
-  async function sendToGuest(targetId: BrowserTargetId, run: (entry: GuestEntry | undefined) => Promise<unknown>) {
-    const found = entries.get(targetId)
-    if (found?.closing) throw new Error(`Browser target closing: ${targetId}`)
-    if (found) await wakeGuest(found, notifyEntriesChanged, logger)
-    const entry = entries.get(targetId)
-    if (!entry) logger.error(`sendCommand: target not found targetId=${targetId}`)
-    return run(entry)
-  }
-  const sendAgentCommand = (targetId: BrowserTargetId, command: Command, roadOf: (entry: GuestEntry) => CommandRoad) =>
-    sendToGuest(targetId, async (entry) => {
-      const road: CommandRoad = entry ? roadOf(entry) : () => Promise.reject(new Error('The page is gone'))
-      if (entry && isAgentDrivenCommand(command.method)) {
-        entry.lastAgentCommandAt = Date.now()
-        entry.hasAgentInput ||= command.method.startsWith('Input.')
-      }
-      return sendCommand({ ...command, entry, targetId, road })
-    })
-
-  const commandRoad =
-    (entry: GuestEntry): CommandRoad =>
-    async (method, params, frame) => {
-      const guest = entry.guestContents
-      if (!guest) throw new Error(`Browser target not found: ${entry.targetId}`)
-      // The page goes on as if it had the keyboard while an agent works in it.
-      if (!entry.focusEmulated && isAgentDrivenCommand(method)) {
-        entry.focusEmulated = true
-        await guest.command('Emulation.setFocusEmulationEnabled', { enabled: true }).catch((error: unknown) => {
-          entry.focusEmulated = false
-          logger.warn(`focus emulation failed targetId=${entry.targetId}`, error)
-        })
-      }
-      return guest.command(method, params, frame)
-    }
-
   return {
     hasNoWindow: false,
     createTarget,
@@ -239,7 +164,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       remove(entry)
     },
     listTargets: async () =>
-      Array.from(entries.values()).flatMap(({ targetId, guestContents }) => {
+      entries.all().flatMap(({ targetId, guestContents }) => {
         if (!guestContents) return []
         const { address, title } = guestContents.state()
         return [{ id: targetId, title: title || 'about:blank', type: 'page' as const, url: address || 'about:blank' }]
@@ -250,27 +175,9 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     },
     getTargetUrl: (targetId) => guestOf(targetId)?.state().address,
 
-    sendCommand: (targetId, method, params = {}, frame = undefined) => sendAgentCommand(targetId, { method, params, frame }, commandRoad),
-    async openSession(targetId) {
-      const guest = guestOf(targetId)
-      if (!guest) throw new Error(`Browser target not found: ${targetId}`)
-      const session = await guest.openSession()
-      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      const road: CommandRoad = (method, params, frame) => session.send(method, params, frame)
-      return {
-        ...session,
-        send: (method, params = {}, frame = undefined) => sendAgentCommand(targetId, { method, params, frame }, () => road),
-      }
-    },
-    loadPage: async (targetId, address) => {
-      await sendToGuest(targetId, async (entry) => {
-        if (!entry?.guestContents) throw new Error(`Browser target not found: ${targetId}`)
-        const late = () =>
-          new CdpCommandTimeoutError('Page.navigate', `The page did not answer within ${loadMs / 1000}s; it may be unresponsive.`)
-        entry.askedAddress = address
-        await withinTimeout(entry.guestContents.load(address), loadMs, late)
-      })
-    },
+    sendCommand: (targetId, method, params = {}, frame = undefined) => sendToGuest(targetId, { method, params, frame }),
+    openSession,
+    loadPage,
     noteRestore: (targetId, address) => entries.get(targetId)?.restoring?.(address),
     subscribeEvents(targetId, onGone, onEvent) {
       const entry = entries.get(targetId)
@@ -344,10 +251,10 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       if (!window || hosts.get(windowId)?.window === window) return
       hosts.set(windowId, { window })
       // A browser that was started again has none of the pages of the one before, and its windows have the same ids.
-      for (const entry of entries.values()) if (entry.guestContents && !isLive(entry.guestContents)) remove(entry)
+      for (const entry of entries.all()) if (entry.guestContents && !isLive(entry.guestContents)) remove(entry)
       // Pages that no window has yet come up in the one in front.
       const stop = window.on('focus', () => {
-        if (Array.from(entries.values()).some(({ hostId }) => hostId === null)) notifyEntriesChanged()
+        if (entries.all().some(({ hostId }) => hostId === null)) notifyEntriesChanged()
       })
       window.on('closed', () => {
         stop()
@@ -359,7 +266,8 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     },
     targetsOf(windowId) {
       const isFront = frontHost() === windowId
-      return Array.from(entries.values())
+      return entries
+        .all()
         .filter(({ hostId }) => hostId === windowId || (hostId === null && isFront))
         .map(({ targetId, generation, opened, src, asleep, phase }) => ({
           id: targetId,
@@ -387,17 +295,11 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       const host = hosts.get(windowId)
       if (host) host.budget = size
     },
-    entries: () => Array.from(entries.values()),
+    entries: entries.all,
   }
 }
-type Command = { method: string; params: object; frame: string | undefined }
 
 const isBlank = (address: string | undefined) => !address || address.startsWith('about:blank')
-
-function stopScreencast(entry: GuestEntry) {
-  if (entry.screencastInterval) clearInterval(entry.screencastInterval)
-  entry.screencastInterval = null
-}
 
 /** Settles when nothing loads any more, however it came to that. */
 async function firstLoad(guest: Guest, address: string) {

@@ -19,8 +19,7 @@ export const MAIN_REFUSALS = new Map<string, string>()
 export const MAIN_OVERRIDES = new Map<string, CommandOverride>()
 
 type Command = {
-  entry: GuestEntry | undefined
-  targetId: string
+  entry: GuestEntry
   method: string
   params: object
   frame: string | undefined
@@ -28,8 +27,7 @@ type Command = {
 }
 
 /** The last step of a command on its way to a page. */
-export async function sendCommand({ entry, targetId, method, params, frame, road }: Command): Promise<unknown> {
-  if (!entry) throw new Error(`Browser target not found: ${targetId}`)
+export async function sendCommand({ entry, method, params, frame, road }: Command): Promise<unknown> {
   const refusal = MAIN_REFUSALS.get(method)
   if (refusal !== undefined) throw new Error(refusal)
   const override = MAIN_OVERRIDES.get(method)
@@ -38,7 +36,7 @@ export async function sendCommand({ entry, targetId, method, params, frame, road
   return override({
     entry,
     params: params as Record<string, unknown>,
-    targetId,
+    targetId: entry.targetId,
     forward: () => road(method, params, undefined),
     send: (other, given = {}) => road(other, given, undefined),
   })

@@ -1,0 +1,88 @@
+import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
+import { notifyEntriesChanged, type EntryTable } from '../entry-table.ts'
+import type { GuestEntry } from '../guest-entry.ts'
+import { wakeGuest } from '../sleep.ts'
+import { isAgentDrivenCommand } from './agent-driven.ts'
+import { CdpCommandTimeoutError } from './command-timeout.ts'
+import { sendCommand, type CommandRoad } from './send-command.ts'
+import { withinTimeout } from './within-timeout.ts'
+
+/** A server that doesn't answer at all; the browser itself waits for minutes. */
+const LOAD_TIMEOUT_MS = 30_000
+
+type Command = { method: string; params: object; frame: string | undefined }
+
+/** The ways to a page. On each, the page is awake when a command comes. */
+export function createCommandRoads({
+  entries,
+  loadMs = LOAD_TIMEOUT_MS,
+  logger,
+}: {
+  entries: EntryTable
+  loadMs?: number
+  logger: Logger
+}) {
+  /** Another entry may have taken the target while its page woke. */
+  async function awake(targetId: BrowserTargetId): Promise<GuestEntry | undefined> {
+    const found = entries.get(targetId)
+    if (found?.closing) throw new Error(`Browser target closing: ${targetId}`)
+    if (found) await wakeGuest(found, notifyEntriesChanged, logger)
+    return entries.get(targetId)
+  }
+  const notFound = (targetId: BrowserTargetId, method: string) => {
+    logger.error(`sendCommand: target not found targetId=${targetId} method=${method}`)
+    return new Error(`Browser target not found: ${targetId}`)
+  }
+
+  /** An agent's command, by the app's own connection to the page or by the agent's. */
+  async function sendToGuest(targetId: BrowserTargetId, command: Command, road?: CommandRoad) {
+    const entry = await awake(targetId)
+    if (!entry) throw notFound(targetId, command.method)
+    if (isAgentDrivenCommand(command.method)) {
+      entry.lastAgentCommandAt = Date.now()
+      entry.hasAgentInput ||= command.method.startsWith('Input.')
+      if (!road) await emulateFocus(entry)
+    }
+    return sendCommand({ ...command, entry, road: road ?? ownRoad(entry) })
+  }
+  const ownRoad =
+    ({ guestContents, targetId }: GuestEntry): CommandRoad =>
+    async (method, params, frame) => {
+      if (!guestContents) throw notFound(targetId, method)
+      return guestContents.command(method, params, frame)
+    }
+  /** The page goes on as if it had the keyboard while an agent works in it. */
+  async function emulateFocus(entry: GuestEntry) {
+    if (entry.focusEmulated || !entry.guestContents) return
+    entry.focusEmulated = true
+    await entry.guestContents.command('Emulation.setFocusEmulationEnabled', { enabled: true }).catch((error: unknown) => {
+      entry.focusEmulated = false
+      logger.warn(`focus emulation failed targetId=${entry.targetId}`, error)
+    })
+  }
+
+  return {
+    sendToGuest,
+    async openSession(targetId: BrowserTargetId): Promise<GuestSession> {
+      const guest = entries.get(targetId)?.guestContents
+      if (!guest) throw notFound(targetId, 'Target.attachToTarget')
+      const session = await guest.openSession()
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      const road: CommandRoad = (method, params, frame) => session.send(method, params, frame)
+      return { ...session, send: (method, params = {}, frame = undefined) => sendToGuest(targetId, { method, params, frame }, road) }
+    },
+    /** A load that the person or the app wants. */
+    async loadPage(targetId: BrowserTargetId, address: string): Promise<void> {
+      const entry = await awake(targetId)
+      if (!entry?.guestContents) throw notFound(targetId, 'Page.navigate')
+      entry.askedAddress = address
+      await withinTimeout(
+        entry.guestContents.load(address),
+        loadMs,
+        () => new CdpCommandTimeoutError('Page.navigate', `The page did not answer within ${loadMs / 1000}s; it may be unresponsive.`),
+      )
+    },
+  }
+}

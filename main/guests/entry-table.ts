@@ -1,0 +1,65 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
+import { publisher } from '../base/publisher.ts'
+import { advanceEntry } from './entry-phase.ts'
+import type { GuestEntry } from './guest-entry.ts'
+
+export type EntryTable = {
+  get(targetId: BrowserTargetId): GuestEntry | undefined
+  all(): GuestEntry[]
+  /** Whether no other entry has taken its place. */
+  isCurrent(entry: GuestEntry): boolean
+  add(entry: GuestEntry): GuestEntry
+  /** Ends the page, or its place in its window: all who follow it hear of that, once, and its window takes the element away. */
+  remove(entry: GuestEntry): void
+}
+
+/** Has the windows read again which pages they are to hold. */
+export const notifyEntriesChanged = (): void => publisher.publish('browser.targets-changed', null)
+
+/** The pages of the built-in browser, one entry for each target. */
+export function createEntryTable(logger: Logger): EntryTable {
+  const entries = new Map<BrowserTargetId, GuestEntry>()
+  const isCurrent = (entry: GuestEntry) => entries.get(entry.targetId) === entry
+
+  function tellAll(listeners: Set<() => void>, what: string, { targetId }: GuestEntry) {
+    const all = Array.from(listeners)
+    listeners.clear()
+    for (const listener of all) {
+      try {
+        listener()
+      } catch (error) {
+        logger.error(`${what} threw targetId=${targetId}`, error)
+      }
+    }
+  }
+
+  return {
+    get: (targetId) => entries.get(targetId),
+    all: () => Array.from(entries.values()),
+    isCurrent,
+    add(entry) {
+      entries.set(entry.targetId, entry)
+      notifyEntriesChanged()
+      return entry
+    },
+    remove(entry) {
+      if (!isCurrent(entry) || entry.closing) return
+      entry.closing = true
+      tellAll(entry.detachListeners, 'detach listener', entry)
+      entry.eventListeners.clear()
+      stopScreencast(entry)
+      tellAll(entry.disposers, 'disposer', entry)
+      advanceEntry(entry, 'removed')
+      if (!entry.attach.settled) entry.attach.reject(new Error(`agent browser target removed before attach: ${entry.targetId}`))
+      entries.delete(entry.targetId)
+      tellAll(entry.destructionListeners, 'destruction listener', entry)
+      notifyEntriesChanged()
+    },
+  }
+}
+
+export function stopScreencast(entry: GuestEntry): void {
+  if (entry.screencastInterval) clearInterval(entry.screencastInterval)
+  entry.screencastInterval = null
+}

@@ -94,7 +94,7 @@ export function createFileHistory(database: DatabaseSync, changed: () => void, s
   return {
     files,
     /** Within the caller's transaction: forgets the openings that these rows stand for. */
-    removeFileOpens(openings: readonly Exclude<HistoryOpening, { kind: 'page' }>[]): number {
+    removeFileOpens: (openings: readonly Exclude<HistoryOpening, { kind: 'page' }>[]): number => {
       const ofFile = 'DELETE FROM file_opens WHERE file_id = (SELECT id FROM files WHERE path = ?) AND at BETWEEN ? AND ?'
       const removeInApp = database.prepare(`${ofFile} AND via <> 'external'`)
       const removeOpenWith = database.prepare(`${ofFile} AND via = 'external' AND coalesce(app, '') = ?`)

@@ -17,7 +17,7 @@ test('a page’s own way becomes the person’s history, under the titles that i
   })
   const store = createHistoryStore(new DatabaseSync(':memory:'))
   const recording = createHistoryRecording({ store: () => store })
-  const { restoring } = followGuest(recording, { entry: { lastAgentCommandAt: 0, targetId: 'tab' }, guest })
+  const watcher = followGuest(recording, { entry: { lastAgentCommandAt: 0, targetId: 'tab' }, guest })
 
   recording.noteTypedPage('https://a.test')
   await guest.load('https://a.test/')
@@ -25,7 +25,7 @@ test('a page’s own way becomes the person’s history, under the titles that i
   await guest.load('https://gone.test/').catch(() => {})
   await guest.go('https://a.test/untitled')
   guest.moveWithin('https://a.test/untitled/2')
-  restoring('https://a.test/kept')
+  watcher.restoring('https://a.test/kept')
   await guest.load('https://a.test/kept')
   await guest.step(-1)
   const page = { favicon: 'https://a.test/icon.png', title: 'Same', visitedAt: expect.any(Number) }

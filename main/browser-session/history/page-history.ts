@@ -1,4 +1,4 @@
-import type { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import type { HistoryOpening, HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 
@@ -273,11 +273,11 @@ export const twinOf = (url: string): string => (url.endsWith('/') ? url.slice(0,
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? ''
 
-type Row = Record<string, unknown>
+type Row = Record<string, SQLOutputValue>
 const pageOf = ({ favicon, last_visit: visitedAt, title, url }: Row): HistoryPage => ({
   url: String(url),
-  ...(title ? { title: String(title) } : {}),
-  ...(favicon ? { favicon: String(favicon) } : {}),
+  ...(typeof title === 'string' && title && { title }),
+  ...(typeof favicon === 'string' && favicon && { favicon }),
   visitedAt: Number(visitedAt),
 })
 

@@ -60,3 +60,23 @@ test('a window hears which files were opened last, of those that are there', asy
   expect((await lists.next()).value).toMatchObject([{ name: 'd.txt' }])
   await lists.return()
 })
+
+test('a link that is written without the slash hears of the title that its page gets, and of no other page’s', async () => {
+  const store = openHistoryStore(path.join(folder(), 'browser'))
+  const history = createHistoryProcedures({
+    noteTypedPage() {},
+    store: () => store,
+    viewRule: () => ({ refused: [], viewable: [], work: [] }),
+  })
+  const context = {} as ProcedureContext
+  const read = vi.spyOn(store, 'titleOf')
+  const titles = await call(history.live.title, { url: 'https://a.test' }, { context })
+  expect((await titles.next()).value).toBeNull()
+  const next = titles.next()
+  store.setFetchedTitle('https://b.test/', 'B', 1)
+  await new Promise(setImmediate)
+  expect(read).toHaveBeenCalledOnce()
+  store.setFetchedTitle('https://a.test/', 'A', 1)
+  expect((await next).value).toBe('A')
+  await titles.return()
+})

@@ -1,4 +1,4 @@
-import type { CallScope, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
+import type { CallScope, Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import type { CommandServices, ProgramResult } from '../services.ts'
@@ -14,9 +14,6 @@ import { createPageReader } from './read-page.ts'
 import { BROWSER_COMMAND, refusal } from './refusal.ts'
 import { withProgramTabIds } from './tab-words.ts'
 import { hasGivenUp, namedWaitGaveUp, uncappedWait, WAIT_CAP_ARGS } from './waits.ts'
-
-type Invocation = { args: string[]; context: ShellCommandContext; layout: CallLayout; scope: CallScope }
-type CallLayout = NonNullable<CallScope['layout']>
 
 /** The shell's `agent-browser`: drives the chat's page tabs through the program of that name, and no other browser. */
 export const createAgentBrowserCommand =
@@ -36,7 +33,7 @@ export const createAgentBrowserCommand =
       if (kind.kind === 'help') return resultOf(await alone()([...helpOf(kind.subcommand), '--help'], given))
       if (kind.kind === 'info') return resultOf(await alone()(['--version'], given))
 
-      const prepared = prepare({ args, context, layout, scope })
+      const prepared = prepare(args, context, layout)
       if ('error' in prepared) return failed(prepared.error)
       if (kind.kind === 'read') return resultOf(await alone()(prepared.args, given))
       if (kind.kind === 'headless') {
@@ -46,7 +43,7 @@ export const createAgentBrowserCommand =
       }
       const bridge = await services.bridgeAddress(scope)
       const run = withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId }))
-      return drive(services, { args, context, layout, scope }, prepared.args, run)
+      return drive(services, scope, { args, given, run, words: prepared.args })
     })
 
 const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr })
@@ -54,7 +51,7 @@ const resultOf = ({ exitCode = 1, stderr, stdout }: ProgramResult): ShellCommand
 const helpOf = (subcommand: string | undefined) => (subcommand === undefined || subcommand.startsWith('-') ? [] : [subcommand])
 
 /** The agent's words as the program gets them, with every file that they name held to the folder rules. */
-function prepare({ args, context, layout }: Invocation): Respelled {
+function prepare(args: readonly string[], context: ShellCommandContext, layout: Layout): Respelled {
   const steps: ((words: string[]) => Respelled)[] = [
     (words) => resolveAgentBrowserPathArgs(words, context, layout),
     (words) => rewriteNavigationArgToFileUrl(words, layout, context),
@@ -65,13 +62,11 @@ function prepare({ args, context, layout }: Invocation): Respelled {
   return respelled
 }
 
+/** An invocation, as the agent wrote it and in the program's words. */
+type Driven = { args: string[]; given: { input: Uint8Array | undefined; signal: AbortSignal | undefined }; run: RunWords; words: string[] }
+
 /** Runs an invocation on the chat's tabs and tells of it what the program does not. */
-async function drive(
-  services: CommandServices,
-  { args, context, scope }: Invocation,
-  words: string[],
-  run: RunWords,
-): Promise<ShellCommandResult> {
+async function drive(services: CommandServices, scope: CallScope, { args, given, run, words }: Driven): Promise<ShellCommandResult> {
   const { chatId, partId, sessionId } = scope
   const { notes } = services
   const runOnTabs = (own: string[], signal?: AbortSignal) => run(own, { signal })
@@ -79,25 +74,25 @@ async function drive(
   const before = followUp && (await notes?.readBefore(args, runOnTabs))
   const startedAt = Date.now()
   const capped = uncappedWait(args)
-  const input = context.stdin.length ? context.stdin : undefined
-  const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], { input, signal: context.signal }))
+  const { subcommand = '' } = parseAgentBrowserArgs(args)
+  const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given))
   let { exitCode, stderr, stdout } = await runWords()
 
-  if (exitCode !== 0 && isTabGone(stdout + stderr) && goesToAddress(args)) {
-    await runOnTabs(['tab', 'new'], context.signal)
+  if (exitCode !== 0 && isTabGone(stdout + stderr) && OPENING.has(subcommand)) {
+    await runOnTabs(['tab', 'new'], given.signal)
     ;({ exitCode, stderr, stdout } = await runWords())
   }
   if (exitCode !== 0 && isLastTabRefusal(stdout + stderr)) {
-    const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, context.signal)).stdout)
+    const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, given.signal)).stdout)
     if (only !== undefined && (await services.tabs.closeTab(chatId, only))) {
       ;({ exitCode, stderr, stdout } = { exitCode: 0, stderr: '', stdout: tabClosedOutput(args, only) })
     }
   }
-  const screenshot = savedPicture(stdout)
+  const screenshot = subcommand === 'screenshot' ? savedPicture(stdout) : undefined
   if (notes && followUp) {
     followUp.note({ args, before, exitCode, read: createPageReader(runOnTabs, notes), startedAt, ...(screenshot && { screenshot }) })
     if (exitCode !== 0) followUp.noteFailure(args, failureLine(stderr || stdout))
-    else if (parseAgentBrowserArgs(args).subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
+    else if (subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
   }
   const gaveUp = capped && exitCode !== 0 && hasGivenUp(stdout + stderr) ? namedWaitGaveUp(capped) : ''
   // Beside the output, which the agent may read as JSON.
@@ -108,7 +103,7 @@ async function drive(
 
 /** The session's tab was closed, by the person or as its last turn ended. Whoever opens a page needs only some tab. */
 const isTabGone = (output: string) => output.includes('tab_gone')
-const goesToAddress = (args: readonly string[]) => ['goto', 'navigate', 'open'].includes(parseAgentBrowserArgs(args).subcommand ?? '')
+const OPENING: ReadonlySet<string> = new Set(['goto', 'navigate', 'open'])
 
 const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 

@@ -25,12 +25,18 @@ type Watched = { handler: unknown; only: RequestFilter }
 export type PartitionRules = {
   handlers: Handlers
   /** Which requests somebody wants to judge, and whose answers. */
-  watched(): { requests: RequestFilter[]; answers: RequestFilter[]; isSignInAsked: boolean; isCertificateAsked: boolean }
+  watched(): {
+    requests: RequestFilter[]
+    answers: RequestFilter[]
+    isSignInAsked: boolean
+    isDownloadAsked: boolean
+    isPermissionAsked: boolean
+  }
   verdictOn(request: GuestRequest): Promise<RequestVerdict>
   /** Nothing where no handler changes them. */
   headersToSend(request: GuestRequest): Header[] | undefined
   headersToShow(request: GuestRequest, answer: AnswerHead): Header[] | undefined
-  permissionFor(ask: PermissionAsk): Promise<PermissionAnswer>
+  permissionFor(ask: PermissionAsk): Promise<PermissionAnswer | undefined>
   credentialsFor(ask: SignInAsk): Promise<Credentials | undefined>
   isTrusted(ask: CertificateAsk): Promise<boolean>
   placeOf(download: Download): Promise<string | undefined>
@@ -93,7 +99,8 @@ export function createPartitionRules(logger: Pick<Logger, 'error'>, changed = ()
       requests: [...requests, ...sent].map(({ only }) => only),
       answers: shown.map(({ only }) => only),
       isSignInAsked: signIns.length > 0,
-      isCertificateAsked: certificates.length > 0,
+      isDownloadAsked: downloads.length > 0,
+      isPermissionAsked: permissions.length > 0,
     }),
     async verdictOn(request) {
       const asked = requests.filter(({ only }) => covers(only, request)).map(({ handler }) => handler)
@@ -103,7 +110,7 @@ export function createPartitionRules(logger: Pick<Logger, 'error'>, changed = ()
     headersToSend: (request) => changedBy(sent, request, request.headers, (handler, headers) => handler({ ...request, headers })),
     headersToShow: (request, answer) =>
       changedBy(shown, request, answer.headers, (handler, headers) => handler(request, { ...answer, headers })),
-    permissionFor: async (ask) => (await firstOf<PermissionAsk, PermissionAnswer>(permissions, ask, false)) ?? false,
+    permissionFor: (ask) => firstOf<PermissionAsk, PermissionAnswer>(permissions, ask, false),
     credentialsFor: (ask) => firstOf(signIns, ask, undefined),
     isTrusted: async (ask) => (await firstOf(certificates, ask, false, Boolean)) ?? false,
     placeOf: (download) => firstOf(downloads, download, undefined),

@@ -8,9 +8,12 @@ import type { Desktop, DesktopOptions } from '../types/desktop.ts'
 import { createBridge } from './bridge.ts'
 import { createGuests } from './guests/guests.ts'
 import { createHealth } from './health.ts'
+import { createHelperExtension } from './helper-extension.ts'
 import { fileWithin } from './interface-files.ts'
 import { locateBrowser } from './locate.ts'
 import { createOrigin } from './origin.ts'
+import { createLocalFiles, openLocalSecret } from './partitions/local-files.ts'
+import { createPartitions } from './partitions/partitions.ts'
 import { openProfile } from './profile.ts'
 import type { PrivateRoutes } from './server.ts'
 import { screensOf } from './screens.ts'
@@ -29,6 +32,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const { appName, firstScript, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
+
+  const localSecret = openLocalSecret(options.profileFolder)
 
   let base = ''
   let windows: WindowsRoom | undefined
@@ -61,6 +66,10 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const guests = createGuests(running.pipe, windows, logger)
+  const files = createLocalFiles(await localSecret)
+  const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'))
+  const folder = join(options.profileFolder, 'downloads')
+  const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })
   watchTargets(running.pipe, windows, guests)
   const version = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
@@ -99,7 +108,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     origin: origin.origin,
     health: createHealth(browser, (id) => windows?.byId(id)),
     capabilities: {
-      ...(isIsolated ? { guests: guests.guests } : { withoutGuests: WITHOUT_GUESTS }),
+      ...(isIsolated ? { guests: guests.guests, partitions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),

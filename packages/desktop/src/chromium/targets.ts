@@ -11,7 +11,7 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const { targetId, type, url, openerId } = targetInfo
     // Those that DevTools commands attach by themselves belong to whoever sent them.
-    if (sessions.has(targetId)) return
+    if (sessions.has(targetId) || !PAGES.some((page) => page.type === type)) return
     sessions.set(targetId, sessionId)
     const page: FreshPage = { session: session(sessionId), targetId }
     if (type === 'other' || type === 'webview') guests.attached(page, { openerId })

@@ -22,11 +22,11 @@ export type Partition = {
   beforeHeaders(handler: (request: GuestRequest) => Header[] | undefined, only?: RequestFilter): () => void
   /** What the page sees of an answer's headers; nothing leaves them. The next handler gets what the one before made of them. */
   onHeaders(handler: (request: GuestRequest, answer: AnswerHead) => Header[] | undefined, only?: RequestFilter): () => void
-  /** The first yes or no stands; without one, the page is refused. */
+  /** The first yes or no stands. Without one, the page may fill the screen and catch the pointer, and nothing else. */
   onPermission(handler: (ask: PermissionAsk) => PermissionAnswer | undefined | Promise<PermissionAnswer | undefined>): () => void
   /** A server or a proxy wants a name and a password. Without an answer the page shows what comes without them. */
   onSignIn(handler: (ask: SignInAsk) => Credentials | undefined | Promise<Credentials | undefined>): () => void
-  /** Whether a page is shown although its certificate is not trusted. Asked anew for each load. */
+  /** Whether a page is shown although its certificate is not trusted. Asked for each connection that the browser makes. */
   onCertificate(handler: (ask: CertificateAsk) => boolean | Promise<boolean>): () => void
   /**
    * Where a download goes: a whole path, whose folder is there; nothing cancels it. It runs meanwhile and is put there, in place of what
@@ -49,7 +49,7 @@ export type Partition = {
   guestScript(script: GuestScript): RunningGuestScript
 }
 
-/** The words of the DevTools kinds differ; these are the ones that filter lists are asked with. */
+/** Connections that stay open, such as sockets, are asked about by nobody. */
 export const REQUEST_KINDS = [
   'mainFrame',
   'subFrame',
@@ -59,7 +59,6 @@ export const REQUEST_KINDS = [
   'font',
   'media',
   'xhr',
-  'webSocket',
   'ping',
   'cspReport',
   'other',
@@ -109,8 +108,8 @@ export type PermissionAsk = {
   address: string
   /** One, except for a microphone and a camera that are asked for together. */
   kinds: Permission[]
-  /** Whether the guest's own page asks, and not a frame in it. */
-  isMainFrame: boolean
+  /** The guest's own page, unless a frame of it asks for a device. */
+  frame: GuestFrame
 }
 /** Names of devices, as the system labels them, are opened in place of the ones that the page would get. */
 export type PermissionAnswer = boolean | { devices: { audio?: string; video?: string } }
@@ -183,7 +182,7 @@ export type GuestScript = {
    */
   world?: 'own' | 'page'
 }
-/** What the script in the page is called with. Values are anything that JSON carries. */
+/** What the script in the page is called with. Values are anything that JSON carries; the last listener hears them. */
 export type ScriptChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
 export type RunningGuestScript = {
   onMessage(listener: (message: { guest: Guest; frame: GuestFrame; value: unknown }) => void): () => void

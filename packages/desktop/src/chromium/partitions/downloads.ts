@@ -1,0 +1,177 @@
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { Download, DownloadProgress } from '../../types/partitions.ts'
+import type { HelperExtension } from '../helper-extension.ts'
+import type { Session } from '../pipe.ts'
+import type { RuledGuest } from './ruled-guest.ts'
+
+/** An interrupted download is looked at: the browser tells no more of it. */
+const LOOK_MS = 500
+/** What an extension hears of a download, as far as it is used here. */
+type Item = {
+  id: number
+  url: string
+  state: 'in_progress' | 'interrupted' | 'complete'
+  paused: boolean
+  canResume: boolean
+  error?: string
+  bytesReceived: number
+  totalBytes: number
+  filename: string
+}
+
+export type DownloadsOptions = {
+  browser: Session
+  helper: HelperExtension
+  /** Where downloads lie until they are complete. */
+  folder: string
+  logger: Logger
+  /** Whose page a frame is in, with where a download of it goes. */
+  ownerOf(frame: string): { one: RuledGuest; placeOf(download: Download): Promise<string | undefined> } | undefined
+  /** For what the app's own windows save: the person's folder for it. */
+  ownPlaceOf(fileName: string): Promise<string>
+}
+
+/** Follows every download of the browser, from when somebody first wants to know. */
+export function createDownloads({ browser, helper, folder, logger, ownerOf, ownPlaceOf }: DownloadsOptions) {
+  const running = new Map<string, (told: { state: string; receivedBytes: number; totalBytes: number }) => void>()
+  let beginning: Promise<void> | undefined
+
+  browser.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }) => {
+    const owner = ownerOf(frameId)
+    const fileName = path.basename(suggestedFilename.replaceAll('\\', '/')) || 'download'
+    const placeOf = owner?.placeOf ?? (() => ownPlaceOf(fileName))
+    void follow(guid, { url, fileName, owner: owner?.one, placeOf })
+  })
+  browser.on('Browser.downloadProgress', (told) => running.get(told.guid)?.(told))
+
+  const itemOf = async (guid: string) =>
+    (await helper.run(`chrome.downloads.search({ filenameRegex: ${JSON.stringify(guid)} }).then(([one]) => one)`)) as Item | undefined
+  const act = async (guid: string, what: 'pause' | 'resume') => {
+    const item = await itemOf(guid)
+    if (item) await helper.run(`chrome.downloads.${what}(${item.id})`)
+  }
+
+  async function follow(
+    guid: string,
+    file: { url: string; fileName: string; owner?: RuledGuest; placeOf(download: Download): Promise<string | undefined> },
+  ) {
+    const listeners = new Set<(progress: DownloadProgress) => void>()
+    const staged = path.join(folder, guid)
+    let progress: DownloadProgress = { state: 'progressing', isPaused: false, receivedBytes: 0 }
+    let isOver = false
+    let isCanceled = false
+    const chosen = Promise.withResolvers<string | undefined>()
+    const place = chosen.promise
+
+    function move(part: Partial<DownloadProgress>) {
+      const next = { ...progress, ...part }
+      if (JSON.stringify(next) === JSON.stringify(progress)) return
+      progress = next
+      for (const listener of Array.from(listeners)) {
+        try {
+          listener(progress)
+        } catch (error) {
+          logger.error('A listener of a download failed', error)
+        }
+      }
+    }
+    async function end(state: 'completed' | 'canceled' | 'failed') {
+      if (isOver) return
+      isOver = true
+      running.delete(guid)
+      const to = state === 'completed' ? await place : undefined
+      try {
+        if (to !== undefined) await put(staged, to)
+        else await rm(staged, { force: true })
+        move(to === undefined && state === 'completed' ? { state: 'canceled' } : { state, isPaused: false, ...(to && { filePath: to }) })
+      } catch (error) {
+        logger.warn('A download could not be put into its place', error)
+        await rm(staged, { force: true }).catch(() => {}) // Emptied at the next start.
+        move({ state: 'failed', isPaused: false })
+      }
+      // The browser's own list is nobody's.
+      const item = await itemOf(guid).catch(() => undefined)
+      if (item) await helper.run(`chrome.downloads.erase({ id: ${item.id} })`).catch(() => {})
+    }
+    /** The browser calls it "canceled" whatever ended or held it up. */
+    async function stopped() {
+      if (isCanceled) return end('canceled')
+      for (;;) {
+        const item = await itemOf(guid).catch(() => undefined)
+        if (isCanceled || isOver) return end('canceled')
+        if (!item || (item.state === 'interrupted' && !item.canResume))
+          return end(!item || item.error?.startsWith('USER_') ? 'canceled' : 'failed')
+        if (item.state === 'complete') return end('completed')
+        const state = item.state === 'interrupted' ? 'interrupted' : 'progressing'
+        move({ state, isPaused: item.paused, receivedBytes: item.bytesReceived })
+        await wait(LOOK_MS, undefined, { ref: false })
+      }
+    }
+    running.set(guid, ({ state, receivedBytes, totalBytes }) => {
+      move({ receivedBytes, ...(totalBytes > 0 && { totalBytes }) })
+      if (state === 'completed') void end('completed')
+      if (state === 'canceled') {
+        running.delete(guid)
+        void stopped()
+      }
+    })
+
+    const asked = await itemOf(guid).catch(() => undefined) // Known by its last address then.
+    const download: Download = {
+      id: guid,
+      askedAddress: asked?.url || file.url,
+      address: file.url,
+      fileName: file.fileName,
+      guest: file.owner?.guest,
+      progress: () => progress,
+      onProgress(listener) {
+        listeners.add(listener)
+        return () => void listeners.delete(listener)
+      },
+      async pause() {
+        await act(guid, 'pause')
+        if (!isOver) move({ isPaused: true })
+      },
+      async resume() {
+        await act(guid, 'resume')
+        if (!isOver) move({ isPaused: false, state: 'progressing' })
+      },
+      async cancel() {
+        isCanceled = true
+        if (isOver) return
+        browser.tell('Browser.cancelDownload', { guid })
+        await end('canceled')
+      },
+    }
+    chosen.resolve(file.placeOf(download))
+    if ((await place) === undefined) await download.cancel()
+  }
+
+  return {
+    /** Nothing is downloaded before it answers. */
+    begin: () =>
+      (beginning ??= (async () => {
+        // What an earlier run has left.
+        await rm(folder, { recursive: true, force: true })
+        await mkdir(folder, { recursive: true, mode: 0o700 })
+        await helper.id()
+        await browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
+      })()),
+  }
+}
+
+/** In one step, also from one disk to another. */
+async function put(from: string, to: string) {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const beside = `${to}.part`
+    await copyFile(from, beside)
+    await rename(beside, to)
+    await rm(from, { force: true })
+  }
+}

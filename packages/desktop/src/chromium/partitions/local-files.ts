@@ -1,0 +1,111 @@
+import { isUtf8 } from 'node:buffer'
+import { createHmac, randomBytes } from 'node:crypto'
+import { open, readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { mimes } from 'hono/utils/mime'
+import type { Header } from '../../types/partitions.ts'
+
+/** No guest may load a `file:` address. Its pages come from a host that does not exist, and say where they are in the usual way. */
+const LOCAL_HOST = 'local-file.invalid'
+export const LOCAL_PATTERN = `https://*.${LOCAL_HOST}/*`
+/** Of an answer to somebody who asks for parts: the browser asks for the rest of a film when it gets there. */
+const MOST_BYTES_OF_PART = 8 * 1024 * 1024
+const MOST_BYTES = 256 * 1024 * 1024
+
+export type LocalFiles = {
+  /** Where a guest loads an address from: the same one, unless it names a file. */
+  loadedAddress(address: string): string
+  /** Whether a document of this host may ask for that file: one in its folder or below it. */
+  isWithinReach(loaded: string): boolean
+}
+
+/** The address as people know it, for one that a guest has loaded. */
+export function shownAddress(loaded: string): string {
+  const [, rest] = /^https:\/\/[0-9a-f]+\.local-file\.invalid(\/.*)?$/is.exec(loaded) ?? []
+  return rest === undefined ? loaded : `file://${rest}`
+}
+
+export const isLocal = (loaded: string) => shownAddress(loaded) !== loaded
+
+/**
+ * Each folder's pages have a host of their own, so that those of one folder find nothing that another's have stored, and cannot ask in
+ * their name: the secret keeps them from knowing it. It stays with the profile, as what the pages store does.
+ */
+export function createLocalFiles(secret: Buffer): LocalFiles {
+  const hostOf = (pathname: string) => {
+    const folder = pathname.slice(0, pathname.lastIndexOf('/') + 1)
+    return `${createHmac('sha256', secret).update(folder).digest('hex').slice(0, 40)}.${LOCAL_HOST}`
+  }
+  return {
+    loadedAddress(address) {
+      const url = URL.parse(shownAddress(address))
+      if (url?.protocol !== 'file:' || url.host) return address
+      return `https://${hostOf(url.pathname)}${url.pathname}${url.search}${url.hash}`
+    },
+    isWithinReach(loaded) {
+      const { host, pathname } = new URL(loaded)
+      for (let folder = pathname; folder.includes('/'); folder = folder.slice(0, folder.lastIndexOf('/')))
+        if (hostOf(folder) === host) return true
+      return false
+    },
+  }
+}
+
+export async function openLocalSecret(folder: string): Promise<Buffer> {
+  const file = path.join(folder, 'local-pages')
+  const known = await readFile(file).catch(() => undefined)
+  if (known?.length === 32) return known
+  const secret = randomBytes(32)
+  // Where that fails, what local pages store is not found again.
+  await writeFile(file, secret, { mode: 0o600 }).catch(() => {})
+  return secret
+}
+
+export type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array }
+
+const MISSING: LocalAnswer = { status: 404, headers: [], body: Buffer.alloc(0) }
+
+/** Reads a file, or the part of it that is asked for. */
+export async function readLocal(address: string, headers: Header[]): Promise<LocalAnswer> {
+  try {
+    const { href, pathname } = new URL(address)
+    const file = await open(fileURLToPath(href.replace(/[?#].*$/, '')))
+    try {
+      const info = await file.stat()
+      if (!info.isFile()) return MISSING
+      const wanted = /^bytes=(\d+)-(\d*)$/.exec(headers.find(({ name }) => name.toLowerCase() === 'range')?.value ?? '')
+      const start = wanted ? Number(wanted[1]) : 0
+      if (wanted && start >= info.size) return { ...MISSING, status: 416 }
+      if (!wanted && info.size > MOST_BYTES) return { ...MISSING, status: 413 }
+      const end = wanted ? Math.min(wanted[2] ? Number(wanted[2]) + 1 : Infinity, start + MOST_BYTES_OF_PART, info.size) : info.size
+      const bytes = Buffer.alloc(Math.max(end - start, 0))
+      const { bytesRead } = await file.read(bytes, 0, bytes.length, start)
+      const body = bytes.subarray(0, bytesRead)
+      return {
+        status: wanted ? 206 : 200,
+        headers: [
+          { name: 'content-type', value: typeOf(pathname, body) },
+          { name: 'accept-ranges', value: 'bytes' },
+          { name: 'cache-control', value: 'no-store' },
+          // Nobody else learns the host of a folder.
+          { name: 'referrer-policy', value: 'same-origin' },
+          ...(wanted ? [{ name: 'content-range', value: `bytes ${start}-${start + bytesRead - 1}/${info.size}` }] : []),
+        ],
+        body,
+      }
+    } finally {
+      await file.close()
+    }
+  } catch {
+    return MISSING // Not there, not to be read, or no path of this system.
+  }
+}
+
+/** A page that does not say how it is written is read as the browser reads such a file: as UTF-8 where it is. */
+function typeOf(pathname: string, body: Buffer): string {
+  const [type] = (mimes[path.extname(pathname).slice(1).toLowerCase()] ?? 'application/octet-stream').split(';', 1)
+  const isText = /^text\/|javascript|json|xml/.test(type)
+  const saysItself = type === 'text/html' && /<meta[^>]+charset/i.test(body.subarray(0, 1024).toString('latin1'))
+  return isText && !saysItself && isUtf8(body) ? `${type}; charset=utf-8` : type
+}

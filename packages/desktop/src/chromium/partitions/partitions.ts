@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { GUEST_ADDRESS } from '../../page/guest-address.ts'
+import { createPartitionRules, type PartitionRules } from '../../partition-rules.ts'
+import { downloadsFolder } from '../../system/downloads-folder.ts'
+import type { Bridge } from '../../types/bridge.ts'
+import type { Identity, Partition, Partitions } from '../../types/partitions.ts'
+import { runExpression } from '../app-window.ts'
+import type { GuestsRoom } from '../guests/guests.ts'
+import type { GuestCompanion, GuestPart } from '../guests/held-guest.ts'
+import type { HelperExtension } from '../helper-extension.ts'
+import type { Pipe, Session } from '../pipe.ts'
+import type { WindowsRoom } from '../windows.ts'
+import { createCertificates } from './certificates.ts'
+import { answerDocumentHeaders } from './document-headers.ts'
+import { createDownloads } from './downloads.ts'
+import type { LocalFiles } from './local-files.ts'
+import { createPermissions, type GuestPermissions } from './permissions.ts'
+import { createGuestRequests, type GuestRequests } from './requests.ts'
+import { followDocuments, type RuledGuest } from './ruled-guest.ts'
+import { createScript, followWorlds, type HeldScript } from './scripts.ts'
+import { createStored } from './stored.ts'
+
+export type PartitionsOptions = {
+  pipe: Pipe
+  windows: WindowsRoom
+  guests: GuestsRoom
+  files: LocalFiles
+  helper: HelperExtension
+  bridge: Bridge
+  /** Where downloads lie until they are complete. */
+  folder: string
+  logger: Logger
+}
+
+/** What the guests' room tells a partition. */
+type OwnPartition = Partition & {
+  rules: PartitionRules
+  guests: Map<RuledGuest, GuestRequests>
+  attached(one: RuledGuest, part: GuestPart): void
+  permits: GuestPermissions['permits']
+}
+
+const hasPage = ({ kind }: GuestPart) => kind === 'page' || kind === 'iframe'
+
+export function createPartitions(options: PartitionsOptions): Partitions {
+  const { bridge, pipe, guests, folder, helper, logger } = options
+  const open = new Map<string, OwnPartition>()
+  const downloads = createDownloads({
+    browser: pipe.browser,
+    helper,
+    folder,
+    logger,
+    ownerOf(frame) {
+      for (const { guests: held, rules } of open.values())
+        for (const one of held.keys())
+          for (const { frames } of one.parts.values()) if (frames.has(frame)) return { one, placeOf: rules.placeOf }
+      return undefined
+    },
+    async ownPlaceOf(fileName) {
+      const own = await downloadsFolder()
+      await mkdir(own, { recursive: true })
+      return freePlace(own, fileName)
+    },
+  })
+  const partitionOf = (name: string) => {
+    const partition = open.get(name) ?? createPartition(name, { ...options, begin: downloads.begin })
+    open.set(name, partition)
+    return partition
+  }
+  const companion: GuestCompanion = {
+    attached: (one, part) => partitionOf(one.partition).attached(one, part),
+    permission: (one, ask) => partitionOf(one.partition).permits(one, ask),
+  }
+  guests.accompany(companion)
+  answerDocumentHeaders(bridge, (id) => {
+    for (const { guests: held, rules } of open.values()) for (const one of held.keys()) if (one.guest.id === id) return { one, rules }
+    return undefined
+  })
+  return { open: partitionOf }
+}
+
+function createPartition(name: string, options: PartitionsOptions & { begin(): Promise<void> }): OwnPartition {
+  const { pipe, windows, guests: room, files, logger, begin } = options
+  const guests: OwnPartition['guests'] = new Map()
+  const eachPart = (work: (part: GuestPart, one: RuledGuest, requests: GuestRequests) => void) => {
+    for (const [one, requests] of guests) for (const part of one.parts.values()) work(part, one, requests)
+  }
+  const rules = createPartitionRules(logger, () => {
+    eachPart((part, _one, requests) => requests.apply(part))
+    if (rules.watched().isPermissionAsked && !scripts.has(permissions.script)) run(permissions.script)
+  })
+  const certificates = createCertificates(rules, logger)
+  const permissions = createPermissions(pipe.browser, rules, { [Symbol.iterator]: () => guests.keys() })
+  const scripts = new Set<HeldScript>()
+  let identity: Identity | undefined
+
+  function run(script: HeldScript) {
+    scripts.add(script)
+    eachPart((part, one) => hasPage(part) && script.addTo(one, part))
+  }
+  function identify({ session }: GuestPart) {
+    if (!identity) return
+    const { userAgent = '', languages, metadata } = identity
+    session.tell('Emulation.setUserAgentOverride', {
+      userAgent,
+      ...(languages && { acceptLanguage: languages.join() }),
+      ...(metadata && { userAgentMetadata: metadata }),
+    })
+  }
+
+  /** Lends a page of the partition. One that is made for it is never seen. */
+  async function withPage<Value>(
+    work: (session: Session, clearAll: (types: Record<string, boolean>) => Promise<void>) => Promise<Value>,
+  ): Promise<Value> {
+    const [known] = Array.from(guests.keys()).filter(({ guest }) => !guest.state().isCrashed)
+    const window = known?.window ?? windows.all().find((each) => each.isOpen())
+    if (!window) throw new Error('What pages have stored can only be reached while a window is open')
+    const id = known?.guest.id ?? `stored-${randomUUID()}`
+    const element = `document.querySelector('[data-guest="' + CSS.escape(${JSON.stringify(id)}) + '"]')`
+    const clearAll = async (types: Record<string, boolean>) => {
+      await runExpression(window.session, `${element}.clearData({ since: 0 }, ${JSON.stringify(types)})`)
+    }
+    if (known) return work(known.session, clearAll)
+    const claimed = room.guests.claim(window, id)
+    const address = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(name)}`
+    await window.run(`(() => {
+      const frame = document.createElement('controlledframe')
+      Object.assign(frame, { partition: ${JSON.stringify(name)}, src: ${JSON.stringify(address)}, hidden: true })
+      frame.dataset.guest = ${JSON.stringify(id)}
+      frame.style.cssText = 'position:fixed;width:1px;height:1px;opacity:0;pointer-events:none'
+      document.body.append(frame)
+    })()`)
+    const guest = await claimed
+    try {
+      const own = Array.from(guests.keys()).find((one) => one.guest === guest)
+      if (!own) throw new Error('The page is gone')
+      return await work(own.session, clearAll)
+    } finally {
+      await guest.close().catch(() => {}) // Its window closed.
+    }
+  }
+
+  return {
+    name,
+    ...rules.handlers,
+    ...createStored({ withPage }),
+    async download(guest, address) {
+      const [, requests] = Array.from(guests).find(([one]) => one.guest === guest) ?? []
+      if (!requests) throw new Error('The page is gone')
+      await begin()
+      await requests.download(address)
+    },
+    setIdentity(next) {
+      identity = next
+      eachPart(identify)
+    },
+    guestScript(script) {
+      const held = createScript(script, { [Symbol.iterator]: () => guests.keys() }, () => void scripts.delete(held))
+      run(held)
+      return held.running
+    },
+    rules,
+    guests,
+    attached(one, part) {
+      if (part.targetId === one.targetId) {
+        const documents = followDocuments(one)
+        documentsOf.set(one, documents)
+        guests.set(one, createGuestRequests(one, { rules, documents, files, logger }))
+        one.news.subscribe('gone', () => void guests.delete(one))
+        certificates.follow(one)
+      }
+      documentsOf.get(one)?.follow(part)
+      guests.get(one)?.follow(part)
+      identify(part)
+      if (!hasPage(part)) return
+      followWorlds(part)
+      for (const script of scripts) script.addTo(one, part)
+    },
+    async permits(one, ask) {
+      if (ask.permission !== 'download') return permissions.permits(one, ask)
+      if (!rules.watched().isDownloadAsked) return false
+      await begin()
+      return true
+    },
+  }
+}
+
+const documentsOf = new WeakMap<RuledGuest, ReturnType<typeof followDocuments>>()
+
+/** The first name that is free, by the way of browsers. */
+function freePlace(folder: string, fileName: string): string {
+  const { name, ext } = path.parse(fileName)
+  for (let count = 0; ; count++) {
+    const place = path.join(folder, count ? `${name} (${count})${ext}` : fileName)
+    if (!existsSync(place)) return place
+  }
+}

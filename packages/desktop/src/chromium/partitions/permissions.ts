@@ -1,0 +1,90 @@
+import { askForDevices, type DeviceAnswer, type DeviceAsk } from '../../page/ask-for-devices.ts'
+import type { PartitionRules } from '../../partition-rules.ts'
+import type { Permission, PermissionAsk } from '../../types/partitions.ts'
+import type { Session } from '../pipe.ts'
+import type { RuledGuest } from './ruled-guest.ts'
+import { createScript, type HeldScript } from './scripts.ts'
+
+/** A page that was given a device has opened it by then, or has gone. */
+const OPENED_WITHIN_MS = 10_000
+/** The browser's words, and ours. Pages may fill the screen and catch the pointer unless somebody minds. */
+const ASKED: Record<string, { kind: Permission; isFree?: boolean } | undefined> = {
+  geolocation: { kind: 'geolocation' },
+  fullscreen: { kind: 'fullscreen', isFree: true },
+  pointerLock: { kind: 'pointerLock', isFree: true },
+}
+
+export type GuestPermissions = {
+  /** Runs in the page before the browser's own question comes. */
+  script: HeldScript
+  /** What the element asks. */
+  permits(one: RuledGuest, ask: { permission: string; address: string }): Promise<boolean>
+}
+
+export function createPermissions(browser: Session, rules: PartitionRules, guests: Iterable<RuledGuest>): GuestPermissions {
+  /** For how many devices that a page may open now the browser's question is still to come. */
+  const open = new Map<RuledGuest, Map<string, NodeJS.Timeout>>()
+  const keyOf = (frame: string, id: number) => `${frame} ${id}`
+  function close(one: RuledGuest, key: string) {
+    const yeses = open.get(one)
+    clearTimeout(yeses?.get(key))
+    yeses?.delete(key)
+    if (!yeses?.size) open.delete(one)
+  }
+
+  const script = createScript({ source: askForDevices.toString(), world: 'page' }, guests, () => {})
+  script.running.onMessage(({ guest, frame, value }) => {
+    const ask = value as DeviceAsk
+    const one = Array.from(guests).find((each) => each.guest === guest)
+    if (!one || !Number.isInteger(ask.id)) return
+    const key = keyOf(frame.id, ask.id)
+    if ('isOver' in ask) return close(one, key)
+    void answer(one, frame, ask).then((said) => {
+      if (said.isAllowed && !('notifications' in ask)) {
+        const yeses = open.get(one) ?? new Map<string, NodeJS.Timeout>()
+        open.set(one, yeses.set(key, setTimeout(close, OPENED_WITHIN_MS, one, key).unref()))
+      }
+      script.running.send(guest, said, frame)
+    })
+  })
+
+  async function answer(one: RuledGuest, frame: PermissionAsk['frame'], ask: Exclude<DeviceAsk, { isOver: true }>): Promise<DeviceAnswer> {
+    const address = await addressOf(one, frame)
+    const kinds: Permission[] =
+      'notifications' in ask ? ['notifications'] : [...(ask.audio ? ['audio' as const] : []), ...(ask.video ? ['video' as const] : [])]
+    if (!address || !kinds.length) return { id: ask.id, isAllowed: false }
+    const said = await rules.permissionFor({ guest: one.guest, address, kinds, frame })
+    const isAllowed = said !== undefined && said !== false
+    if (isAllowed && 'notifications' in ask) {
+      const { origin } = new URL(address)
+      await browser.send('Browser.setPermission', { permission: { name: 'notifications' }, setting: 'granted', origin }).catch(() => {})
+    }
+    return { id: ask.id, isAllowed, ...(typeof said === 'object' && said.devices) }
+  }
+
+  return {
+    script,
+    async permits(one, { permission, address }) {
+      if (permission === 'media') return open.has(one)
+      const asked = ASKED[permission]
+      if (!asked) return false
+      const frame = { id: one.targetId, isMain: true }
+      return Boolean((await rules.permissionFor({ guest: one.guest, address, kinds: [asked.kind], frame })) ?? asked.isFree)
+    },
+  }
+}
+
+/** By the browser's word, not by the page's. */
+async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']): Promise<string | undefined> {
+  if (isMain) return one.guest.state().address
+  for (const { session, kind } of one.parts.values()) {
+    if (kind !== 'page' && kind !== 'iframe') continue
+    const tree = await session.send('Page.getFrameTree').catch(() => undefined) // It is gone.
+    const waiting = tree ? [tree.frameTree] : []
+    for (let at = waiting.pop(); at; at = waiting.pop()) {
+      if (at.frame.id === id) return at.frame.url
+      waiting.push(...(at.childFrames ?? []))
+    }
+  }
+  return undefined
+}

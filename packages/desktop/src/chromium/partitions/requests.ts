@@ -1,0 +1,251 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { PartitionRules } from '../../partition-rules.ts'
+import { REQUEST_KINDS, type GuestRequest, type Header, type RequestFilter, type RequestKind } from '../../types/partitions.ts'
+import type { GuestPart } from '../guests/held-guest.ts'
+import { askForDocumentHeaders } from './document-headers.ts'
+import { isLocal, LOCAL_PATTERN, readLocal, shownAddress, type LocalFiles } from './local-files.ts'
+import type { FrameDocuments, RuledGuest } from './ruled-guest.ts'
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+type Pattern = Protocol.Fetch.RequestPattern
+
+/** A document tells the browser that it is there by another way than its requests take. */
+const DOCUMENT_TOLD_WITHIN_MS = 1000
+
+const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
+  mainFrame: ['Document'],
+  subFrame: ['Document'],
+  stylesheet: ['Stylesheet'],
+  script: ['Script'],
+  image: ['Image'],
+  font: ['Font'],
+  media: ['Media', 'TextTrack'],
+  xhr: ['XHR', 'Fetch', 'EventSource'],
+  ping: ['Ping'],
+  cspReport: ['CSPViolationReport'],
+  other: ['Other', 'Manifest', 'Prefetch', 'Preflight', 'SignedExchange', 'FedCM'],
+}
+const KINDS = new Map(Object.entries(TYPES).flatMap(([kind, types]) => types.map((type) => [type, kind as RequestKind])))
+const SCHEMES: Record<string, string> = { 'http:': 'http://*', 'https:': 'https://*', 'file:': LOCAL_PATTERN }
+
+/** What the browser is to hold up, and nothing more. */
+export function patternsOf({ requests, answers, isSignInAsked }: ReturnType<PartitionRules['watched']>, hasDownload: boolean): Pattern[] {
+  const of = ({ kinds, schemes }: RequestFilter, requestStage: Pattern['requestStage']) =>
+    (schemes ? schemes.flatMap((scheme) => SCHEMES[scheme] ?? []) : ['http*']).flatMap((urlPattern): Pattern[] =>
+      kinds
+        ? kinds.flatMap((kind) => TYPES[kind].map((resourceType) => ({ urlPattern, resourceType, requestStage })))
+        : [{ urlPattern, requestStage }],
+    )
+  const isDocument = (kind: RequestKind) => kind === 'mainFrame' || kind === 'subFrame'
+  // Of documents, the element tells the headers; they only wait here until it does.
+  const others = answers.map(({ kinds = REQUEST_KINDS, ...only }) => ({ ...only, kinds: kinds.filter((kind) => !isDocument(kind)) }))
+  const patterns = [
+    // The browser only hands over a sign-in for what it was to hold up.
+    ...(isSignInAsked ? [{}] : requests).flatMap((only) => of(only, 'Request')),
+    ...(areDocumentsAsked(answers) ? of({ kinds: ['mainFrame'] }, 'Request') : []),
+    ...(hasDownload ? [...others, { kinds: ['mainFrame'] as const }] : others).flatMap((only) => of(only, 'Response')),
+  ]
+  return Array.from(new Map(patterns.map((pattern) => [JSON.stringify(pattern), pattern])).values())
+}
+
+const areDocumentsAsked = (answers: RequestFilter[]) =>
+  answers.some(({ kinds }) => !kinds || kinds.includes('mainFrame') || kinds.includes('subFrame'))
+
+export type GuestRequests = {
+  follow(part: GuestPart): void
+  /** Has the browser hold up what the rules ask about now. */
+  apply(part: GuestPart): void
+  /** Loads an address as a download, whatever it holds. */
+  download(address: string): Promise<void>
+}
+
+/** Judges what a guest's page, its frames and its workers ask for. */
+export function createGuestRequests(
+  one: RuledGuest,
+  { rules, documents, files, logger }: { rules: PartitionRules; documents: FrameDocuments; files: LocalFiles; logger: Logger },
+): GuestRequests {
+  let headersAsked: Promise<void> | undefined
+  /** The address that is to become a download, and its request once it is under way. */
+  let wanted: { address: string; request?: string; begun(): void; failed(error: Error): void } | undefined
+
+  const isWanted = ({ resourceType, frameId, networkId }: Paused) =>
+    wanted !== undefined && resourceType === 'Document' && frameId === one.targetId && networkId === wanted.request
+  /** Its answer has come: has the page go on with it, as a download, or without it. */
+  function takeWanted(status: number, goOn: () => void, giveUp: () => void) {
+    if (status < 400) {
+      goOn()
+      wanted?.begun()
+    } else {
+      giveUp()
+      wanted?.failed(new Error(`The server answers with the status ${status}`))
+    }
+    wanted = undefined
+    // It is let go before the browser holds up less.
+    for (const part of one.parts.values()) apply(part)
+  }
+
+  function requestOf({ request, resourceType, frameId }: Paused): GuestRequest {
+    const isPage = resourceType === 'Document'
+    const isMain = frameId === one.targetId
+    const asks = isPage && !isMain ? documents.around(frameId) : frameId
+    const document = asks === undefined ? undefined : documents.loadedIn(asks)
+    return {
+      guest: one.guest,
+      address: shownAddress(request.url),
+      method: request.method,
+      kind: isPage ? (isMain ? 'mainFrame' : 'subFrame') : (KINDS.get(resourceType) ?? 'other'),
+      headers: Object.entries(request.headers).map(([name, value]) => ({ name, value: String(value) })),
+      ...(documents.has(frameId) && { frame: { id: frameId, isMain } }),
+      ...(document && { document: shownAddress(document) }),
+    }
+  }
+
+  /**
+   * A file's request carries the secret host of its document's folder. Answers where it is to be asked for instead, and nothing for
+   * one that has no right to that host.
+   */
+  async function placeOfLocal(part: GuestPart, paused: Paused): Promise<string | undefined> {
+    const { url, headers } = paused.request
+    const hostOfAsking = () => {
+      const asks = paused.resourceType === 'Document' && paused.frameId !== one.targetId ? documents.around(paused.frameId) : paused.frameId
+      const loaded = asks === undefined ? undefined : documents.loadedIn(asks)
+      return loaded && URL.parse(loaded)?.host
+    }
+    const { host } = new URL(url)
+    const own = files.loadedAddress(url)
+    if (paused.resourceType === 'Document' && paused.frameId === one.targetId)
+      // The app, or a link of a local page, which knows only its own host.
+      return new URL(own).host === host || hostOfAsking() === host ? own : undefined
+    // It would outlive its page.
+    if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
+    if (hostOfAsking() !== host) await Promise.race([part.session.send('Page.getFrameTree').catch(() => {}), wait(DOCUMENT_TOLD_WITHIN_MS)])
+    return hostOfAsking() === host && files.isWithinReach(url) ? url : undefined
+  }
+
+  async function judge(part: GuestPart, paused: Paused): Promise<void> {
+    const { session } = part
+    const { requestId, request: asked } = paused
+    const answer = (responseCode: number, headers: Header[], body: string | Uint8Array = '') =>
+      session.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode,
+        responseHeaders: headers,
+        body: Buffer.from(body as string).toString('base64'),
+      })
+    const refuse = () => session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+
+    if (paused.resourceType === 'Document') await headersAsked
+    const request = requestOf(paused)
+    if (isLocal(asked.url)) {
+      const place = await placeOfLocal(part, paused)
+      if (place === undefined) return refuse()
+      if (place !== asked.url) return answer(307, [{ name: 'location', value: place }])
+    }
+    const verdict = await rules.verdictOn(request)
+    if (verdict === 'block') return refuse()
+    if (verdict !== 'pass' && 'answer' in verdict) {
+      const { status = 200, headers = [], body } = verdict.answer
+      return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
+    }
+    if (verdict !== 'pass' && !verdict.redirect.startsWith('data:'))
+      return answer(307, [{ name: 'location', value: files.loadedAddress(verdict.redirect) }])
+    if (verdict !== 'pass') {
+      const held = await fetch(verdict.redirect)
+      const origin = request.headers.find(({ name }) => name.toLowerCase() === 'origin')?.value
+      const headers = [
+        { name: 'content-type', value: held.headers.get('content-type') ?? 'text/plain' },
+        { name: 'access-control-allow-origin', value: origin ?? '*' },
+        ...(origin ? [{ name: 'access-control-allow-credentials', value: 'true' }] : []),
+      ]
+      return answer(200, headers, new Uint8Array(await held.arrayBuffer()))
+    }
+    if (isLocal(asked.url)) {
+      const { status, headers, body } = await readLocal(request.address, request.headers)
+      if (isWanted(paused)) return takeWanted(status, () => answer(status, asDownload(headers), body), refuse)
+      return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
+    }
+    session.tell('Fetch.continueRequest', { requestId, headers: rules.headersToSend(request) })
+  }
+
+  function show({ session }: GuestPart, paused: Paused) {
+    const { requestId, responseStatusCode: status = 0, responseHeaders: headers = [] } = paused
+    // The browser goes on to another address by itself.
+    if (status < 200 || (status >= 300 && status < 400)) return session.tell('Fetch.continueResponse', { requestId })
+    if (isWanted(paused))
+      return takeWanted(
+        status,
+        () => session.tell('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: asDownload(headers) }),
+        () => session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
+      )
+    const isDocument = paused.resourceType === 'Document'
+    const shown = isDocument ? undefined : rules.headersToShow(requestOf(paused), { status, headers })
+    session.tell('Fetch.continueResponse', { requestId, ...(shown && { responseCode: status, responseHeaders: shown }) })
+  }
+
+  function apply({ session, kind }: GuestPart) {
+    // The requests of these come by their pages' sessions.
+    if (kind === 'worker') return
+    const watched = rules.watched()
+    if (!headersAsked && areDocumentsAsked(watched.answers))
+      headersAsked = askForDocumentHeaders(one).catch((error) => logger.error('The headers of pages are not asked for', error))
+    const patterns = patternsOf(watched, wanted !== undefined)
+    if (patterns.length) session.tell('Fetch.enable', { patterns, handleAuthRequests: watched.isSignInAsked })
+    else session.tell('Fetch.disable')
+  }
+
+  async function answerSignIn({ session }: GuestPart, asked: Protocol.Fetch.AuthRequiredEvent) {
+    const { requestId, request, authChallenge } = asked
+    const isOver = new AbortController()
+    const end = () => isOver.abort()
+    const stops = (['started', 'finished', 'gone'] as const).map((name) => one.guest.on(name, end))
+    const { origin, realm, source } = authChallenge
+    const ask = { guest: one.guest, address: request.url, origin, realm, isProxy: source === 'Proxy', signal: isOver.signal }
+    const given = await rules.credentialsFor(ask)
+    for (const stop of stops) stop()
+    session.tell('Fetch.continueWithAuth', {
+      requestId,
+      authChallengeResponse: given
+        ? { response: 'ProvideCredentials', username: given.user, password: given.password }
+        : { response: 'CancelAuth' },
+    })
+  }
+
+  return {
+    follow(part) {
+      const { session } = part
+      session.on('Fetch.requestPaused', (paused) => {
+        const { requestId, responseStatusCode, responseErrorReason } = paused
+        if (wanted && !wanted.request && paused.request.url === wanted.address) wanted.request = paused.networkId
+        if (responseErrorReason) session.tell('Fetch.continueRequest', { requestId })
+        else if (responseStatusCode !== undefined) show(part, paused)
+        else
+          judge(part, paused).catch((error) => {
+            logger.error('A request could not be judged', error)
+            session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' })
+          })
+      })
+      session.on('Fetch.authRequired', (asked) => void answerSignIn(part, asked))
+      apply(part)
+    },
+    apply,
+    async download(address) {
+      wanted?.failed(new Error('Another download began'))
+      const { promise, resolve, reject } = Promise.withResolvers<void>()
+      wanted = { address: files.loadedAddress(address), begun: resolve, failed: reject }
+      for (const part of one.parts.values()) apply(part)
+      const referrer = documents.loadedIn(one.targetId)
+      const { errorText } = await one.session.send('Page.navigate', { url: wanted.address, ...(referrer && { referrer }) })
+      if (errorText && errorText !== 'net::ERR_ABORTED') reject(new Error(`${address}: ${errorText}`))
+      return promise
+    },
+  }
+}
+
+/** The name stays, where the server gives one. */
+function asDownload(headers: Header[]): Header[] {
+  const is = ({ name }: Header) => name.toLowerCase() === 'content-disposition'
+  const [, named = ''] = /^[^;]*(;.*)?$/.exec(headers.find(is)?.value ?? '') ?? []
+  return [...headers.filter((header) => !is(header)), { name: 'content-disposition', value: `attachment${named}` }]
+}

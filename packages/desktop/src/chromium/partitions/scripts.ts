@@ -1,0 +1,113 @@
+import { randomBytes } from 'node:crypto'
+import type { GuestScript, RunningGuestScript } from '../../types/partitions.ts'
+import { OWN_WORLD } from '../app-window.ts'
+import type { GuestPart } from '../guests/held-guest.ts'
+import type { RuledGuest } from './ruled-guest.ts'
+
+export type HeldScript = {
+  /** Has a page or frame, and each of its later documents, run it. */
+  addTo(one: RuledGuest, part: GuestPart): void
+  running: RunningGuestScript
+}
+
+/**
+ * Starts a script in its frame, perhaps among those of the page, which may change whatever it can reach: nothing here goes through that
+ * once the page has begun. Handed over as text.
+ */
+function openChannel(name: string, run: (channel: object) => void) {
+  const holder = globalThis as unknown as Record<string, ((text: string) => void) | undefined>
+  const report = holder[name]
+  delete holder[name]
+  const detail = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get
+  if (!report || !detail) return
+  const { apply } = Reflect
+  const { parse, stringify } = JSON
+  const { keys, setPrototypeOf } = Object
+  const { isArray } = Array
+  /** Without what the page may have added to every object. */
+  const bare = (value: unknown): unknown => {
+    if (typeof value !== 'object' || value === null) return value
+    const copy = setPrototypeOf(isArray(value) ? [] : {}, null) as Record<string, unknown>
+    const names = keys(value)
+    for (let at = 0; at < names.length; at++) copy[names[at]] = bare((value as Record<string, unknown>)[names[at]])
+    return copy
+  }
+  let listener: ((value: unknown) => void) | undefined
+  addEventListener(name, (event) => listener?.(parse(apply(detail, event, []) as string)), true)
+  run({
+    send: (value: unknown) => report(stringify(bare(value ?? null))),
+    onMessage(next: (value: unknown) => void) {
+      listener = next
+    },
+  })
+}
+
+/** Which frame a script's world is of, and where each frame's own world is. */
+type Worlds = { frames: Map<number, string>; own: Map<string, number> }
+
+const worlds = new WeakMap<GuestPart, Worlds>()
+/** Call it for each part from its beginning on. */
+export function followWorlds(part: GuestPart) {
+  const known: Worlds = { frames: new Map(), own: new Map() }
+  worlds.set(part, known)
+  part.session.on('Runtime.executionContextCreated', ({ context }) => {
+    const { frameId } = context.auxData as { frameId?: string }
+    if (!frameId) return
+    known.frames.set(context.id, frameId)
+    if (context.name === OWN_WORLD) known.own.set(frameId, context.id)
+  })
+  part.session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => void known.frames.delete(executionContextId))
+  part.session.on('Runtime.executionContextsCleared', () => {
+    known.frames.clear()
+    known.own.clear()
+  })
+}
+
+/** `guestsOf` answers the guests that the script runs in. */
+export function createScript({ source, world = 'own' }: GuestScript, guests: Iterable<RuledGuest>, removed: () => void): HeldScript {
+  // Nobody guesses it, and no page lists it.
+  const name = `t${randomBytes(12).toString('hex')}`
+  const text = `(${openChannel.toString()})(${JSON.stringify(name)}, ${source})`
+  const listeners = new Set<Parameters<RunningGuestScript['onMessage']>[0]>()
+  const added = new Map<GuestPart, Promise<string | undefined>>()
+  let isRemoved = false
+  return {
+    addTo(one, part) {
+      const { session } = part
+      session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
+        if (called !== name || isRemoved) return
+        const id = worlds.get(part)?.frames.get(executionContextId) ?? part.targetId
+        const message = { guest: one.guest, frame: { id, isMain: id === one.targetId }, value: JSON.parse(payload) as unknown }
+        for (const listener of Array.from(listeners)) listener(message)
+      })
+      session.tell('Runtime.addBinding', { name, ...(world === 'own' && { executionContextName: OWN_WORLD }) })
+      const script = { source: text, runImmediately: true, ...(world === 'own' && { worldName: OWN_WORLD }) }
+      const adding = session.send('Page.addScriptToEvaluateOnNewDocument', script).then(
+        ({ identifier }) => identifier,
+        () => undefined, // The page is gone.
+      )
+      added.set(part, adding)
+    },
+    running: {
+      onMessage(listener) {
+        listeners.add(listener)
+        return () => void listeners.delete(listener)
+      },
+      send(guest, value, frame) {
+        const one = Array.from(guests).find((each) => each.guest === guest)
+        // The browser copies it from one world to the other, and no page's script stands between.
+        const expression = `dispatchEvent(new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(JSON.stringify(value ?? null))} }))`
+        for (const part of one?.parts.values() ?? [])
+          for (const [id, contextId] of worlds.get(part)?.own ?? [])
+            if (!frame || frame.id === id) part.session.tell('Runtime.evaluate', { expression, contextId })
+      },
+      remove() {
+        isRemoved = true
+        for (const [{ session }, adding] of added)
+          void adding.then((identifier) => identifier && session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
+        added.clear()
+        removed()
+      },
+    },
+  }
+}

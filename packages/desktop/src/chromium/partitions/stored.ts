@@ -1,0 +1,59 @@
+import { STORED_KINDS, type Cookie, type Partition, type StoredKind } from '../../types/partitions.ts'
+import type { Session } from '../pipe.ts'
+
+const STORAGES: Record<Exclude<StoredKind, 'cache'>, string> = {
+  cookies: 'cookies',
+  localStorage: 'local_storage',
+  indexedDB: 'indexeddb',
+  fileSystems: 'file_systems',
+  serviceWorkers: 'service_workers',
+  cacheStorage: 'cache_storage',
+}
+
+/** `withSession` lends a session of a page of the partition, and the element's way to clear for all sites. */
+export type StoredOptions = {
+  withPage<Value>(work: (session: Session, clearAll: (types: Record<string, boolean>) => Promise<void>) => Promise<Value>): Promise<Value>
+}
+
+export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cookies' | 'clear'> {
+  return {
+    cookies: {
+      all: () =>
+        withPage(async (session) => {
+          const { cookies } = await session.send('Network.getAllCookies')
+          return cookies.map(({ name, value, domain, path, expires, httpOnly, secure, sameSite }): Cookie => ({
+            name,
+            value,
+            domain,
+            path,
+            httpOnly,
+            secure,
+            ...(expires > 0 && { expires }),
+            ...(sameSite && { sameSite }),
+          }))
+        }),
+      set: (cookie) =>
+        withPage(async (session) => {
+          const { success } = await session.send('Network.setCookie', cookie)
+          if (!success) throw new Error(`The browser does not take the cookie ${cookie.name}`)
+        }),
+      remove: (cookie) =>
+        withPage(async (session) => {
+          await session.send('Network.deleteCookies', cookie)
+        }),
+    },
+    clear: ({ kinds = STORED_KINDS, origin } = {}) =>
+      withPage(async (session, clearAll) => {
+        if (origin !== undefined) {
+          const storageTypes = kinds.flatMap((kind) => (kind === 'cache' ? [] : [STORAGES[kind]])).join()
+          if (storageTypes) await session.send('Storage.clearDataForOrigin', { origin, storageTypes })
+          return
+        }
+        const has = (kind: StoredKind) => kinds.includes(kind)
+        if (has('cookies')) await session.send('Network.clearBrowserCookies')
+        if (has('cache')) await session.send('Network.clearBrowserCache')
+        const types = { localStorage: has('localStorage'), indexedDB: has('indexedDB'), fileSystems: has('fileSystems') }
+        if (Object.values(types).some(Boolean)) await clearAll(types)
+      }),
+  }
+}

@@ -1,0 +1,123 @@
+import type { ScriptChannel } from '../types/partitions.ts'
+
+/** What a page asks before it gets a device, and what it hears. */
+export type DeviceAsk = { id: number; audio: boolean; video: boolean } | { id: number; notifications: true } | { id: number; isOver: true }
+export type DeviceAnswer = { id: number; isAllowed: boolean; audio?: string; video?: string }
+
+/**
+ * Runs in every frame of a guest, among the page's own scripts and before them. The browser's question names neither the device nor the
+ * frame, so this asks first. A page may change whatever it can reach to get at a device that it did not ask for: nothing here goes through
+ * what it can reach. Handed over as text: it may use nothing from outside itself.
+ */
+export function askForDevices(channel: ScriptChannel) {
+  const { apply } = Reflect
+  const OwnPromise = Promise
+  // eslint-disable-next-line unicorn/no-thenable -- It is kept, not made.
+  const then = Promise.prototype.then
+  const waiting: Record<number, ((answer: DeviceAnswer) => void) | undefined> = Object.create(null) as Record<number, never>
+  let lastId = 0
+  channel.onMessage((value) => {
+    const answer = value as DeviceAnswer
+    const take = waiting[answer.id]
+    delete waiting[answer.id]
+    take?.(answer)
+  })
+  const ask = (asked: { audio: boolean; video: boolean } | { notifications: true }, take: (answer: DeviceAnswer) => void) => {
+    const id = ++lastId
+    waiting[id] = take
+    channel.send({ id, ...asked })
+  }
+  const refusal = () => new DOMException('Permission denied', 'NotAllowedError')
+
+  const devices = globalThis.MediaDevices?.prototype
+  const open = devices?.getUserMedia
+  const list = devices?.enumerateDevices
+  if (devices && open && list) {
+    /** Their names are told only once the page has a device. */
+    const exchange = (
+      target: MediaDevices,
+      asked: MediaStreamConstraints,
+      { audio, video }: DeviceAnswer,
+      stream: MediaStream,
+    ): Promise<MediaStream> =>
+      apply(then, apply(list, target, []), [
+        (known: MediaDeviceInfo[]) => {
+          const chosen = { ...asked }
+          const tracks = stream.getTracks()
+          let isOther = false
+          const choose = (kind: 'audio' | 'video', label: string | undefined) => {
+            const device = label && known.find((one) => one.kind === `${kind}input` && one.label === label)
+            if (!device || !asked[kind] || tracks.some((track) => track.kind === kind && track.label === label)) return
+            const constraint = asked[kind]
+            chosen[kind] = { ...(typeof constraint === 'object' && constraint), deviceId: { exact: device.deviceId } }
+            isOther = true
+          }
+          choose('audio', audio)
+          choose('video', video)
+          if (!isOther) return stream
+          for (const track of tracks) track.stop()
+          return apply(open, target, [chosen]) as Promise<MediaStream>
+        },
+      ]) as Promise<MediaStream>
+
+    const openAsked = (target: MediaDevices, constraints: MediaStreamConstraints | undefined) => {
+      // Read once: the page's own object may say something else the next time.
+      const asked = { audio: constraints?.audio, video: constraints?.video }
+      const audio = Boolean(asked.audio)
+      const video = Boolean(asked.video)
+      // The browser says what is wrong with it.
+      if (!audio && !video) return apply(open, target, [asked]) as Promise<MediaStream>
+      return new OwnPromise<MediaStream>((resolve, reject) => {
+        ask({ audio, video }, (answer) => {
+          if (!answer.isAllowed) return reject(refusal())
+          const end = () => channel.send({ id: answer.id, isOver: true })
+          const opened = (stream: MediaStream) => {
+            const isChosen = answer.audio !== undefined || answer.video !== undefined
+            if (!isChosen) {
+              end()
+              return resolve(stream)
+            }
+            apply(then, exchange(target, asked, answer, stream), [
+              (one: MediaStream) => {
+                end()
+                resolve(one)
+              },
+              failed,
+            ])
+          }
+          const failed = (error: unknown) => {
+            end()
+            reject(error)
+          }
+          apply(then, apply(open, target, [asked]), [opened, failed])
+        })
+      })
+    }
+    devices.getUserMedia = {
+      getUserMedia(this: MediaDevices, constraints?: MediaStreamConstraints) {
+        return openAsked(this, constraints)
+      },
+    }.getUserMedia
+    const old = (constraints: MediaStreamConstraints, done: (stream: MediaStream) => void, failed: (error: unknown) => void) =>
+      void apply(then, openAsked(navigator.mediaDevices, constraints), [done, failed])
+    for (const name of ['getUserMedia', 'webkitGetUserMedia'])
+      if (name in Navigator.prototype) Object.defineProperty(Navigator.prototype, name, { value: old, configurable: true, writable: true })
+  }
+
+  const notices = globalThis.Notification
+  const request = notices?.requestPermission
+  if (notices && request)
+    notices.requestPermission = function requestPermission(done?: (permission: NotificationPermission) => void) {
+      return new OwnPromise<NotificationPermission>((resolve) => {
+        const tell = (permission: NotificationPermission) => {
+          resolve(permission)
+          done?.(permission)
+        }
+        if (notices.permission !== 'default') return tell(notices.permission)
+        ask({ notifications: true }, ({ isAllowed }) => {
+          if (isAllowed) apply(then, apply(request, notices, []), [tell])
+          else tell('denied')
+        })
+      })
+    }
+}

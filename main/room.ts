@@ -1,3 +1,4 @@
+import type { Server } from 'node:http'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
@@ -16,6 +17,8 @@ export type Room<Procedures extends object = object> = {
   hosts?: Readonly<Record<string, OriginHandler>>
   /** The same for documents in which strangers' scripts run: their addresses hold no secret. */
   openHosts?: Readonly<Record<string, OriginHandler>>
+  /** The workspace's own server on loopback listens: for those who take its upgrades. Answers what ends their connections. */
+  upgrades?: (server: Server) => () => void
   /** As the process starts, before there is a workspace or a window. Nobody waits for it. */
   starts?: (places: { userDataDir: string }) => Promise<void> | void
   /** Before any window or agent uses the workspace that opens, once for the process: it must be quick. */

@@ -10,6 +10,8 @@ import { bindEach } from '../guests/guest-binders.ts'
 import { guests } from '../guests/registry.ts'
 import { tabLifetime } from '../guests/window-browser.ts'
 import type { Room } from '../room.ts'
+import { sessionLayout } from '../shell/paths/session-layout.ts'
+import { setupCdpWebSocketBridge } from './cdp-bridge/upgrade.ts'
 import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
@@ -40,6 +42,7 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
   return {
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
     capabilities: createWindowCapabilities({ ...chatTabs, asks: chatAsks }),
+    upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
     starts() {
       installPageNow(toldTabs.pageNow)
       installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })

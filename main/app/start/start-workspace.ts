@@ -1,3 +1,4 @@
+import type { Server } from 'node:http'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
@@ -42,6 +43,11 @@ import { workspaceConfigFor } from './workspace-config.ts'
 
 const rooms: readonly Room[] = ROOMS
 
+function setupBridge(server: Server): () => void {
+  const ends = rooms.flatMap(({ upgrades }) => upgrades?.(server) ?? [])
+  return () => ends.forEach((end) => end())
+}
+
 export type StartedWorkspace = Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>
 
 export type StartServices = {
@@ -81,7 +87,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
 
   async function makeActor(deviceId: DeviceId): Promise<StartedWorkspace> {
     if (!made) {
-      const input = { ...workspaceConfigFor(deviceId), stages, aiGatewayApp: createAIGatewayApp() }
+      const input = { ...workspaceConfigFor(deviceId), stages, aiGatewayApp: createAIGatewayApp(), setupBridge }
       made = { deviceId, actor: createActor(input) }
     }
     const { actor } = made

@@ -15,8 +15,8 @@ export type WorkspaceServerInput = {
   aiGatewayApp: Hono<GatewayEnv>
   parentRef: Pick<AnyActorRef, 'send'>
   workspaceConfig: WorkspaceConfig
-  /** Installs the bridge to browser pages on the server's upgrades. */
-  setupBridge?: (server: Server) => void
+  /** Installs the bridge to browser pages on the server's upgrades. Answers what ends its connections. */
+  setupBridge?: (server: Server) => () => void
 }
 export type WorkspaceServerReport = { type: 'workspaceServer.started'; port: number } | { type: 'workspaceServer.error'; error: Error }
 
@@ -40,15 +40,17 @@ export const workspaceServerLogic = fromCallback<{ type: string }, WorkspaceServ
 
   listenWithPortFallback({ basePort: DEFAULT_APPS_SERVER_PORT, listen }).then(
     ({ port, server }) => {
+      let endBridge: (() => void) | undefined
       stop = () => {
         forgetWorkspaceServerPort(port)
+        endBridge?.()
         server.close()
         server.closeAllConnections()
       }
       if (isStopped) return stop()
       setWorkspaceServerPort(port)
       server.on('error', (cause) => workspaceConfig.captureException(new Error('Workspace server error', { cause })))
-      setupBridge?.(server)
+      endBridge = setupBridge?.(server)
       report({ type: 'workspaceServer.started', port })
     },
     (cause: unknown) => {

@@ -1,0 +1,31 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
+import type { OfSession } from '../chat-tabs/contracts.ts'
+
+/** Below this path the workspace server carries agents' DevTools connections to the tabs of their chats. */
+export const CDP_BASE_PATH = '/cdp'
+const TASK_SEGMENT = '/chat-sessions/'
+
+/** Known to this process alone. Each session gets a secret of its own out of it, which opens no other chat's tabs. */
+const launchKey = randomBytes(32)
+const secretOf = (chatId: string, sessionId: string) => createHmac('sha256', launchKey).update(`${chatId}/${sessionId}`).digest('hex')
+
+export const cdpBridgePath = ({ chatId, sessionId }: OfSession): string =>
+  `${CDP_BASE_PATH}/${secretOf(chatId, sessionId)}${TASK_SEGMENT}${chatId}/${sessionId}`
+
+/** Where the session's browser program finds the tabs of its chat. */
+export const cdpBridgeAddress = (of: OfSession): string => getWorkspaceServerURL().replace(/^http/, 'ws') + cdpBridgePath(of)
+
+/** Whose tabs an upgrade's path asks for. Nothing for a path that is not the bridge's; the ids are as they came. */
+export function parseCdpBridgePath(url: string): { chatId: string; sessionId: string } | 'refused' | undefined {
+  const [path] = url.split('?', 1)
+  if (!path.startsWith(`${CDP_BASE_PATH}/`)) return undefined
+  const [, secret, chatId, sessionId] =
+    new RegExp(`^([^/]+)${TASK_SEGMENT}([^/]+)/([^/]+)$`).exec(path.slice(CDP_BASE_PATH.length + 1)) ?? []
+  return secret !== undefined && isSame(secret, secretOf(chatId, sessionId)) ? { chatId, sessionId } : 'refused'
+}
+
+function isSame(given: string, secret: string): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(secret)]
+  return one.length === other.length && timingSafeEqual(one, other)
+}

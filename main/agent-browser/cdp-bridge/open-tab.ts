@@ -1,0 +1,53 @@
+import { captureFor } from '../../base/capture-exception.ts'
+import { pageOnItsWay } from '../../guests/loads.ts'
+import type { OfSession } from '../chat-tabs/contracts.ts'
+import { CdpRefusal } from './cdp-messages.ts'
+import type { BridgeServices } from './services.ts'
+import { loadInNewTab } from './target-session/load-in-new-tab.ts'
+
+const capture = captureFor('agent-tabs')
+
+export type ProxyTab = { tabId: string; title: string; url: string }
+
+export const BLANK = 'about:blank'
+
+/** Opens a page tab of the chat for a session's work, behind whatever is up. */
+export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, url?: string): Promise<ProxyTab> {
+  const { chatId, sessionId } = of
+  const notOpened = () => new CdpRefusal('The window did not open a tab. Try again.')
+  const tabId = await tabs.requestWindowTab({ askedBy: chatId, group: chatId, show: false, ...(url !== undefined && { url }) })
+  if (!tabId) throw notOpened()
+  // The window would load the address as well.
+  const arrived = url === undefined ? undefined : pageOnItsWay(tabId)
+  try {
+    try {
+      await browser().createTarget(tabId)
+    } catch (error) {
+      await tabs.closeTab(chatId, tabId)
+      throw Object.assign(notOpened(), { cause: error })
+    }
+    if (url !== undefined) {
+      const refused = await loadInNewTab(browser(), tabId, url)
+      if (refused !== undefined) {
+        await tabs.closeTab(chatId, tabId)
+        throw new CdpRefusal(`${url} did not open: ${refused}`)
+      }
+      tabs.noteTabCommand(tabId, of)
+      tabs.noteBrowserAgentActivity(tabId)
+    }
+  } finally {
+    arrived?.()
+  }
+  await tabs.noteOpenedTab(chatId, tabId, sessionId)
+  tabs.closeTabsOverCap(chatId).catch(capture)
+  return { tabId, title: '', url: url ?? BLANK }
+}
+
+/** Has the page of a tab there again that was unloaded out of sight. Answers whether it is. */
+export async function bringBack({ browser, tabs }: BridgeServices, chatId: string, tabId: string): Promise<boolean> {
+  if (browser().getTargetMeta(tabId)) return true
+  const answer = await tabs.askWindow({ action: { action: 'restore', tabId }, askedBy: chatId, group: chatId })
+  if (answer?.tabId === undefined) return false
+  await browser().createTarget(tabId)
+  return true
+}

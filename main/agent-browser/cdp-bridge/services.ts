@@ -1,0 +1,40 @@
+import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import type { Layout } from '../../shell/contracts.ts'
+import type { ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
+
+/** What agents' connections to their tabs are handed by the rooms around them. */
+export type BridgeServices = {
+  /** The open workspace's pages. */
+  browser: () => BridgedBrowser
+  tabs: BridgedTabs
+  /** The folders and rules that a session has right now. */
+  layoutOf: (of: OfSession) => Promise<Layout>
+}
+
+export type BridgedBrowser = Pick<
+  BrowserViewManager,
+  | 'createTarget'
+  | 'getTargetMeta'
+  | 'getTargetUrl'
+  | 'listTargets'
+  | 'openSession'
+  | 'personInputAt'
+  | 'requestGuestSurface'
+  | 'sendCommand'
+  | 'setAgentFileRoots'
+  | 'stopScreencast'
+  | 'subscribeEvents'
+>
+export type BridgedTabs = Pick<
+  ChatTabs,
+  | 'askWindow'
+  | 'chatPageTabs'
+  | 'closeTab'
+  | 'closeTabsOverCap'
+  | 'lastActOf'
+  | 'noteBrowserAgentActivity'
+  | 'noteOpenedTab'
+  | 'noteTabCommand'
+  | 'registerTabAnnouncer'
+  | 'requestWindowTab'
+>

@@ -1,0 +1,200 @@
+import type { Layout } from '../../../shell/contracts.ts'
+import { mountsOf } from '../../../shell/paths/layout.ts'
+import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
+import type { BridgedBrowser, BridgedTabs } from '../services.ts'
+import { isLocalAddress, isOwnPageOfBrowser, navigationTargetOf, notYourFile, notYourPage } from './addresses.ts'
+import { checkFileParams } from './file-params.ts'
+import { createFrames } from './frames.ts'
+import { createMainFrameLoadGate, type LoadHold } from './load-gate.ts'
+import { createLocalFileGate } from './local-file-gate.ts'
+import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf } from './withheld.ts'
+
+/** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
+export const NAVIGATE_HOLD_CAP_MS = 10_000
+
+const TAB_IS_CLOSED =
+  'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
+const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
+
+export type TargetSessionInput = {
+  browser: BridgedBrowser
+  noteActivity: BridgedTabs['noteBrowserAgentActivity']
+  targetId: string
+  /** By which the client knows the tab. */
+  sessionId: string
+  send: CdpSend
+  readLayout: () => Promise<Layout>
+  /** The page went, or another took its place. */
+  onDetach: () => void
+  /** The page has another address or title. */
+  onPageChanged: () => void
+}
+
+/** One connection's work in one tab. */
+export type TargetSession = {
+  /** Carries out a request of the client, whose answer goes out when it is done. */
+  run: (request: CdpRequest) => Promise<void>
+  /** The same for a command of the connection itself. */
+  command: (method: string, params: CdpParams) => Promise<unknown>
+  /** Whether it is the tab's own session or that of a frame in it. */
+  owns: (sessionId: string) => boolean
+  end: () => void
+}
+
+/** How many connections work in each page. What they share there ends with the last of them. */
+const connectionsByTarget = new Map<string, number>()
+
+/**
+ * Opens the tab's page to an agent's connection. What the agent sets there ends with the session; files that it may not read are closed
+ * to it, whoever opened them.
+ */
+export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
+  const { browser, noteActivity, onDetach, onPageChanged, readLayout, send, sessionId, targetId } = input
+  const files = createLocalFileGate({
+    currentUrl: () => browser.getTargetUrl(targetId),
+    readLayout,
+    onLayout: (layout) =>
+      browser.setAgentFileRoots(
+        targetId,
+        mountsOf(layout).map(({ hostRoot }) => hostRoot),
+      ),
+  })
+  const loads = createMainFrameLoadGate()
+  const page = await browser.openSession(targetId)
+  const frames = createFrames({ sessionId, send, hides: files.hides })
+  /** Scripts that the agent has new pages begin with. */
+  const scripts = new Set<string>()
+  let hold: LoadHold | undefined
+  let hasEnded = false
+  let lastWorkAt = 0
+  /** The agent brought up what the page asks now. */
+  let hasOpenDialog = false
+
+  connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
+  const stops = [page.onEvent(hear), page.onEnd(() => leave({ isGone: true }))]
+  stops.push(browser.subscribeEvents(targetId, () => leave({ isGone: true }), watch))
+  try {
+    await files.load()
+  } catch (error) {
+    leave({ isGone: false })
+    throw error
+  }
+
+  /** What the app hears of the page, whatever the agent has its own session tell. */
+  function watch(method: string, params: unknown, frame: string | undefined) {
+    if (frame !== undefined) return
+    loads.observe(method, params)
+    const { frameId, frame: navigated, url } = params as { frameId?: string; frame?: { parentId?: string }; url?: string }
+    if (method === 'Page.loadEventFired' || (method === 'Page.frameNavigated' && !navigated?.parentId)) onPageChanged()
+    // The page comes only after that, so no script of the agent runs in it.
+    if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
+    if (method === 'Page.javascriptDialogOpening') {
+      hasOpenDialog = lastWorkAt > (browser.personInputAt(targetId) ?? 0)
+      hold?.cancel() // The page stands still until somebody answers.
+    }
+    if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
+    // The app downloads in the browser's stead, and tells of it in its words.
+    if (/^(?:Browser|Page)\.download/.test(method))
+      send({ method, params: { ...(params as object), ...(frameId && { frameId }) }, sessionId })
+  }
+  function takeScriptsBack() {
+    for (const identifier of scripts) page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
+    scripts.clear()
+  }
+
+  /** What the agent's own session tells. */
+  function hear(method: string, params: unknown, from: string | undefined) {
+    if (frames.take(method, params, from) || /^(?:Browser|Page)\.download/.test(method)) return
+    const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
+    if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
+      const release = releaseOf(method, params)
+      if (release) page.send(release.method, release.params, from).catch(() => {})
+    } else if (from === undefined || frames.isAnnounced(from)) send({ method, params, sessionId: from ?? sessionId })
+  }
+
+  /** Looked at before a command is sent and again before its answer is: the page may have moved on meanwhile. */
+  function checkGates(method: string, params: CdpParams, frame: string | undefined) {
+    if (passesClosedFileGate(method, params)) return
+    if (files.isClosed()) throw new CdpRefusal(TAB_IS_CLOSED)
+    if (frame !== undefined && frames.isClosed(frame)) throw new CdpRefusal(FRAME_IS_CLOSED)
+  }
+  async function checkNavigation(address: string) {
+    if (isOwnPageOfBrowser(address)) throw notYourPage(address)
+    if (isLocalAddress(address) && !(await files.mayOpen(address))) throw notYourFile(address)
+  }
+
+  async function command(method: string, given: CdpParams, frame?: string): Promise<unknown> {
+    if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
+    const params = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
+    const address = navigationTargetOf(method, params)
+    if (address !== undefined) await checkNavigation(address)
+    checkGates(method, params, frame)
+    checkFileParams(method, params, files.layout())
+    if (isPageWork(method, params)) {
+      lastWorkAt = Date.now()
+      noteActivity(targetId)
+    }
+    const load = method === 'Page.navigate' && frame === undefined ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
+    hold = load ?? hold
+    try {
+      const result = await page.send(method, params, frame)
+      checkGates(method, params, frame)
+      if (frame === undefined) noteScripts(method, params, result)
+      // The browser answers as soon as the page is there, before it has been read.
+      if (load && leadsToLoad(result)) await load.promise
+      return result
+    } finally {
+      load?.cancel()
+    }
+  }
+  function noteScripts(method: string, { identifier: removed }: CdpParams, result: unknown) {
+    const { identifier } = (result ?? {}) as { identifier?: string }
+    if (method === 'Page.addScriptToEvaluateOnNewDocument' && identifier !== undefined) scripts.add(identifier)
+    if (method === 'Page.removeScriptToEvaluateOnNewDocument') scripts.delete(String(removed))
+  }
+
+  function leave({ isGone }: { isGone: boolean }) {
+    if (hasEnded) return
+    hasEnded = true
+    for (const stop of stops) stop()
+    hold?.cancel()
+    frames.dropAll()
+    const others = (connectionsByTarget.get(targetId) ?? 1) - 1
+    if (others) connectionsByTarget.set(targetId, others)
+    else {
+      connectionsByTarget.delete(targetId)
+      browser.stopScreencast(targetId)
+      browser.setAgentFileRoots(targetId, null)
+      // All else that the agent set in the page ends with its session.
+      if (hasOpenDialog && !isGone) browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+    }
+    page.end()
+    if (isGone) onDetach()
+  }
+
+  return {
+    async run(request) {
+      const { method, params, sessionId: from } = request
+      const answer = await answerTo(request, command(method, params, from === sessionId ? undefined : from))
+      if (!hasEnded) send(answer)
+    },
+    command,
+    owns: (id) => id === sessionId || frames.isAnnounced(id),
+    end: () => leave({ isGone: false }),
+  }
+}
+
+/** Frames of other sites come as sessions of their own and wait for nobody. Workers are not the agent's. */
+const frameAutoAttach = (isOn: boolean): CdpParams => ({
+  autoAttach: isOn,
+  waitForDebuggerOnStart: false,
+  flatten: true,
+  ...(isOn && { filter: [{ type: 'iframe' }] }),
+})
+
+/** A step within the page loads nothing, and neither does what becomes a download. */
+function leadsToLoad(result: unknown): boolean {
+  const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
+  return loaderId !== undefined && errorText !== 'net::ERR_ABORTED'
+}

@@ -1,0 +1,31 @@
+import { isPageWork } from '../../../guests/commands/page-work.ts'
+import type { CdpParams } from '../cdp-messages.ts'
+
+/** These tell that a page comes and goes, and nothing of what it holds. */
+const TELLS_NOTHING =
+  /^(?:Inspector\.|Runtime\.executionContext|Page\.(?:frame(?:Attached|Detached|StartedLoading|StoppedLoading)|domContentEventFired|lifecycleEvent|loadEventFired|javascriptDialogClosed)$)/
+/** What it takes to lead a page elsewhere, and what keeps the agent's program in order meanwhile. */
+const LEADS_ELSEWHERE = /^(?:Page\.(?:navigate|stopLoading)|Runtime\.runIfWaitingForDebugger|Target\.setAutoAttach)$|\.(?:enable|disable)$/
+
+/** Whether an event stays here while its page shows a file that is closed to the agent. */
+export const isWithheld = (method: string): boolean => !TELLS_NOTHING.test(method)
+
+export const passesClosedFileGate = (method: string, params: CdpParams): boolean =>
+  LEADS_ELSEWHERE.test(method) || (method === 'Runtime.evaluate' && !isPageWork(method, params))
+
+type Addressed = Partial<Record<'frame' | 'request' | 'response', { url?: unknown }>> & { url?: unknown }
+
+/** The address that an event tells. */
+export function addressOfEvent(params: unknown): string | undefined {
+  const { frame, request, response, url } = (params ?? {}) as Addressed
+  const address = url ?? frame?.url ?? request?.url ?? response?.url
+  return typeof address === 'string' ? address : undefined
+}
+
+/** What lets the page go on where an event that the agent never sees has stopped it. */
+export function releaseOf(method: string, params: unknown): { method: string; params: CdpParams } | undefined {
+  const { interceptionId, requestId } = params as CdpParams
+  if (method === 'Fetch.requestPaused') return { method: 'Fetch.continueRequest', params: { requestId } }
+  if (method === 'Network.requestIntercepted') return { method: 'Network.continueInterceptedRequest', params: { interceptionId } }
+  return method === 'Debugger.paused' ? { method: 'Debugger.resume', params: {} } : undefined
+}

@@ -206,10 +206,19 @@ async function carryOut(driving: Driving, chatId: ChatId, ask: PermissionAskReco
     return
   }
   if (on !== 'page') await setDenied(chatId, on, target, true).catch(driving.report)
-  const page =
-    on === 'page' ? ((await driving.pageNow(chatId, ask).catch((error: unknown) => void driving.report(error))) ?? ask.page) : undefined
+  const page = on === 'page' ? await pageOf(driving, chatId, ask) : undefined
   const data = { kind: on, target, answer: decision === 'declined' ? decision : 'allowed', ...(page && { page }) } as const
   await closeAsk(driving, chatId, ask.id, { kind: 'permission', data }, { answer })
+}
+
+/** What the ask's tab shows now. One that can't be looked at is told as it was. */
+async function pageOf({ pageNow, report }: Driving, chatId: ChatId, ask: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
+  try {
+    return (await pageNow(chatId, ask)) ?? ask.page
+  } catch (error) {
+    report(error)
+    return ask.page
+  }
 }
 
 /** An answer that cannot be carried out opens the ask again, and the card says why. */

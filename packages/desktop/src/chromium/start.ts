@@ -6,6 +6,7 @@ import { DesktopError } from '../desktop-error.ts'
 import { createDrawing } from '../drawing/create-drawing.ts'
 import type { Desktop, DesktopOptions } from '../types/desktop.ts'
 import { createBridge } from './bridge.ts'
+import { createExtensions } from './extensions.ts'
 import { createGuests } from './guests/guests.ts'
 import { createHealth } from './health.ts'
 import { createHelperExtension } from './helper-extension.ts'
@@ -70,6 +71,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'))
   const folder = join(options.profileFolder, 'downloads')
   const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })
+  const copies = join(options.profileFolder, 'extensions')
+  const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })
   watchTargets(running.pipe, windows, guests)
   const version = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
@@ -108,7 +111,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     origin: origin.origin,
     health: createHealth(browser, (id) => windows?.byId(id)),
     capabilities: {
-      ...(isIsolated ? { guests: guests.guests, partitions } : { withoutGuests: WITHOUT_GUESTS }),
+      ...(isIsolated ? { guests: guests.guests, partitions, extensions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),

@@ -12,6 +12,8 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
     const { targetId, type, url, openerId } = targetInfo
     // Those that DevTools commands attach by themselves belong to whoever sent them.
     if (sessions.has(targetId) || !PAGES.some((page) => page.type === type)) return
+    // A hidden page of an extension is neither a guest nor a window.
+    if (type === 'other' && url.startsWith('chrome-extension://')) return
     sessions.set(targetId, sessionId)
     const page: FreshPage = { session: session(sessionId), targetId }
     if (type === 'other' || type === 'webview') guests.attached(page, { openerId })

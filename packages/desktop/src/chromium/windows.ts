@@ -15,6 +15,8 @@ const OPENING_WAIT_MS = 20_000
 /** What only the browser that has it can show. */
 const INSIDE_BROWSER = /^(?:$|(?:about|blob|chrome|chrome-\w+|data|devtools|filesystem|javascript|view-source):)/
 
+const EXTENSION_ADDRESS = 'chrome-extension://'
+
 export type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
 /** How one kind of window is made. Its page comes up meanwhile or soon after. */
 export type MakeWindow = (request: WindowRequest) => Promise<void>
@@ -44,6 +46,8 @@ export type WindowsRoom = {
   end(): void
   /** Hears what the guest elements of the windows tell. */
   onGuestNews(listener: (window: OwnWindow, news: string) => void): void
+  /** Has the pages of extensions that come up beside the app's windows set up before they load. Without it they are closed. */
+  onExtensionPage(take: (page: FreshPage) => Promise<void>): void
   /** A page or a guest in it got or lost the focus. */
   focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
 }
@@ -67,6 +71,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   const focused = new Map<OwnWindow, Set<string>>()
   let lastNumber = 0
   let hearGuest: Parameters<WindowsRoom['onGuestNews']>[0] = () => {}
+  let takeExtensionPage: Parameters<WindowsRoom['onExtensionPage']>[0] = async () => {}
 
   /** `made` settles as soon as the page comes up, before it loads, so that whoever asked can hear all of its events. */
   async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
@@ -133,13 +138,19 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     const window = open.find((one) => one.targetId === info.openerId) ?? open[0]
     const turn = (address: string) => {
       stop()
+      if (address.startsWith(EXTENSION_ADDRESS)) return letIn()
       tellOutside(address, window)
       browser.tell('Target.closeTarget', { targetId })
+    }
+    /** Pages of extensions, such as their popups, are no way out. */
+    const letIn = () => {
+      stopEmpty()
+      void takeExtensionPage({ session, targetId }).finally(() => session.tell('Fetch.disable'))
     }
     // A page that another opened says where it goes only once it sets out.
     const stop = session.on('Page.frameStartedNavigating', ({ url }) => turn(url))
     // An empty page goes nowhere.
-    session.on('Page.loadEventFired', () => turn(''))
+    const stopEmpty = session.on('Page.loadEventFired', () => turn(''))
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     session.tell('Page.enable')
     session.tell('Runtime.runIfWaitingForDebugger')
@@ -179,6 +190,9 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     crashed: (targetId) => open.find((one) => one.targetId === targetId)?.crashed(),
     onGuestNews(listener) {
       hearGuest = listener
+    },
+    onExtensionPage(take) {
+      takeExtensionPage = take
     },
     focusMoved,
   }

@@ -1,0 +1,206 @@
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { extensionId } from '../extension-id.ts'
+import { hideApp, type ExtensionAsk } from '../page/hide-app.ts'
+import type { Extension, ExtensionAccess, ExtensionPress, Extensions } from '../types/extensions.ts'
+import { runExpression } from './app-window.ts'
+import type { HelperExtension } from './helper-extension.ts'
+import type { Pipe, Session } from './pipe.ts'
+import type { WindowsRoom } from './windows.ts'
+
+type Manifest = {
+  manifest_version?: number
+  key?: string
+  version?: string
+  permissions?: string[]
+  host_permissions?: string[]
+  background?: { service_worker?: string; type?: string }
+}
+type Held = { extension: Extension; granted: ExtensionAccess }
+
+const FIRST_SCRIPT = 'tesselwick-first.js'
+const WORKER = 'tesselwick-worker.js'
+const PAGE_WITHIN_MS = 10_000
+const LOOK_MS = 30
+/** A page that asked for more gets its answer before the extension is loaded anew. */
+const ANSWERED_AFTER_MS = 500
+/** As browsers draw popups at most. */
+const MOST_POPUP = { width: 800, height: 600 }
+
+export type ExtensionsOptions = {
+  pipe: Pipe
+  windows: WindowsRoom
+  helper: HelperExtension
+  /** Where the loaded copies lie. */
+  folder: string
+  logger: Logger
+}
+
+export function createExtensions({ pipe, windows, helper, folder, logger }: ExtensionsOptions): Extensions {
+  const { browser, session: sessionOf } = pipe
+  const loaded = new Map<string, Held>()
+  let openTab: Parameters<Extensions['onTab']>[0] | undefined
+  let judgeAccess: Parameters<Extensions['onAccess']>[0] | undefined
+  const found = (id: string) => {
+    const held = loaded.get(id)
+    if (!held) throw new Error(`No extension ${id} is loaded`)
+    return held
+  }
+  const firstScript = async () => `(${hideApp.toString()})(${JSON.stringify(await helper.id())})`
+
+  helper.onMessage(async (message, from) => {
+    const held = loaded.get(from)
+    if (!held) throw new Error('Unknown extension')
+    const asked = message as ExtensionAsk
+    if ('tab' in asked) {
+      if (!openTab) throw new Error('No tab can be opened')
+      await openTab({ extension: held.extension, ...asked.tab })
+      return true
+    }
+    if (!judgeAccess || !(await judgeAccess({ extension: held.extension, access: asked.access }))) return false
+    const join = (one: string[], two: string[]) => Array.from(new Set([...one, ...two]))
+    const granted = {
+      origins: join(held.granted.origins, asked.access.origins),
+      permissions: join(held.granted.permissions, asked.access.permissions),
+    }
+    // The browser would ask once more, in a window of its own.
+    setTimeout(() => {
+      load(held.extension.folder, granted).catch((error) => logger.error('An extension could not be loaded with more access', error))
+    }, ANSWERED_AFTER_MS).unref()
+    return true
+  })
+
+  /** Its own pages come up beside the app's windows, and nothing in them runs before our script. */
+  windows.onExtensionPage(async ({ session }) => {
+    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: await firstScript(), runImmediately: true })
+  })
+
+  async function load(from: string, granted: ExtensionAccess): Promise<Extension> {
+    const manifest = JSON.parse((await readFile(path.join(from, 'manifest.json'), 'utf8')).replace(/^\uFEFF/, '')) as Manifest
+    const id = extensionId(manifest.key, from)
+    const copy = path.join(folder, id)
+    await rm(copy, { recursive: true, force: true })
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await cp(from, copy, { recursive: true })
+    const worker = manifest.background?.service_worker
+    if (worker) {
+      // Beside the extension's own, so that what that one names is found.
+      const within = path.posix.dirname(worker.replace(/^\/+/, ''))
+      const [first, own] = [`./${FIRST_SCRIPT}`, `./${path.posix.basename(worker)}`].map((name) => JSON.stringify(name))
+      const isModule = manifest.background?.type === 'module'
+      await writeFile(path.join(copy, within, FIRST_SCRIPT), await firstScript())
+      await writeFile(path.join(copy, within, WORKER), isModule ? `import ${first}\nimport ${own}\n` : `importScripts(${first}, ${own})\n`)
+      manifest.background = { ...manifest.background, service_worker: path.posix.join(within, WORKER) }
+    }
+    const add = (key: 'permissions' | 'host_permissions', more: string[]) => {
+      if (more.length) manifest[key] = Array.from(new Set([...(manifest[key] ?? []), ...more]))
+    }
+    add('permissions', granted.permissions)
+    add('host_permissions', granted.origins)
+    await writeFile(path.join(copy, 'manifest.json'), JSON.stringify(manifest))
+    const { id: given } = await browser.send('Extensions.loadUnpacked', { path: copy })
+    const { extensions } = await browser.send('Extensions.getExtensions')
+    const known = extensions.find((one) => one.id === given)
+    const extension = { id: given, name: known?.name ?? given, version: manifest.version ?? '', folder: from }
+    loaded.set(given, { extension, granted })
+    return extension
+  }
+
+  /** A page of the extension that nobody sees, with all that its own pages may do. */
+  async function withPage<Value>(id: string, work: (session: Session) => Promise<Value>): Promise<Value> {
+    found(id)
+    const url = `chrome-extension://${id}/manifest.json`
+    const { targetId } = await browser.send('Target.createTarget', { url, hidden: true })
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    try {
+      const session = sessionOf(sessionId)
+      session.tell('Runtime.runIfWaitingForDebugger')
+      for (const latest = Date.now() + PAGE_WITHIN_MS; ; await wait(LOOK_MS)) {
+        if (
+          (await runExpression(session, `location.href === ${JSON.stringify(url)} && 'runtime' in (globalThis.chrome ?? {})`).catch(
+            () => false,
+          )) === true
+        )
+          break
+        if (Date.now() > latest) throw new Error('The page did not answer')
+      }
+      return await work(session)
+    } finally {
+      browser.tell('Target.closeTarget', { targetId })
+    }
+  }
+  const run = (id: string, expression: string) => withPage(id, (session) => runExpression(session, expression))
+
+  async function targetsOf(id: string, type?: string) {
+    const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] })
+    return targetInfos.filter(
+      (one) => one.url.startsWith(`chrome-extension://${id}/`) && one.type !== 'tab' && (!type || one.type === type),
+    )
+  }
+
+  /** Wakes the worker, and has it hear the click with the page as its tab. */
+  async function click(id: string, { guest }: ExtensionPress) {
+    // A message wakes it, whoever hears it.
+    await run(id, `chrome.runtime.sendMessage({ tesselwick: 'wake' }).catch(() => {})`)
+    const [worker] = await targetsOf(id, 'service_worker')
+    if (!worker) throw new Error('The extension has no worker that could hear the press')
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: worker.targetId, flatten: true })
+    const { address: url = '', title = '' } = guest?.state() ?? {}
+    const tab = { id: -1, index: 0, windowId: -1, active: true, highlighted: true, pinned: false, incognito: false, url, title }
+    await runExpression(sessionOf(sessionId), `void chrome.action.onClicked.dispatch(${JSON.stringify(tab)})`).finally(() =>
+      // Somebody attached keeps it awake.
+      browser.tell('Target.detachFromTarget', { sessionId }),
+    )
+  }
+
+  async function showPopup(id: string, address: string, { at }: ExtensionPress) {
+    const place = { left: Math.round(at.x), top: Math.round(at.y), width: 360, height: 400 }
+    await run(id, `chrome.windows.create(${JSON.stringify({ type: 'popup', url: address, focused: true, ...place })}).then(() => {})`)
+    const [popup] = (await targetsOf(id)).filter(({ url }) => url === address)
+    if (!popup) return
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: popup.targetId, flatten: true })
+    const session = sessionOf(sessionId)
+    // As large as what it holds, and gone once the person is elsewhere.
+    await runExpression(
+      session,
+      `new Promise((resolve) => (document.readyState === 'complete' ? resolve() : addEventListener('load', resolve))).then(() => {
+      const { body, documentElement: root } = document
+      const [width, height] = [Math.max(body.offsetWidth && body.scrollWidth, 25), Math.max(body.scrollHeight, root.offsetHeight, 25)]
+      if (getComputedStyle(body).width !== innerWidth + 'px' || height !== innerHeight)
+        resizeTo(Math.min(width, ${MOST_POPUP.width}) + outerWidth - innerWidth, Math.min(height, ${MOST_POPUP.height}) + outerHeight - innerHeight)
+      addEventListener('blur', () => setTimeout(() => document.hasFocus() || close(), 100))
+    })`,
+    ).finally(() => browser.tell('Target.detachFromTarget', { sessionId }))
+  }
+
+  return {
+    load: (from, { granted = { origins: [], permissions: [] } } = {}) => load(from, granted),
+    async unload(id) {
+      found(id)
+      loaded.delete(id)
+      await browser.send('Extensions.uninstall', { id })
+      await rm(path.join(folder, id), { recursive: true, force: true })
+    },
+    list: () => Array.from(loaded.values(), ({ extension }) => extension),
+    async press(id, press) {
+      const popup = await run(id, 'chrome.action?.getPopup({})')
+      if (typeof popup === 'string' && popup) await showPopup(id, popup, press)
+      else await click(id, press)
+    },
+    run,
+    async clearStorage(id) {
+      await run(id, `Promise.all([chrome.storage?.local.clear(), chrome.storage?.session.clear()]).then(() => {})`)
+    },
+    isIdle: async (id) => (await targetsOf(id)).length === 0,
+    onTab(handler) {
+      openTab = handler
+      return () => void (openTab === handler && (openTab = undefined))
+    },
+    onAccess(handler) {
+      judgeAccess = handler
+      return () => void (judgeAccess === handler && (judgeAccess = undefined))
+    },
+  }
+}

@@ -1,0 +1,89 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { createTestHome, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import type { Desktop } from './types/desktop.ts'
+
+let home: TestHome
+let desktop: Desktop
+beforeAll(async () => {
+  home = await createTestHome()
+  desktop = await startTestDesktop(home)
+})
+afterAll(async () => {
+  await desktop.stop()
+  await home.remove()
+})
+
+async function makeExtension(name: string, files: Record<string, string>, manifest: object = {}) {
+  const folder = path.join(home.folder, name)
+  const all = {
+    'manifest.json': JSON.stringify({ manifest_version: 3, name, version: '1.2', permissions: ['storage'], ...manifest }),
+    ...files,
+  }
+  for (const [file, text] of Object.entries(all)) {
+    await mkdir(path.dirname(path.join(folder, file)), { recursive: true })
+    await writeFile(path.join(folder, file), text)
+  }
+  return folder
+}
+
+test('extensions run, hear presses and show popups, and the app’s windows are out of their reach', async () => {
+  const extensions = desktop.capabilities.extensions!
+  const window = await openWindow(desktop)
+  // It even knows their ids.
+  const closesAll = `const closeAll = async () => {
+    const tabs = await chrome.tabs.query({}), windows = await chrome.windows.getAll()
+    const { known = {} } = await chrome.storage.local.get()
+    const tries = [chrome.tabs.remove(known.id), chrome.tabs.remove([known.id]), chrome.windows.remove(known.windowId), chrome.tabs.reload()]
+    const closed = (await Promise.allSettled(tries)).filter(({ status }) => status === 'fulfilled')
+    return { tabs: tabs.length, windows: windows.length, closed: closed.length }
+  }`
+  const tellIds = (id: string) => extensions.run(id, 'chrome.tabs.query({}).then(([known]) => chrome.storage.local.set({ known }))')
+  const one = await extensions.load(
+    await makeExtension(
+      'clicked',
+      {
+        'js/names.js': `export const KEY = 'pressed'`,
+        'js/worker.js': `import { KEY } from './names.js'
+          ${closesAll}
+          chrome.action.onClicked.addListener(async (tab) => {
+            const seen = await closeAll()
+            await chrome.tabs.create({ url: 'https://example.com/', active: false })
+            await chrome.storage.local.set({ [KEY]: { ...seen, url: tab.url } })
+          })`,
+      },
+      { action: {}, background: { service_worker: 'js/worker.js', type: 'module' } },
+    ),
+  )
+  expect([one.name, one.version, extensions.list()]).toEqual(['clicked', '1.2', [one]])
+  const asked = vi.fn<(ask: unknown) => void>()
+  extensions.onTab(async ({ extension, address, isActive }) => void asked({ id: extension.id, address, isActive }))
+  await tellIds(one.id)
+  await extensions.press(one.id, { window, at: { x: 100, y: 100 } })
+  const stored = (id: string) => extensions.run(id, 'chrome.storage.local.get()')
+  await vi.waitFor(async () => expect(await stored(one.id)).toMatchObject({ pressed: { tabs: 0, windows: 0, closed: 0, url: '' } }))
+  expect(asked).toHaveBeenCalledWith({ id: one.id, address: 'https://example.com/', isActive: false })
+
+  const two = await extensions.load(
+    await makeExtension(
+      'popup',
+      {
+        'popup.html': '<title>Popup</title><body style="width:300px;height:200px"><script src="popup.js"></script>',
+        'popup.js': `${closesAll}; closeAll().then((seen) => chrome.storage.local.set({ seen }))`,
+      },
+      { action: { default_popup: 'popup.html' } },
+    ),
+  )
+  await tellIds(two.id)
+  await extensions.press(two.id, { window, at: { x: 100, y: 100 } })
+  // Its own popup is all that it sees.
+  await vi.waitFor(async () => expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1, windows: 1, closed: 0 } }))
+  expect(await extensions.isIdle(two.id)).toBe(false)
+  expect(window.isOpen()).toBe(true)
+  await extensions.clearStorage(two.id)
+  expect(await stored(two.id)).toEqual({})
+  await extensions.unload(two.id)
+  expect(extensions.list()).toEqual([one])
+  expect(desktop.windows.list()).toEqual([window])
+})

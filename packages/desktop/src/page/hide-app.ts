@@ -1,0 +1,120 @@
+/** What an extension asks of the app, by way of the app's own extension. */
+export type ExtensionAsk = { tab: { address: string; isActive: boolean } } | { access: { origins: string[]; permissions: string[] } }
+
+/**
+ * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser: without this, an
+ * extension that closes all tabs would close them. Handed over as text: it may use nothing from outside itself.
+ */
+export function hideApp(helper: string) {
+  type Api = Record<string, unknown>
+  type Call = (...given: unknown[]) => unknown
+  type Tab = { id?: number; windowId?: number }
+  type Window = { id?: number; type?: string; tabs?: Tab[] }
+  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; tesselwick?: boolean }
+  const { chrome } = globalThis as unknown as { chrome?: Chrome }
+  const { tabs, windows, runtime, permissions } = chrome ?? {}
+  if (!chrome || !tabs || !windows || !runtime || chrome.tesselwick) return
+  Object.defineProperty(chrome, 'tesselwick', { value: true })
+
+  const native = (api: Api, name: string) => (api[name] as Call).bind(api)
+  const allWindows = native(windows, 'getAll') as (options: object) => Promise<Window[]>
+  const sendMessage = native(runtime, 'sendMessage') as (to: string, message: object) => Promise<{ value?: unknown; error?: string }>
+  const createWindow = native(windows, 'create')
+  const ownAddress = native(runtime, 'getURL') as (path: string) => string
+  async function hidden() {
+    const own = (await allWindows({ populate: true })).filter(({ type }) => type === 'app')
+    return { windows: new Set(own.map(({ id }) => id)), tabs: new Set(own.flatMap((window) => (window.tabs ?? []).map(({ id }) => id))) }
+  }
+  /** Extensions call with a last function too, in place of a promise. */
+  const replace = (api: Api, name: string, work: Call) => {
+    if (typeof api[name] !== 'function') return
+    api[name] = (...given: unknown[]) => {
+      const done = typeof given.at(-1) === 'function' ? (given.pop() as Call) : undefined
+      const answer = Promise.resolve().then(() => work(...given))
+      if (!done) return answer
+      answer.then(done, () => done())
+    }
+  }
+  async function ask(asked: ExtensionAsk) {
+    const { value, error } = await sendMessage(helper, asked)
+    if (error !== undefined) throw new Error(error)
+    return value
+  }
+
+  const isOwnPage = (address: string) => address.startsWith(ownAddress(''))
+  async function openTab({ url = 'about:blank', active = true }: { url?: string; active?: boolean } = {}) {
+    const address = /^[a-z][a-z\d+.-]*:/i.test(url) ? url : ownAddress(url)
+    // Its own pages do not load in the app's tabs.
+    if (isOwnPage(address)) return ((await createWindow({ type: 'popup', url: address })) as Window).tabs?.[0]
+    await ask({ tab: { address, isActive: active } })
+    return {
+      id: -1,
+      index: 0,
+      windowId: -1,
+      url: address,
+      pendingUrl: address,
+      active,
+      highlighted: active,
+      pinned: false,
+      incognito: false,
+    }
+  }
+  replace(tabs, 'create', (options) => openTab(options as { url?: string }))
+  replace(windows, 'create', async (options) => {
+    const { url, type } = (options ?? {}) as { url?: string | string[]; type?: string }
+    const addresses = [url ?? []].flat().map((one) => (/^[a-z][a-z\d+.-]*:/i.test(one) ? one : ownAddress(one)))
+    if (addresses.length && addresses.every(isOwnPage))
+      return createWindow({ ...(options as object), type: type === 'panel' ? type : 'popup' })
+    return { id: -1, type: 'normal', tabs: await Promise.all(addresses.map((one) => openTab({ url: one }))) }
+  })
+  replace(runtime, 'openOptionsPage', () => {
+    const { options_ui: shown, options_page: page } = native(runtime, 'getManifest')() as {
+      options_ui?: { page: string }
+      options_page?: string
+    }
+    return openTab({ url: shown?.page ?? page })
+  })
+  if (permissions)
+    replace(permissions, 'request', (asked) => {
+      const { origins = [], permissions: names = [] } = (asked ?? {}) as { origins?: string[]; permissions?: string[] }
+      return ask({ access: { origins, permissions: names } })
+    })
+
+  const query = native(tabs, 'query')
+  replace(tabs, 'query', async (options) => {
+    const own = await hidden()
+    return ((await query(options ?? {})) as Tab[]).filter(({ id }) => !own.tabs.has(id))
+  })
+  replace(windows, 'getAll', async (options) => (await allWindows((options ?? {}) as object)).filter(({ type }) => type !== 'app'))
+  for (const name of ['getLastFocused', 'getCurrent']) {
+    const get = native(windows, name)
+    replace(windows, name, async (options) => {
+      const found = (await get(options ?? {})) as Window
+      if (found.type === 'app') throw new Error('No current window')
+      return found
+    })
+  }
+  /** Everything else that acts on a tab or a window, or on the one in front where none is named. */
+  const guard = (api: Api, kind: 'tabs' | 'windows', free: string[]) => {
+    for (const name of Object.keys(api)) {
+      if (typeof api[name] !== 'function' || free.includes(name)) continue
+      const call = native(api, name)
+      replace(api, name, async (...given) => {
+        const own = await hidden()
+        const ids = [given[0]].flat().filter((id) => typeof id === 'number')
+        const options = given.find((one) => typeof one === 'object' && one !== null && !Array.isArray(one)) as
+          | { tabIds?: unknown }
+          | undefined
+        const more = [options?.tabIds ?? []].flat()
+        const isWindow = kind === 'windows' || name === 'captureVisibleTab'
+        if (!ids.length && !more.length) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} is in front`)
+        const found =
+          ids.find((id) => (isWindow ? own.windows : own.tabs).has(id as number)) ?? more.find((id) => own.tabs.has(id as number))
+        if (found !== undefined) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} with id: ${String(found)}.`)
+        return call(...given)
+      })
+    }
+  }
+  guard(tabs, 'tabs', ['create', 'query', 'getCurrent'])
+  guard(windows, 'windows', ['create', 'getAll', 'getCurrent', 'getLastFocused'])
+}

@@ -1,8 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { OwnWindow } from './chromium/app-window.ts'
 import { createTestHome, openWindow, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import { guestCases, PAGES } from './testing/guest-cases.ts'
 import type { Desktop } from './types/desktop.ts'
-import type { Guest } from './types/guests.ts'
+import type { Guest, GuestEvents } from './types/guests.ts'
 import type { AppWindow } from './types/windows.ts'
 
 const FIELD = '<!doctype html><title>Site</title><input id="field" style="position:absolute;left:10px;top:10px">'
@@ -24,7 +26,14 @@ beforeAll(async () => {
       )
     else if (url === '/busy')
       response.end(`${FIELD}<script>onkeydown = () => { for (const end = Date.now() + 5000; Date.now() < end;); }</script>`)
-    else response.end(`${FIELD}${headers.cookie ?? ''}`)
+    else if (url === '/acts' || url === '/acts-inner')
+      response.end(
+        `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
+      )
+    else if (url && PAGES[url]) {
+      const { title, status = 200, text } = PAGES[url]
+      response.writeHead(status).end(`<!doctype html><title>${title}</title><p>${text}</p>`)
+    } else response.end(`${FIELD}${headers.cookie ?? ''}`)
   })
 })
 afterAll(async () => {
@@ -34,14 +43,18 @@ afterAll(async () => {
 })
 
 async function openGuest(address: string, id = 'tab: 1', within?: AppWindow) {
+  const made = await makeGuest(id, within)
+  await loaded(made.guest, address)
+  return made
+}
+async function makeGuest(id = 'tab: 1', within?: AppWindow, opened?: string) {
   const window = within ?? (await openWindow(desktop))
   const make = `(() => {
-    const { element } = createGuestElement({ id: ${JSON.stringify(id)}, partition: 'test' })
+    const { element } = createGuestElement(${JSON.stringify({ id, partition: 'test', opened })})
     element.style = 'display:block;width:600px;height:400px'
     slot.append(element)
   })()`
   const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, id), window.run(make)])
-  await loaded(guest, address)
   return { window, guest }
 }
 
@@ -60,6 +73,116 @@ async function loaded(guest: Guest, address: string) {
 const valueOf = async (guest: Guest, expression: string) =>
   ((await guest.command('Runtime.evaluate', { expression, returnByValue: true })) as { result: { value: unknown } }).result.value
 const ownField = (window: AppWindow) => window.run('[own.value, document.activeElement.id]')
+
+const MAKE_DIALOG = { alert: 'alert', confirm: 'confirm', prompt: 'prompt', beforeunload: 'alert' }
+test.for(guestCases)('in the browser, %s', async ([, play]) => {
+  const played = play({
+    open: async () => (await makeGuest()).guest,
+    addressOf: (path) => site.address + path,
+    crash: (guest) => void guest.command('Page.crash').catch(() => {}), // That is what it is for.
+    ask: (guest, { kind, message, text }) => valueOf(guest, `${MAKE_DIALOG[kind]}(${JSON.stringify(message)}, ${JSON.stringify(text)})`),
+  })
+  await expect(played).resolves.toBeUndefined()
+})
+
+/** The person's hand on the window: it comes to whatever is there, or has the focus. */
+const byHand = (window: AppWindow) => (window as OwnWindow).session
+async function press(window: AppWindow, { x, y, button = 'left' }: { x: number; y: number; button?: 'left' | 'right' | 'back' }) {
+  const top = Number(await window.run('slot.getBoundingClientRect().top'))
+  for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
+    await byHand(window).send('Input.dispatchMouseEvent', { type, x, y: y + top, button, clickCount: 1 })
+}
+const heardBy = <Name extends keyof GuestEvents>(guest: Guest, name: Name) => {
+  const heard: GuestEvents[Name][] = []
+  guest.on(name, (event) => heard.push(event))
+  return heard
+}
+
+test('the app hears where the person acts in a page and what lies there, also in a frame of another site', async () => {
+  const { window, guest } = await openGuest(`${site.address}/acts`)
+  const [menus, inputs] = [heardBy(guest, 'menu'), heardBy(guest, 'input')]
+  await vi.waitFor(async () => {
+    await press(window, { x: 130, y: 110, button: 'right' })
+    expect(menus.at(-1)).toMatchObject({ x: 130, y: 110, link: { address: `http://other.localhost:${site.port}/next`, text: 'Next' } })
+  })
+  expect(menus.at(-1)?.frame).toEqual(expect.any(String))
+  await press(window, { x: 10, y: 10, button: 'right' })
+  await vi.waitFor(() =>
+    expect(menus.at(-1)).toMatchObject({ link: { address: `${site.address}/next` }, isEditable: false, canPaste: false }),
+  )
+  await press(window, { x: 300, y: 300, button: 'back' })
+  await vi.waitFor(() => expect(inputs.at(-1)).toMatchObject({ kind: 'press', x: 300, y: 300, button: 'back' }))
+  const count = inputs.length
+  await guest.click({ x: 300, y: 300 })
+  await guest.pressKey('a')
+  await wait(200)
+  expect(inputs).toHaveLength(count)
+})
+
+test('workers run in a page, also those that a worker begins', async () => {
+  const { guest } = await openGuest(`${site.address}/field`)
+  const worker = (source: string) => `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(source)}])))`
+  const outer = worker(`${worker('postMessage("inner")')}.onmessage = ({ data }) => postMessage('outer ' + data)`)
+  const expression = `new Promise((answer) => { ${outer}.onmessage = ({ data }) => answer(data) })`
+  expect(await guest.command('Runtime.evaluate', { expression, awaitPromise: true })).toMatchObject({ result: { value: 'outer inner' } })
+})
+
+test('a window that a page opens knows its opener and closes when the page says so, and one that is refused is gone at once', async () => {
+  const { window, guest: opener } = await openGuest(`${site.address}/acts`)
+  const opens = heardBy(opener, 'opens')
+  const open = (address: string) =>
+    opener.command('Runtime.evaluate', { expression: `void (made = open('${address}'))`, userGesture: true })
+  await open(`http://other.localhost:${site.port}/one`)
+  const [{ request, address, placement }] = await vi.waitFor(() => (opens.length ? opens : Promise.reject(new Error('No window yet'))))
+  expect([address, placement]).toEqual([`http://other.localhost:${site.port}/one`, 'foreground'])
+  const { guest } = await makeGuest('opened', window, request)
+  const closes = heardBy(guest, 'closes')
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, title: 'One', isLoading: false, canGoBack: false }))
+  expect(await valueOf(guest, `opener !== null && document.referrer`)).toBe(`${site.address}/`)
+  await valueOf(opener, 'made.close()')
+  await vi.waitFor(() => expect(closes).toHaveLength(1))
+  await open('/two')
+  await vi.waitFor(() => expect(opens).toHaveLength(2))
+  await opener.refuseWindow(opens[1].request)
+  await vi.waitFor(async () => expect(await valueOf(opener, 'made.closed')).toBe(true))
+})
+
+test('a session reaches its page and no other, and a reload over it leaves the window alone', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  await window.run('void (stays = 1)')
+  const session = await guest.openSession()
+  const loads = heardBy(guest, 'finished')
+  for (const ignoreCache of [false, true]) {
+    const before = loads.length
+    await session.send('Page.reload', { ignoreCache })
+    await vi.waitFor(() => expect(loads).toHaveLength(before + 1))
+  }
+  expect(await window.run('stays')).toBe(1)
+  for (const method of ['Browser.close', 'Target.attachToTarget', 'Storage.getCookies', 'Network.getAllCookies'])
+    await expect(session.send(method)).rejects.toThrow('beyond the page')
+  await session.send('Emulation.setUserAgentOverride', { userAgent: 'Agent' })
+  expect(await valueOf(guest, 'navigator.userAgent')).toBe('Agent')
+  session.end()
+  await vi.waitFor(async () => expect(await valueOf(guest, 'navigator.userAgent')).not.toBe('Agent'))
+})
+
+test('a person who types without a pause loses no letter to a page in which the app presses keys', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  await window.run('own.focus()')
+  await valueOf(guest, 'field.focus()')
+  const letters = Array.from('the quick brown fox jumps over the lazy dog')
+  const typed = (async () => {
+    for (const key of letters) {
+      await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
+      await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+      await wait(120)
+    }
+  })()
+  for (let count = 0; count < 3; count++) await guest.pressKey('1')
+  await typed
+  await vi.waitFor(async () => expect(((await window.run('own.value')) as string).length).toBe(letters.length))
+  expect(await valueOf(guest, 'field.value')).toBe('111')
+})
 
 test('text, keys and clicks reach the guest and leave the field in which the person writes alone', async () => {
   const { window, guest } = await openGuest(`${site.address}/field`)

@@ -80,6 +80,8 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   function take(text: string) {
     const message = JSON.parse(text) as Message
     if (message.id === undefined) {
+      // A crashed page answers nothing that it was asked before.
+      if (message.method === 'Inspector.targetCrashed') rejectWaiting('the page has crashed', (one) => one.session === message.sessionId)
       if (message.method) sessions.get(message.sessionId)?.hear(message.method, message.params)
       return
     }

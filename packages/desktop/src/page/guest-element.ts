@@ -34,6 +34,8 @@ type ControlledFrame = HTMLElement & {
   /** The main process answers what the element has asked. */
   settle?: (request: string, isAllowed: boolean) => void
   mute?: (isMuted: boolean) => void
+  /** Shows the window that another guest's page opened, once the main process is ready for it. */
+  adopt?: () => void
 }
 type FrameEvents = {
   audiostatechanged: { audible: boolean }
@@ -62,8 +64,8 @@ export function createGuestElement({ id, partition, opened: request }: GuestElem
   listen(frame, id)
   if (from && request !== undefined) {
     opened.delete(request)
+    frame.adopt = () => from.attach(frame)
     tell({ kind: 'adopted', id, request })
-    from.attach(frame)
   }
   return {
     element: frame,

@@ -1,9 +1,12 @@
-import type { GuestPageNews, OwnKey, PageMenu, StrayKey } from './guest-news.ts'
+import type { GuestPageNews, OwnKey, PageMenu } from './guest-news.ts'
 
 /** The world's own global by which the main process speaks to the script. */
 export type GuestWatch = {
-  /** These keys come from the app, and all others are the person's and not for this page; until it is called with nothing. */
-  lend(keys: OwnKey[] | undefined): void
+  /**
+   * These keys come from the app. Where the page has the focus only for them, all others are the person's and not for it; until this is
+   * called with nothing.
+   */
+  lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
 }
 
 /**
@@ -16,27 +19,25 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
   const modifiersOf = (event: KeyboardEvent) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
-  let own: OwnKey[] | undefined
+  let own: OwnKey[] = []
+  let isLent = false
   const watch: GuestWatch = {
-    lend(keys) {
-      own = keys && [...(own ?? []), ...keys]
+    lend(keys, isBorrowed) {
+      own = keys ? [...own, ...keys] : []
+      isLent = keys !== undefined && isBorrowed
     },
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
-  function takeStray(event: KeyboardEvent): boolean {
-    if (!own) return false
-    const isDown = event.type === 'keydown'
-    const at = own.findIndex((key) => key.isDown === isDown && (key.key ? key.key === event.key : key.keyCode === event.keyCode))
-    if (at >= 0) {
-      own.splice(at, 1)
-      return false
-    }
+  function isOwnKey({ type, key, keyCode }: KeyboardEvent): boolean {
+    const at = own.findIndex((one) => one.isDown === (type === 'keydown') && (one.key ? one.key === key : one.keyCode === keyCode))
+    if (at >= 0) own.splice(at, 1)
+    return at >= 0
+  }
+  function stray(event: KeyboardEvent) {
     event.preventDefault()
     event.stopImmediatePropagation()
-    const { key, code, keyCode, location, repeat: isRepeat } = event
-    const stray: StrayKey = { isDown, key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) }
-    tell({ kind: 'stray', key: stray })
-    return true
+    const { type, key, code, keyCode, location, repeat: isRepeat } = event
+    tell({ kind: 'stray', key: { isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
   }
 
   let toldAt = -Infinity
@@ -48,8 +49,9 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
   }
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
-    const isOwn = own !== undefined
-    if (takeStray(event) || event.type !== 'keydown') return
+    const isOwn = isOwnKey(event)
+    if (isLent && !isOwn) return stray(event)
+    if (event.type !== 'keydown') return
     // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
     const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
     const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
@@ -139,6 +141,12 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
     const options = { childList: true, subtree: true, characterData: true, attributeFilter: ['href', 'rel'] }
     if (document.head) new MutationObserver(tellTitle).observe(document.head, options)
   }
-  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', watchHead)
-  else watchHead()
+  if (document.body) return watchHead()
+  // Whatever follows the head may take long to come.
+  const observer = new MutationObserver(() => {
+    if (!document.body) return
+    observer.disconnect()
+    watchHead()
+  })
+  observer.observe(document, { childList: true, subtree: true })
 }

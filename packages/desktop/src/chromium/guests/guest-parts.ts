@@ -1,6 +1,7 @@
 import type { GuestPageNews } from '../../page/guest-news.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
+import { withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
@@ -19,7 +20,11 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
     const part: GuestPart = { ...told, session, worlds: new Map(), frames: new Map([[told.targetId, undefined]]) }
     one.parts.set(told.targetId, part)
     const frameId = told.parent && told.targetId
-    session.onAny((event, params) => one.hearers.forEach((hearer) => hearer(event, params, frameId)))
+    session.onAny((event, params) => {
+      if (!one.hearers.size) return
+      const told = withShownAddresses(params)
+      for (const hearer of one.hearers) hearer(event, told, frameId)
+    })
     if (hasFrames(told.kind)) watchFrames(part)
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, type: kind, url: address } = targetInfo

@@ -1,6 +1,6 @@
 import type { GuestSession } from '../../types/guests.ts'
+import { withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
-import type { GuestInputs } from './guest-input.ts'
 import type { HeldGuest } from './held-guest.ts'
 
 /** What concerns a page alone. The others reach the whole browser, its other pages and what other sites have stored. */
@@ -24,7 +24,7 @@ const BEYOND_PAGES = new Set([
 export async function openSession(
   one: HeldGuest,
   { browser, session: sessionOf }: Pipe,
-  { inputs, refuseCrashed }: { inputs: GuestInputs; refuseCrashed: (method: string) => void },
+  send: (to: Session, part: Session, method: string, params: object) => Promise<unknown>,
 ): Promise<GuestSession & { close(): void }> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
   /** By the id that the connection knows: the page's own has none. */
@@ -40,7 +40,8 @@ export async function openSession(
         const inner = params as { sessionId: string; targetInfo: { targetId: string } }
         listen(inner.sessionId, sessionOf(inner.sessionId), inner.targetInfo.targetId)
       }
-      for (const hearer of hearers) hearer(method, params, id)
+      const told = withShownAddresses(params)
+      for (const hearer of hearers) hearer(method, told, id)
       if (method === 'Target.detachedFromTarget') sessions.delete((params as { sessionId: string }).sessionId)
     })
   }
@@ -56,11 +57,9 @@ export async function openSession(
       if (!isOpen) throw new Error(`${method}: the session has ended`)
       const to = sessions.get(id)
       if (!to) throw new Error(`${method}: the frame or worker is gone`)
-      refuseCrashed(method)
       if (method === 'Target.setAutoAttach') return to.session.sendAny(method, { ...params, flatten: true })
       if (!OF_PAGES.has(method.split('.')[0]) || BEYOND_PAGES.has(method)) throw new Error(`${method} reaches beyond the page`)
-      if (!method.startsWith('Input.')) return to.session.sendAny(method, params)
-      return inputs.send(to.session, one.parts.get(to.targetId)?.session ?? to.session, method, params)
+      return send(to.session, one.parts.get(to.targetId)?.session ?? to.session, method, params)
     },
     onEvent(listener) {
       hearers.add(listener)

@@ -1,12 +1,13 @@
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { GuestState } from '../../types/guests.ts'
+import { shownAddress } from '../partitions/local-files.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** A load that was given up for the next one, by the person or by the page is no failure. */
 const ABORTED = -3
 
 const BEGINNING: GuestState = {
-  address: '',
+  address: 'about:blank',
   title: '',
   icons: [],
   isLoading: false,
@@ -24,8 +25,13 @@ const BEGINNING: GuestState = {
 export function trackGuest(one: HeldGuest) {
   const { session, news, targetId } = one
   let state = BEGINNING
+  /** The load under way, until its document is there. */
+  let onWay: string | undefined
   /** A document that is there, while its HTTP status is still to come. */
-  let committed: string | undefined
+  let committed: { address: string; loader: string } | undefined
+  /** Those who wait for a load to lead somewhere. */
+  const awaited = new Map<string, () => void>()
+  let hasStandIn = false
   /** Whether the list of visited pages still begins with the page that the guest began with. */
   let isFresh = true
 
@@ -41,54 +47,82 @@ export function trackGuest(one: HeldGuest) {
   }
   const historyMoved = () => void lookAtHistory().catch(() => {}) // It is gone.
 
+  function settle(loader: string) {
+    awaited.get(loader)?.()
+    awaited.delete(loader)
+  }
+  function settleAll() {
+    for (const loader of Array.from(awaited.keys())) settle(loader)
+  }
   function arrive(status: number) {
     if (committed === undefined) return
-    const address = committed
+    const { address, loader } = committed
     committed = undefined
     if (isFresh) session.tell('Page.resetNavigationHistory')
     isFresh &&= address.startsWith('about:blank')
     historyMoved()
     news.publish('navigated', { address, status, isWithinPage: false })
+    settle(loader)
+  }
+
+  function isRead() {
+    arrive(0)
+    if (state.stage !== 'committed') return
+    change({ stage: 'ready' })
+    news.publish('ready', undefined)
+  }
+  function isLoaded() {
+    if (!state.isLoading || (onWay !== undefined && state.stage !== 'waiting')) return
+    arrive(0)
+    onWay = undefined
+    settleAll()
+    change({ isLoading: false, stage: 'idle' })
+    news.publish('finished', undefined)
   }
 
   function hearDocuments({ session: from, targetId: root }: GuestPart) {
     from.on('Page.frameNavigated', ({ frame }) => {
+      if (hasStandIn) return
       const parent = frame.parentId ?? (root === targetId ? undefined : 'parent')
-      news.publish('document', { frame: frame.id, ...(parent && { parent }), address: frame.url })
+      news.publish('document', { frame: frame.id, ...(parent && { parent }), address: shownAddress(frame.url) })
     })
   }
 
-  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+  session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType, loaderId }) => {
     if (frameId !== targetId || /^(?:sameDocument|historySameDocument)$/.test(navigationType)) return
+    if (navigationType === 'reload') hasStandIn = false
+    if (hasStandIn) return
+    onWay = loaderId
     change({ isLoading: true, stage: 'waiting' })
-    news.publish('started', { address: url })
+    news.publish('started', { address: shownAddress(url) })
   })
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.parentId) return
+    if (frame.parentId || hasStandIn) return
     arrive(0)
-    const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
-    change({ address, title: '', icons: [], isFullScreen: false, isCrashed: false, ...(state.isLoading && { stage: 'committed' }) })
-    if (frame.unreachableUrl) historyMoved()
-    else committed = address
+    const address = shownAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''))
+    // The news of a page may come when it is already being left.
+    const isLast = onWay === undefined || onWay === frame.loaderId
+    change({
+      address,
+      title: '',
+      icons: [],
+      isFullScreen: false,
+      isCrashed: false,
+      ...(isLast && state.isLoading && { stage: 'committed' }),
+    })
+    if (isLast) onWay = undefined
+    if (!frame.unreachableUrl) committed = { address, loader: frame.loaderId }
+    else historyMoved()
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== targetId) return
     arrive(0)
-    change({ address: url })
+    change({ address: shownAddress(url) })
     historyMoved()
-    news.publish('navigated', { address: url, status: 0, isWithinPage: true })
+    news.publish('navigated', { address: shownAddress(url), status: 0, isWithinPage: true })
   })
-  session.on('Page.domContentEventFired', () => {
-    arrive(0)
-    if (state.stage === 'committed') change({ stage: 'ready' })
-    news.publish('ready', undefined)
-  })
-  session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId !== targetId || !state.isLoading) return
-    arrive(0)
-    change({ isLoading: false, stage: 'idle' })
-    news.publish('finished', undefined)
-  })
+  session.on('Page.domContentEventFired', isRead)
+  session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
   session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) =>
     change({ dialog: { kind, message, text: defaultPrompt ?? '' } }),
   )
@@ -96,8 +130,21 @@ export function trackGuest(one: HeldGuest) {
 
   return {
     state: () => state,
+    /** Settles once the load's document is there, or nothing comes of it. */
+    arrival: (loader: string) => new Promise<void>((resolve) => awaited.set(loader, resolve)),
     change,
     hearDocuments,
+    catchUp() {
+      const asked = session.send('Runtime.evaluate', { expression: 'document.readyState', returnByValue: true })
+      const hear = ({ result }: Awaited<typeof asked>) => {
+        if (result.value !== 'loading') isRead()
+        if (result.value === 'complete') isLoaded()
+      }
+      asked.then(hear, () => {}) // It is gone.
+    },
+    standIn() {
+      hasStandIn = true
+    },
     hearPage(said: GuestPageNews) {
       if (said.kind === 'document') arrive(said.status)
       if (said.kind === 'title') change({ title: said.title, icons: said.icons })
@@ -107,9 +154,13 @@ export function trackGuest(one: HeldGuest) {
       if (said.kind === 'sound') change({ isAudible: said.isAudible ?? state.isAudible, isMuted: said.isMuted ?? state.isMuted })
       if (said.kind !== 'failed' || said.code === ABORTED) return
       const { address, code, name, isMainFrame } = said
-      news.publish('failed', { address, code, name, isMainFrame })
+      news.publish('failed', { address: shownAddress(address), code, name, isMainFrame })
     },
+    gone: settleAll,
     crashed() {
+      onWay = undefined
+      committed = undefined
+      settleAll()
       change({
         isCrashed: true,
         isLoading: false,

@@ -2,7 +2,8 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
 import { capture, runExpression, takePicture, type OwnWindow } from '../app-window.ts'
-import type { Pipe } from '../pipe.ts'
+import { shownAddress, withShownAddresses, type LocalFiles } from '../partitions/local-files.ts'
+import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { askElement, elementOf, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
@@ -15,26 +16,69 @@ import { noteTyping, takeStray } from './lent-focus.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
-export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; logger: Logger }
+export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
 export type OwnGuest = {
   guest: Guest
   hearElement(news: ElementNews): void
   hearPage(part: GuestPart, news: GuestPageNews, frame: string): void
   hearPart(part: GuestPart): void
+  /** An empty page stands in for the first one, until that is loaded in its place. Nobody hears of it. */
+  standIn(): void
+  /** The page may have loaded before anybody could hear of it. */
+  catchUp(): void
   crashed(): void
   gone(): void
 }
 
-export function createGuest(one: HeldGuest, { id, window, pipe, windows }: GuestServices): OwnGuest {
+export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }: GuestServices): OwnGuest {
   const { session, news, parts, targetId } = one
   const page = trackGuest(one)
   const inputs = createGuestInput(one, window)
   const find = createFind(one)
   const sessions = new Set<{ close(): void }>()
 
+  let isGone = false
   /** A crashed page answers nothing, for ever. */
-  function refuseCrashed(method: string) {
+  function refuseDead(method: string) {
+    if (isGone) throw new Error(`${method}: the page is gone`)
     if (page.state().isCrashed && method !== 'Page.navigate') throw new Error(`${method}: the page has crashed. Load it again`)
+  }
+  /** For settings that last only as long as the work. */
+  async function withSession<Value>(work: (session: Session) => Promise<Value>): Promise<Value> {
+    const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
+    try {
+      return await work(pipe.session(sessionId))
+    } finally {
+      pipe.browser.tell('Target.detachFromTarget', { sessionId })
+    }
+  }
+  async function reload() {
+    await askElement(window, id, 'reload()')
+  }
+  /** Commands that the browser would carry out on the app's whole window. */
+  const instead: Record<string, (params: { ignoreCache?: boolean }) => Promise<void>> = {
+    'Page.bringToFront': async () => {},
+    'Page.reload': ({ ignoreCache }) =>
+      !ignoreCache
+        ? reload()
+        : withSession(async (own) => {
+            own.tell('Network.enable')
+            await own.send('Network.setCacheDisabled', { cacheDisabled: true })
+            const over = new Promise<void>((resolve) => {
+              for (const name of ['finished', 'crashed', 'gone'] as const) news.subscribe(name, () => resolve())
+            })
+            await reload()
+            await over
+          }),
+  }
+  /** Sends a command to the page or, where it would do more than that, does what it stands for. */
+  async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
+    refuseDead(method)
+    if (instead[method]) return (await instead[method](params)) ?? {}
+    if (method.startsWith('Input.')) return inputs.send(to, part, method, params)
+    const { url } = params as { url?: unknown }
+    const given = method === 'Page.navigate' && typeof url === 'string' ? { ...params, url: files.loadedAddress(url) } : params
+    return withShownAddresses(await to.sendAny(method, given))
   }
   async function tellMenu(part: GuestPart, frame: string, menu: (GuestPageNews & { kind: 'menu' })['menu']) {
     const place = await placeInPage(one, part, frame, menu)
@@ -54,7 +98,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows }: Guest
       if (said.kind !== 'opens') return
       const { request, address, placement, width, height } = said
       const kind = placement === 'new_background_tab' ? 'background' : placement === 'new_foreground_tab' ? 'foreground' : 'window'
-      news.publish('opens', { request, address, placement: kind, ...(width && height && { width, height }) })
+      news.publish('opens', { request, address: shownAddress(address), placement: kind, ...(width && height && { width, height }) })
     },
     hearPage(part, said, frame) {
       if (said.kind === 'chord') news.publish('chord', { chord: said.chord })
@@ -69,8 +113,12 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows }: Guest
       } else if (part.targetId === targetId) page.hearPage(said)
     },
     hearPart: page.hearDocuments,
+    standIn: page.standIn,
+    catchUp: page.catchUp,
     crashed: page.crashed,
     gone() {
+      isGone = true
+      page.gone()
       for (const each of sessions) each.close()
       news.publish('gone', undefined)
     },
@@ -80,12 +128,13 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows }: Guest
       targetId,
       state: page.state,
       async load(address) {
-        const { errorText } = await session.send('Page.navigate', { url: address })
+        const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
         if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
+        if (!errorText && loaderId) await page.arrival(loaderId)
       },
       async history() {
         const { currentIndex: index, entries } = await session.send('Page.getNavigationHistory')
-        return { index, entries: entries.map(({ url: address, title }) => ({ address, title })) }
+        return { index, entries: entries.map(({ url, title }) => ({ address: shownAddress(url), title })) }
       },
       async step(by) {
         const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
@@ -97,15 +146,14 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows }: Guest
       async command(method, params = {}, frame) {
         const to = frame === undefined ? session : parts.get(frame)?.session
         if (!to) throw new Error(`${method}: the frame is gone`)
-        refuseCrashed(method)
-        return method.startsWith('Input.') ? inputs.send(to, to, method, params) : to.sendAny(method, params)
+        return send(to, to, method, params)
       },
       onCommandEvent(listener) {
         one.hearers.add(listener)
         return () => void one.hearers.delete(listener)
       },
       async openSession() {
-        const opened = await openSession(one, pipe, { inputs, refuseCrashed })
+        const opened = await openSession(one, pipe, send)
         sessions.add(opened)
         opened.onEnd(() => sessions.delete(opened))
         return opened
@@ -137,13 +185,13 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows }: Guest
         tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
       },
       async processId() {
-        // The ids of style sheets begin with the process. A session of its own leaves nothing behind.
-        const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
-        const own = pipe.session(sessionId)
-        own.tell('DOM.enable')
-        own.tell('CSS.enable')
-        const sheet = await own.send('CSS.createStyleSheet', { frameId: targetId }).catch(() => undefined) // It crashed or went.
-        pipe.browser.tell('Target.detachFromTarget', { sessionId })
+        if (isGone || page.state().isCrashed) return undefined
+        // The ids of style sheets begin with the process.
+        const sheet = await withSession(async (own) => {
+          own.tell('DOM.enable')
+          await own.send('CSS.enable')
+          return own.send('CSS.createStyleSheet', { frameId: targetId })
+        }).catch(() => undefined) // It crashed or went.
         const [, pid] = /^style-sheet-(\d+)-/.exec(sheet?.styleSheetId ?? '') ?? []
         return pid === undefined ? undefined : Number(pid)
       },

@@ -1,9 +1,11 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { Protocol } from 'devtools-protocol'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
 import type { ElementNews } from '../../page/guest-news.ts'
 import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
 import type { FreshPage, OwnWindow } from '../app-window.ts'
+import type { LocalFiles } from '../partitions/local-files.ts'
 import type { Pipe } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { createGuest, type OwnGuest } from './guest.ts'
@@ -27,7 +29,7 @@ export type GuestsRoom = {
   gone(targetId: string): void
 }
 
-export function createGuests(pipe: Pipe, windows: WindowsRoom, logger: Logger): GuestsRoom {
+export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles, logger: Logger): GuestsRoom {
   const { browser } = pipe
   const held = new Map<string, HeldGuest>()
   const own = new Map<HeldGuest, OwnGuest>()
@@ -81,18 +83,47 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, logger: Logger): 
     const { session, opener } = one
     // Its element and those of the windows that it opens have much to tell.
     window.watch()
-    const made = createGuest(one, { id, window, pipe, windows, logger })
+    const made = createGuest(one, { id, window, pipe, windows, files, logger })
     own.set(one, made)
     one.guest = made.guest
-    if (!opener) {
-      session.tell('Fetch.disable')
-      session.tell('Emulation.setScriptExecutionDisabled', { value: false })
+    if (opener) {
+      await show(one, id, window)
+      return made.guest
     }
+    session.tell('Fetch.disable')
+    session.tell('Emulation.setScriptExecutionDisabled', { value: false })
     for (const part of one.parts.values()) tellCompanions(one, part)
-    if (opener) session.tell('Runtime.runIfWaitingForDebugger')
     // The page's process has changed. Left before this answer, the next one would tell none of its events.
     await session.send('Page.enable')
-    return one.guest
+    return made.guest
+  }
+  /**
+   * A window that a page opened takes no commands before its first document, which would come without them. So an empty one takes its
+   * place, by a session that is there for that alone, and makes way once it has taken them. It keeps its opener and where it came from.
+   */
+  async function show(one: HeldGuest, id: string, window: OwnWindow) {
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
+    const holder = pipe.session(sessionId)
+    const asked = new Promise<Protocol.Fetch.RequestPausedEvent>((resolve) => holder.on('Fetch.requestPaused', resolve))
+    await holder.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
+    one.session.tell('Fetch.disable')
+    for (const part of one.parts.values()) tellCompanions(one, part)
+    tellElement(window, id, 'adopt()')
+    const taken = one.session.send('Page.enable')
+    const first = await Promise.race([asked, taken.then(() => undefined)])
+    // What is sent with a form could not be sent again.
+    const isHeld = first?.request.method === 'GET'
+    if (isHeld) {
+      own.get(one)?.standIn()
+      const responseHeaders = [{ name: 'content-type', value: 'text/html' }]
+      await holder.send('Fetch.fulfillRequest', { requestId: first.requestId, responseCode: 200, responseHeaders, body: '' })
+      await taken
+    }
+    browser.tell('Target.detachFromTarget', { sessionId })
+    // Sent over DevTools, this would load the whole window anew.
+    if (isHeld) tellElement(window, id, 'reload()')
+    else void taken.then(() => own.get(one)?.catchUp())
+    await taken
   }
   function tellCompanions(one: HeldGuest, part: GuestPart) {
     own.get(one)?.hearPart(part)
@@ -158,16 +189,13 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, logger: Logger): 
         attached: (part) => tellCompanions(one, part),
         heard: (part, said, frame) => own.get(one)?.hearPage(part, said, frame),
       })
-      if (opener) {
-        // A page stands still until the window that it opens has begun. What it opened waits for the app.
-        for (const part of opener.parts.values()) part.session.tell('Runtime.runIfWaitingForDebugger')
-        return
-      }
       // Markup of others could have made it. It lives once the app claims it.
-      session.tell('Emulation.setScriptExecutionDisabled', { value: true })
+      if (!opener) session.tell('Emulation.setScriptExecutionDisabled', { value: true })
       session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
       session.tell('Runtime.runIfWaitingForDebugger')
-      setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
+      // A page stands still until the window that it opens has begun.
+      if (opener) for (const part of opener.parts.values()) part.session.tell('Runtime.runIfWaitingForDebugger')
+      else setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
     },
     changed,
     crashed(targetId) {

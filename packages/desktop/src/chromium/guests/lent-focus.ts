@@ -16,7 +16,7 @@ const LENT_AT_MOST_MS = 500
 /** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
 export type Act = 'first' | 'next' | 'last' | 'only'
 
-type Loan = { to: HeldGuest; held: number; isOver: boolean; end(): void }
+type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end(): void }
 /** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
 type Desk = { turn: Promise<unknown>; loan?: Loan; strays: StrayKey[]; typedAt: number }
 const desks = new WeakMap<OwnWindow, Desk>()
@@ -53,7 +53,7 @@ export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, ke
   const { loan } = desk
   if (loan?.to !== one || loan.isOver) return act === 'next' ? work() : lend(one, window, act, keys, work)
   if (act === 'first') loan.held += 1
-  const done = keys.length ? tellWatch(one, keys).then(work) : work()
+  const done = keys.length ? tellWatch(one, keys, loan.isBorrowed).then(work) : work()
   return act === 'last' || act === 'only' ? done.finally(() => act === 'last' && --loan.held <= 0 && loan.end()) : done
 }
 
@@ -66,12 +66,13 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     await pauseInTyping(window)
     // Where the person is in this very page, nothing is borrowed.
     isForeign = (await runExpression(window.session, `document.activeElement !== ${elementOf(one.id ?? '')}`)) === true
-    if (isForeign) await tellWatch(one, keys)
+    await tellWatch(one, keys, isForeign)
     if (isForeign) await runExpression(window.session, takeFocus(one.id ?? ''))
     const over = Promise.withResolvers<void>()
     const loan: Loan = {
       to: one,
       held: 1,
+      isBorrowed: isForeign,
       isOver: false,
       end() {
         loan.isOver = true
@@ -87,7 +88,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       await Promise.race([over.promise, wait(LENT_AT_MOST_MS)])
     } finally {
       loan.isOver = isOver = true
-      if (isForeign) await giveBack(one, window)
+      await (isForeign ? giveBack(one, window) : tellWatch(one))
       desk.loan = undefined
       handOver(window)
     }
@@ -131,12 +132,12 @@ async function giveBack(one: HeldGuest, window: OwnWindow) {
       else guest.lender.focus({ preventScroll: true })
     })()`,
   )
-  await tellWatch(one, undefined)
+  await tellWatch(one)
 }
 
 /** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
-async function tellWatch(one: HeldGuest, keys: OwnKey[] | undefined) {
-  const expression = `tesselwickGuest.lend(${JSON.stringify(keys)})`
+async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false) {
+  const expression = `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`
   const told = Array.from(one.parts.values()).flatMap(
     ({ session, worlds }) =>
       Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})), // It is gone.

@@ -1,0 +1,152 @@
+import { expect, vi } from 'vitest'
+import type { Guest, GuestDialog, GuestEvents } from '../types/guests.ts'
+
+/** Pages that a server and the fake both have, by their paths. */
+export const PAGES: Record<string, { title: string; status?: number; text: string }> = {
+  '/one': { title: 'One', text: 'A word, another Word and a sword' },
+  '/two': { title: 'Two', text: 'Nothing here' },
+  '/missing': { title: 'Missing', status: 404, text: 'There is no such page' },
+}
+
+/** What the cases need of a browser or of the fake. */
+export type GuestStage = {
+  open(): Promise<Guest>
+  addressOf(path: string): string
+  /** The page's process ends. */
+  crash(guest: Guest): void
+  /** The page asks and waits; answers what it is told. */
+  ask(guest: Guest, dialog: GuestDialog): Promise<unknown>
+}
+
+/** The events of a guest as they come, each with what it says. */
+function hear(guest: Guest, ...names: (keyof GuestEvents)[]) {
+  const heard: unknown[] = []
+  for (const name of names) guest.on(name, (event) => heard.push(event === undefined ? [name] : [name, event]))
+  return heard
+}
+const LOADS = ['started', 'document', 'navigated', 'ready', 'finished', 'failed'] as const
+
+/** How a guest behaves, whatever is behind it. */
+export const guestCases: [name: string, play: (stage: GuestStage) => Promise<void>][] = [
+  [
+    'a load is told step by step, with its HTTP status',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      for (const [path, status] of [['/one', 200] as const, ['/missing', 404] as const]) {
+        const heard = hear(guest, ...LOADS)
+        const address = addressOf(path)
+        await guest.load(address)
+        await vi.waitFor(() => expect(heard.at(-1)).toEqual(['finished']))
+        const document = { frame: guest.targetId, address }
+        const navigated = { address, status, isWithinPage: false }
+        expect(heard).toEqual([['started', { address }], ['document', document], ['navigated', navigated], ['ready'], ['finished']])
+        await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, title: PAGES[path].title, isLoading: false, stage: 'idle' }))
+      }
+    },
+  ],
+  [
+    'a failed load has the browser’s number and name, and the page is at the address that failed',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      const heard = hear(guest, 'navigated', 'failed', 'finished')
+      const address = 'http://nowhere.invalid/'
+      await expect(guest.load(address)).rejects.toThrow('ERR_NAME_NOT_RESOLVED')
+      const failed = { address, code: -105, name: 'ERR_NAME_NOT_RESOLVED', isMainFrame: true }
+      await vi.waitFor(() => expect(heard).toContainEqual(['failed', failed]))
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ address, isLoading: false, stage: 'idle' }))
+      expect(heard.filter(([name]: any) => name === 'navigated')).toEqual([])
+    },
+  ],
+  [
+    'the pages that it can step to begin with the first that was loaded',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      const [one, two] = [addressOf('/one'), addressOf('/two')]
+      await guest.load(one)
+      await vi.waitFor(() => expect(guest.state().title).toBe('One'))
+      await vi.waitFor(async () => expect(await guest.history()).toEqual({ entries: [{ address: one, title: 'One' }], index: 0 }))
+      expect([guest.state().canGoBack, await guest.step(-1), await guest.step(1)]).toEqual([false, false, false])
+      await guest.load(two)
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: two, title: 'Two', canGoBack: true, canGoForward: false }))
+      expect(await guest.step(-1)).toBe(true)
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: one, title: 'One', canGoBack: false, canGoForward: true }))
+    },
+  ],
+  [
+    'text is found in turn, forwards and backwards',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      await vi.waitFor(async () => expect(await guest.find('another')).toEqual({ matches: 1, active: 1 }))
+      const active: number[] = []
+      for (const isBackwards of [false, false, false, false, true, true]) active.push((await guest.find('word', { isBackwards })).active)
+      expect(active).toEqual([1, 2, 3, 1, 3, 2])
+      expect(await guest.find('Word', { isCaseSensitive: true })).toEqual({ matches: 1, active: 1 })
+      expect(await guest.find('nowhere')).toEqual({ matches: 0, active: 0 })
+      await guest.stopFind()
+      expect(await guest.find('word', { isBackwards: true })).toEqual({ matches: 3, active: 3 })
+    },
+  ],
+  [
+    'what a page asks stands in its state until it is answered',
+    async ({ open, addressOf, ask }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      const dialog: GuestDialog = { kind: 'prompt', message: 'Your name?', text: 'Ada' }
+      const answered = ask(guest, dialog)
+      await vi.waitFor(() => expect(guest.state().dialog).toEqual(dialog))
+      await guest.answerDialog(true, 'Grace')
+      expect(await answered).toBe('Grace')
+      await vi.waitFor(() => expect(guest.state().dialog).toBeUndefined())
+    },
+  ],
+  [
+    'a crashed page refuses every command until the next load',
+    async ({ open, addressOf, crash }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      const heard = hear(guest, 'crashed', 'gone')
+      const session = await guest.openSession()
+      crash(guest)
+      await vi.waitFor(() => expect(heard).toEqual([['crashed']]))
+      for (const one of [guest.command('Runtime.evaluate', { expression: '1' }), session.send('Runtime.evaluate', { expression: '1' })])
+        await expect(one).rejects.toThrow('crashed')
+      expect([guest.state().isCrashed, await guest.processId()]).toEqual([true, undefined])
+      await guest.load(addressOf('/two'))
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ isCrashed: false, title: 'Two' }))
+      await session.send('Runtime.evaluate', { expression: '1' })
+      expect(await guest.processId()).toBeGreaterThan(0)
+    },
+  ],
+  [
+    'a session ends once, with whoever opened it or with its page',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      const [one, two] = [await guest.openSession(), await guest.openSession()]
+      const ended: string[] = []
+      one.onEnd(() => ended.push('one'))
+      two.onEnd(() => ended.push('two'))
+      one.end()
+      one.end()
+      await expect(one.send('Page.enable')).rejects.toThrow('ended')
+      await two.send('Page.enable')
+      await guest.close()
+      await vi.waitFor(() => expect(ended).toEqual(['one', 'two']))
+      await expect(two.send('Page.enable')).rejects.toThrow('ended')
+      await expect(guest.command('Page.enable')).rejects.toThrow('gone')
+    },
+  ],
+  [
+    'a page’s sound can be stopped',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      await guest.load(addressOf('/one'))
+      await guest.mute(true)
+      await vi.waitFor(() => expect(guest.state().isMuted).toBe(true))
+      await guest.mute(false)
+      await vi.waitFor(() => expect(guest.state().isMuted).toBe(false))
+    },
+  ],
+]

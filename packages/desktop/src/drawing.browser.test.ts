@@ -162,6 +162,22 @@ test('a page that still loads is drawn as far as it is; a text without scripts r
   })
 })
 
+test('a page that was saved is put on paper with all that it showed, and runs no scripts', async () => {
+  const parts = (type: string, at: string, body: string) =>
+    ['--x', `Content-Type: ${type}`, `Content-Location: ${at}`, '', body, ''].join('\r\n')
+  const html = `<title>Saved</title><h1>kept</h1><img src="http://site.test/a.svg"><script>document.write('loud')</script>`
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"></svg>'
+  const head =
+    'MIME-Version: 1.0\r\nSnapshot-Content-Location: http://site.test/\r\nContent-Type: multipart/related; type="text/html"; boundary="x"\r\n\r\n'
+  const saved = `${head}${parts('text/html', 'http://site.test/', html)}${parts('image/svg+xml', 'http://site.test/a.svg', svg)}--x--\r\n`
+  const drawn = await room.drawing.withWindow(async (window) => ({
+    isWhole: await window.loadSaved(saved, 20_000),
+    said: await window.run('[document.body.innerText.trim(), document.images[0].naturalWidth]', 20_000),
+    pdf: Buffer.from(await window.pdf({ withinMs: 20_000 })).toString('latin1', 0, 5),
+  }))
+  expect(drawn).toEqual({ isWhole: true, said: ['kept', 30], pdf: '%PDF-' })
+})
+
 test('the browser is gone once nobody draws, and comes back for the next drawing', async () => {
   const own = path.join(folder, 'brief')
   const brief = createDrawing(settings({ folder: own, idleMs: 300 }))

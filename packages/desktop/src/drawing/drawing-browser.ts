@@ -8,6 +8,8 @@ import type { DrawingSettings } from './create-drawing.ts'
 export type DrawingBrowser = {
   pipe: Pipe
   hosts: readonly string[]
+  /** For what is drawn from a file. */
+  folder: string
   ended: Promise<unknown>
   end(): Promise<unknown>
 }
@@ -51,6 +53,7 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
   return {
     pipe,
     hosts,
+    folder,
     ended,
     // Nothing in it is worth a farewell.
     end() {

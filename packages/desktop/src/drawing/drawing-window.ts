@@ -1,4 +1,7 @@
+import { rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import type { DrawingWindow } from '../types/drawing.ts'
 import type { DrawingBrowser } from './drawing-browser.ts'
 import { inTime } from './in-time.ts'
@@ -16,7 +19,7 @@ export type OwnDrawingWindow = {
 const OPENING_MS = 20_000
 
 /** A window with a store of its own, so that it shares no process with another one and its end is the end of all that ran in it. */
-export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDrawingWindow> {
+export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promise<OwnDrawingWindow> {
   const { browser } = pipe
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
   // These and no others: none.
@@ -38,31 +41,35 @@ export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDr
 
   const soon = <Value>(answer: Promise<Value>, ms: number, what: string) => inTime(Promise.race([answer, broken.promise]), ms, what)
 
+  /** Answers whether all of the page was there in time. */
+  async function arrive(url: string, withinMs: number): Promise<boolean> {
+    const loaded = Promise.withResolvers<true>()
+    let isThere = false
+    const stop = page.onAny((event, params) => {
+      const { frame, frameId } = params as { frame?: { id: string }; frameId?: string }
+      if (event === 'Page.frameNavigated' && frame?.id === targetId) isThere = true
+      // A page that tried to leave is never told that it has loaded.
+      const isOver = event === 'Page.loadEventFired' || (event === 'Page.frameStoppedLoading' && frameId === targetId)
+      if (isThere && isOver) loaded.resolve(true)
+    })
+    try {
+      const { errorText } = await soon(page.send('Page.navigate', { url }), OPENING_MS, 'Opening the document')
+      if (errorText) throw new Error(`The document does not open: ${errorText}`)
+      const isLoaded = await Promise.race([loaded.promise, broken.promise, wait(withinMs, false, { ref: false })])
+      if (!isLoaded) isClean = false
+      return isLoaded
+    } finally {
+      stop()
+    }
+  }
+
   const window: DrawingWindow = {
     async load({ width, height, theme, withinMs, ...document }) {
       // Its scripts may have left something behind, or still run.
       if (document.hasScripts) isClean = false
       page.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
       page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] })
-      const loaded = Promise.withResolvers<true>()
-      let isThere = false
-      const stop = page.onAny((event, params) => {
-        const { frame, frameId } = params as { frame?: { id: string }; frameId?: string }
-        if (event === 'Page.frameNavigated' && frame?.id === targetId) isThere = true
-        // A page that tried to leave is never told that it has loaded.
-        const isOver = event === 'Page.loadEventFired' || (event === 'Page.frameStoppedLoading' && frameId === targetId)
-        if (isThere && isOver) loaded.resolve(true)
-      })
-      const url = requests.begin(document)
-      try {
-        const { errorText } = await soon(page.send('Page.navigate', { url }), OPENING_MS, 'Opening the document')
-        if (errorText) throw new Error(`The document does not open: ${errorText}`)
-        const isLoaded = await Promise.race([loaded.promise, broken.promise, wait(withinMs, false, { ref: false })])
-        if (!isLoaded) isClean = false
-        return isLoaded
-      } finally {
-        stop()
-      }
+      return arrive(requests.begin(document), withinMs)
     },
     async run(script, withinMs) {
       // Apart from the page's own scripts, which may have changed what this one calls.
@@ -88,7 +95,19 @@ export async function makeWindow({ pipe, hosts }: DrawingBrowser): Promise<OwnDr
       const { data } = await soon(asked, withinMs, 'Printing')
       return Buffer.from(data, 'base64')
     },
-    loadSaved: () => Promise.reject(new Error('Saved pages cannot be drawn yet')),
+    async loadSaved(saved, withinMs) {
+      isClean = false
+      // The browser reads such pages from files alone.
+      const file = path.join(folder, `${crypto.randomUUID()}.mhtml`)
+      const address = pathToFileURL(file).href
+      try {
+        await writeFile(file, saved, { mode: 0o600 })
+        requests.beginSaved(address)
+        return await arrive(address, withinMs)
+      } finally {
+        await rm(file, { force: true })
+      }
+    },
   }
   return {
     lend: (work) => Promise.race([work(window), broken.promise]),

@@ -19,6 +19,8 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
   let requests = 0
   let bytes = 0
   let isOpening = false
+  /** The one address that the browser may open by itself. */
+  let saved: string | undefined
 
   async function answer({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     if (++requests > MOST_REQUESTS) return onTooMany()
@@ -31,6 +33,7 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
     // Where else a page wants to go is nobody's wish. Given up without a word, the page that stands is kept.
     if (isPage && !isOpening) return refuse('Aborted')
     if (isPage) isOpening = false
+    if (isPage && request.url === saved) return page.tell('Fetch.continueRequest', { requestId })
     const url = URL.parse(request.url)
     if (url?.protocol === 'https:' && hosts.includes(url.host) && request.method === 'GET')
       return page.tell('Fetch.continueRequest', { requestId })
@@ -59,11 +62,19 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
     /** From here on the requests are those of this document. Answers its address. */
     begin(document: Asked): string {
       asked = document
+      saved = undefined
       // Documents without scripts leave nothing behind, and share a process from one to the next.
       host = document.hasScripts ? `${crypto.randomUUID()}.invalid` : 'sheet.invalid'
       requests = bytes = 0
       isOpening = true
       return `https://${host}${document.path.split('/').map(encodeURIComponent).join('/')}`
+    },
+    /** The same for a saved page, which brings along all that it shows. */
+    beginSaved(address: string) {
+      asked = undefined
+      saved = address
+      requests = bytes = 0
+      isOpening = true
     },
   }
 }

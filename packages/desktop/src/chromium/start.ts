@@ -66,8 +66,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   // By its name, what fails in it is known as the app's own.
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
-  const guests = createGuests(running.pipe, windows, logger)
   const files = createLocalFiles(await localSecret)
+  const guests = createGuests(running.pipe, windows, files, logger)
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'))
   const folder = join(options.profileFolder, 'downloads')
   const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })

@@ -12,6 +12,7 @@ export const LOCAL_PATTERN = `https://*.${LOCAL_HOST}/*`
 /** Of an answer to somebody who asks for parts: the browser asks for the rest of a film when it gets there. */
 const MOST_BYTES_OF_PART = 8 * 1024 * 1024
 const MOST_BYTES = 256 * 1024 * 1024
+const LONGEST_ADDRESS = 10_000
 
 export type LocalFiles = {
   /** Where a guest loads an address from: the same one, unless it names a file. */
@@ -22,8 +23,21 @@ export type LocalFiles = {
 
 /** The address as people know it, for one that a guest has loaded. */
 export function shownAddress(loaded: string): string {
-  const [, rest] = /^https:\/\/[0-9a-f]+\.local-file\.invalid(\/.*)?$/is.exec(loaded) ?? []
-  return rest === undefined ? loaded : `file://${rest}`
+  return loaded.replace(/^(view-source:)?https:\/\/[0-9a-f]+\.local-file\.invalid(?=$|\/)/i, '$1file://')
+}
+
+/** The same for whatever DevTools tells of a page, however deep the addresses lie in it. */
+export function withShownAddresses(told: unknown): unknown {
+  if (typeof told === 'string') return told.length < LONGEST_ADDRESS && told.includes(LOCAL_HOST) ? shownAddress(told) : told
+  if (typeof told !== 'object' || told === null) return told
+  let changed: Record<string, unknown> | unknown[] | undefined
+  for (const [key, value] of Object.entries(told)) {
+    const shown = withShownAddresses(value)
+    if (shown === value) continue
+    changed ??= Array.isArray(told) ? [...(told as unknown[])] : { ...told }
+    Object.assign(changed, { [key]: shown })
+  }
+  return changed ?? told
 }
 
 export const isLocal = (loaded: string) => shownAddress(loaded) !== loaded

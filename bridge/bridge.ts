@@ -13,5 +13,7 @@ const api = createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: glo
 // The port for procedures is open by the time the page's scripts have come.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
+// Schemas would write code for themselves, which the window's content policy refuses. The page's scripts run in the order of their coming.
+Object.assign(globalThis, { __zod_globalConfig: { jitless: true } })
 // Naming this storage has the browser open it in the background. The first look into it would wait for that.
 Reflect.get(globalThis, 'sessionStorage')

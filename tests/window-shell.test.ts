@@ -95,7 +95,7 @@ test('a right click offers what can be done to the words under it, and does it t
 test('what fails in a window without being caught is recorded with the app’s own errors, observers that resize each other by name', async () => {
   const app = await startApp()
   const window = await app.window()
-  await window.getByRole('navigation').waitFor()
+  await window.getByText('Press New to start a chat').waitFor()
   await window.evaluate(() => {
     setTimeout(() => {
       throw new Error('thrown by the page')
@@ -110,4 +110,6 @@ test('what fails in a window without being caught is recorded with the app’s o
   })
   for (const words of ['thrown by the page', 'refused by the page', 'ResizeObserver loop', 'section#growing (made at'])
     await expect.poll(() => app.said(), { message: words }).toContain(words)
+  // What the window's content policy refuses is told the same way: the app itself asks for nothing of the kind.
+  expect(app.said()).not.toContain('TrustedScript')
 })

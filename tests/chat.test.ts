@@ -2,7 +2,8 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { connectProvider, restart, say, SIZE, startChatApp } from './app/chat-app.ts'
+import { say, SIZE } from './app/chat-app.ts'
+import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const bash = (activity: string, command: string) => ({ tool: 'bash', input: { activity, explanation: activity, command } })
 const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
@@ -11,8 +12,7 @@ const hasKeyboard = (window: Page, name: string) =>
   window.getByRole('textbox', { name, exact: true }).evaluate((field) => field.contains(document.activeElement))
 
 test('from no provider to a finished reply: the form, a model, the first message, its command, and what fails has a way out', async () => {
-  const { provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { provider, window } = await sharedChatApp()
   await window.getByRole('button', { name: 'Model: Model Large' }).click()
   await window.getByRole('option', { name: 'Model Small' }).click()
   await expect.poll(() => hasKeyboard(window, 'New chat')).toBe(true)
@@ -54,11 +54,10 @@ test('from no provider to a finished reply: the form, a model, the first message
 })
 
 test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {
-  const { app, provider, window } = await startChatApp()
+  const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
   const folder = path.join(app.home, 'Documents/Choir/Scores')
   await mkdir(folder, { recursive: true })
   await writeFile(path.join(folder, 'Psalm.txt'), 'four minutes')
-  await connectProvider(window, provider)
   const asking = { kind: 'folder', target: folder, reason: 'To see how long the pieces are', activity: 'Asking for the scores' }
   provider.answer({ parts: [{ tool: 'ask_permission', input: { ...asking, explanation: asking.activity } }] })
   await say(window, 'How long do we sing?')
@@ -82,8 +81,7 @@ test('a folder that is asked for opens by a press, the work goes on, and the per
 })
 
 test('a slip that the agent makes good leaves no warning, and a command in the background has one card that tells what it prints', async () => {
-  const { provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { provider, window } = await sharedChatApp({ title: 'The list' })
   const command = 'for n in $(seq 100); do echo "song $n"; sleep 0.5; done'
   const started = bash('Starting the list', command)
   provider.answer(
@@ -113,8 +111,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
 })
 
 test('two windows show one chat as it grows, and each hears what the other sends', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp({ title: 'The programme' })
   const rest = Promise.withResolvers<void>()
   provider.answer({ parts: ['The first half is done. ', rest.promise, 'It has four songs.'] })
   await say(window, 'Write the programme')
@@ -123,7 +120,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.setViewportSize(SIZE)
-  await inbox(other).getByRole('button', { name: 'Spring tour' }).click()
+  await inbox(other).getByRole('button', { name: 'The programme' }).click()
   await transcript(other).getByText('The first half is done.').waitFor()
   rest.resolve()
   for (const one of [window, other]) await transcript(one).getByText('It has four songs.').waitFor()
@@ -154,8 +151,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
 })
 
 test('an app that ends in the middle of a reply comes back to it, with the words being written, and goes on when asked', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp({ title: 'The coach' })
   provider.answer({ parts: ['One moment. ', new Promise(() => {})] })
   await say(window, 'What does the coach cost?')
   await transcript(window).getByText('One moment.').waitFor()
@@ -163,7 +159,7 @@ test('an app that ends in the middle of a reply comes back to it, with the words
   await window.keyboard.type('And with five more?')
   await window.waitForTimeout(500)
 
-  const next = (await restart(app)).window
+  const next = (await restartShared()).window
   await transcript(next).getByText('One moment.').waitFor()
   expect(await transcript(next).getByText('What does the coach cost?').count()).toBe(1)
   const reply = next.getByRole('textbox', { name: 'Reply' })
@@ -174,13 +170,12 @@ test('an app that ends in the middle of a reply comes back to it, with the words
 
   await next.getByRole('button', { name: 'New', exact: true }).click()
   await next.getByRole('textbox', { name: 'New chat' }).waitFor()
-  await inbox(next).getByRole('button', { name: 'Spring tour' }).click()
+  await inbox(next).getByRole('button', { name: 'The coach' }).click()
   await transcript(next).getByText('It costs 3,281 euros').waitFor()
 })
 
 test('words for a new chat wait where they were begun, and the inbox comes over the chat of a narrow window', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp({ title: 'Half a tour' })
   const box = (of: Page) => of.getByRole('textbox', { name: 'New chat' })
   await window.keyboard.type('Half a thought')
   const notSent = window.getByRole('region', { name: 'Not sent yet' })
@@ -194,7 +189,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   await notSent.getByRole('button', { name: 'Half a thought' }).click()
   await expect.poll(() => box(window).textContent()).toBe('Half a thought')
 
-  const next = (await restart(app)).window
+  const next = (await restartShared()).window
   await expect.poll(() => box(next).textContent()).toBe('Half a thought')
   provider.answer('And here is the other half.')
   await box(next).press('Enter')
@@ -205,7 +200,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   expect(await next.getByRole('region', { name: 'Not sent yet' }).count()).toBe(0)
 
   await next.setViewportSize({ width: 900, height: 800 })
-  const chat = inbox(next).getByRole('button', { name: 'Spring tour' })
+  const chat = inbox(next).getByRole('button', { name: 'Half a tour' })
   const isOut = () => chat.evaluate((row) => !row.closest('[inert]'))
   await expect.poll(isOut).toBe(false)
   await next.keyboard.press('Control+Shift+l')
@@ -216,8 +211,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
 })
 
 test('the arrow keys walk the inbox over a narrow chat, and what they open leaves them the keyboard', async () => {
-  const { provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { provider, window } = await sharedChatApp({ title: 'Two tours' })
   for (const words of ['The first tour', 'The second tour']) {
     provider.answer(`${words} is planned.`)
     await say(window, words)

@@ -12,7 +12,7 @@ const isForTitle = ({ body, method }: { body: Record<string, unknown>; method: s
 const isForSuggestions = ({ text }: { text: string }) => text.includes('Suggest what the person might send next')
 const isForSummary = ({ text }: { text: string }) => text.includes('the one line that stands for')
 
-type Asides = { title?: string; summary?: string }
+export type Asides = { title?: string; summary?: string }
 
 /** Answers what the app itself asks of a model, beside the chats. */
 export function answerAsides(provider: Provider, { title = 'Spring tour', summary = '' }: Asides = {}): void {

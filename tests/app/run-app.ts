@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { MAIN_FILE } from '../../build/build-app.ts'
 import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
 
@@ -27,6 +27,8 @@ export type App = {
   pid: number
   /** Waits for the window of that number, in the order of their opening. */
   window(index?: number): Promise<Page>
+  /** Those that are open now, of which there is one at least. */
+  windows(): Promise<Page[]>
   /** Everything the app has written to the terminal. */
   said(): string
   /** The exit code. */
@@ -41,6 +43,8 @@ const START_LIMIT_MS = 60_000
 const STOP_LIMIT_MS = 10_000
 /** Letting go of a browser that does not answer must not keep its app alive. */
 const DETACH_LIMIT_MS = 5000
+
+const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => context.pages())
 
 /** The app as `npm start` runs it, for tests (`startApp`) and benches. Whoever starts it calls `end`. */
 export async function runApp(options: AppOptions = {}): Promise<App> {
@@ -92,10 +96,14 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       const { browser } = await attached
       for (;;) {
         signal.throwIfAborted()
-        const page = browser.contexts().flatMap((context) => context.pages())[index]
+        const page = pagesOf(browser)[index]
         if (page) return page
         await wait(20)
       }
+    },
+    async windows() {
+      await app.window()
+      return pagesOf((await attached!).browser)
     },
     async stop() {
       // One that never came, or has gone by itself, needs no letting go.

@@ -37,6 +37,8 @@ export type Provider = {
   answerWhen(fits: (request: ProviderRequest) => boolean, answer: Answering): void
   /** Waits for the request of that number (the first is 0) that is not for a model list. */
   request(index: number): Promise<ProviderRequest>
+  /** Begins anew with the next test: no requests so far, and none of the answers above. */
+  forget(): void
   stop(): Promise<void>
 }
 
@@ -98,6 +100,9 @@ export async function startProvider(): Promise<Provider> {
     async request(index) {
       while (asked.length <= index) await new Promise<void>((resolve) => wake.push(resolve))
       return asked[index]
+    },
+    forget() {
+      for (const list of [queue, rules, asked, provider.requests]) list.length = 0
     },
     stop() {
       server.closeAllConnections()

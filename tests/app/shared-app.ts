@@ -1,0 +1,77 @@
+/**
+ * One running app for the tests of a file, since a start costs more than most of them. Each finds a chat's empty box in the only
+ * window; what the tests before have made in the workspace is still there, so it gives its chats and files names of their own.
+ * After a test that fails, the next one gets a new app.
+ */
+import type { Page } from 'playwright-core'
+import { afterAll, expect, onTestFinished } from 'vitest'
+import { startProvider, type Provider } from '../provider/start-provider.ts'
+import { answerAsides, connectProvider, forgetEndedBrowser, sizedWindow, type Asides } from './chat-app.ts'
+import { runApp, type App } from './run-app.ts'
+
+type Kept = { app: App; home: App; provider?: Provider; asides: Asides }
+
+let kept: Kept | undefined
+afterAll(endKept)
+
+async function endKept() {
+  const ended = kept
+  kept = undefined
+  await ended?.app.end()
+  // The first one's home serves them all.
+  await ended?.home.end()
+  await ended?.provider?.stop()
+}
+
+export async function sharedApp(): Promise<{ app: App; window: Page }> {
+  onTestFinished(({ task }) => (task.result?.state === 'fail' ? endKept() : undefined))
+  if (kept) return { app: kept.app, window: await clearedWindow(kept.app) }
+  const app = await runApp()
+  kept = { app, home: app, asides: {} }
+  return { app, window: await sizedWindow(app) }
+}
+
+/** With a provider that is connected, and answers what this test tells it to. */
+export async function sharedChatApp(asides: Asides = {}): Promise<{ app: App; provider: Provider; window: Page }> {
+  const { app, window } = await sharedApp()
+  const own = kept!
+  own.asides = asides
+  if (own.provider) own.provider.forget()
+  else {
+    own.provider = await startProvider()
+    await connectProvider(window, own.provider)
+  }
+  answerAsides(own.provider, asides)
+  return { app, provider: own.provider, window }
+}
+
+/** Ends the app where it still runs, and starts it again on the same home. */
+export async function restartShared(): Promise<{ app: App; window: Page }> {
+  const own = kept!
+  await own.app.stop()
+  forgetEndedBrowser(own.home.home)
+  own.app = await runApp({ home: own.home.home })
+  return { app: own.app, window: await sizedWindow(own.app) }
+}
+
+/** As a new app shows it: the chats in its only tab. */
+async function clearedWindow(app: App): Promise<Page> {
+  const [window, ...others] = await app.windows()
+  for (const other of others) await other.close()
+  await sizedWindow(app)
+  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
+  const until = (holds: () => Promise<boolean>) => expect.poll(holds, { interval: 20 }).toBe(true)
+  await window.keyboard.press('Escape')
+  let count = await tabs.count()
+  await window.keyboard.press('Control+t')
+  await until(async () => (await tabs.count()) === count + 1)
+  for (; count; count--) {
+    await window.keyboard.press('Control+1')
+    await until(async () => (await tabs.first().getAttribute('aria-selected')) === 'true')
+    await window.keyboard.press('Control+w')
+    await until(async () => (await tabs.count()) === count)
+  }
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Chat', exact: true }).click()
+  await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()
+  return window
+}

@@ -17,21 +17,24 @@ export type LocalPageServices = {
   downloads?: () => Promise<readonly string[]>
 }
 
-/** Whether a page may load the file, by the file's name and by where it really lies. What nothing can be said about, it may not. */
-export async function sitsBesidePage(requested: string, page: string, services: LocalPageServices): Promise<boolean> {
+/**
+ * Where a file that a page may load really lies, by which it is to be read: its name may lead elsewhere a moment later. Nothing for all
+ * others, and for what nothing can be said about.
+ */
+export async function sitsBesidePage(requested: string, page: string, services: LocalPageServices): Promise<string | undefined> {
   const { disk, downloads = theseDownloads, viewRule } = services
   const rule = viewRule()
   const folder = path.dirname(page)
   const dropped = await downloads()
   const isDropped = (at: string) => dropped.some((each) => isAtOrIn(each, at))
   const isPage = requested === page
-  if (isRefusedByName(requested, rule) || (!isPage && (isDropped(page) || !isIn(folder, requested)))) return false
+  if (isRefusedByName(requested, rule) || (!isPage && (isDropped(page) || !isIn(folder, requested)))) return undefined
   const [realFile, realFolder, ...realDropped] = await Promise.all(
     [requested, folder, ...dropped].map((at) => disk.look('realPath', { at }).catch(() => undefined)),
   )
-  if (realFile === undefined || realFolder === undefined || isRefusedByName(realFile, rule)) return false
-  if (isPage) return true
-  return isIn(realFolder, realFile) && !realDropped.some((each) => each !== undefined && isAtOrIn(each, realFolder))
+  if (realFile === undefined || realFolder === undefined || isRefusedByName(realFile, rule)) return undefined
+  const isBeside = isIn(realFolder, realFile) && !realDropped.some((each) => each !== undefined && isAtOrIn(each, realFolder))
+  return isPage || isBeside ? realFile : undefined
 }
 
 const isIn = (folder: string, file: string) => folder !== file && isAtOrIn(folder, file)

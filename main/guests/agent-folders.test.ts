@@ -1,21 +1,38 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { keepInAgentFolders, leavesAgentFolders } from './agent-folders.ts'
 import { bindSession } from './guest-binders.ts'
 import { createBrowserViewManager } from './view-manager.ts'
 
+const folder = mkdtempSync(path.join(tmpdir(), 'agent-folders-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+const at = (name: string) => path.join(folder, name)
+for (const name of ['chat', 'chat-2']) mkdirSync(at(name))
+for (const name of ['chat/two.html', 'chat-2/two.html', 'keys.html', 'notes.html']) writeFileSync(at(name), '')
+symlinkSync(at('keys.html'), at('chat/link.html'))
+symlinkSync(at('chat'), at('same'))
+
 test.each([
-  ['a page beside it', 'file:///work/chat/two.html', false],
-  ['a folder of a like name', 'file:///work/chat-2/two.html', true],
-  ['a way out by dots', 'file:///work/chat/%2e%2e/keys.html', true],
-  ['what no path can be told from', 'file:///work/chat/%E0', true],
-  ['where the person sent it', 'file:///home/me/notes.html', false],
-  ['the web', 'https://site.test/', false],
-])('a page that an agent holds goes to %s', (_what, address, isRefused) => {
-  const entry = { agentFileRoots: ['/work/chat'], askedAddress: 'file:///home/me/notes.html' }
-  expect([leavesAgentFolders(entry, address), leavesAgentFolders({ agentFileRoots: null }, address)]).toEqual([isRefused, false])
+  ['a page beside it', 'chat/two.html', false],
+  ['a page that is not there', 'chat/none.html', false],
+  ['a folder of a like name', 'chat-2/two.html', true],
+  ['a way out by dots', 'chat/%2e%2e/keys.html', true],
+  ['a way out by a link', 'chat/link.html', true],
+  ['its folder by another name', 'same/two.html', false],
+  ['what no path can be told from', 'chat/%E0', true],
+  ['where the person sent it', 'notes.html', false],
+])('a page that an agent holds goes to %s', async (_what, name, isRefused) => {
+  const address = `file://${folder}/${name}`
+  const entry = { agentFileRoots: [at('chat')], askedAddress: `file://${folder}/notes.html` }
+  expect([await leavesAgentFolders(entry, address), await leavesAgentFolders({ agentFileRoots: null }, address)]).toEqual([
+    isRefused,
+    false,
+  ])
 })
 
 test('a page that leaves the agent’s folders is stopped, and its window told', async () => {

@@ -1,29 +1,33 @@
-import path from 'node:path'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { publisher } from '../base/publisher.ts'
+import { thisDisk, type Disk } from '../files/disk/disk.ts'
+import { isAtOrIn } from '../permissions/places/host-paths.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import { guests } from './registry.ts'
 
-/** Whether an agent's page leads itself to a file outside the agent's folders. Where the person sends it, it may go. */
-export function leavesAgentFolders({ agentFileRoots, askedAddress }: Pick<GuestEntry, 'agentFileRoots' | 'askedAddress'>, address: string) {
+type Held = Pick<GuestEntry, 'agentFileRoots' | 'askedAddress'>
+
+/** Whether an agent's page leads itself to a file that really lies outside the agent's folders. Where the person sends it, it may go. */
+export async function leavesAgentFolders({ agentFileRoots, askedAddress }: Held, address: string, disk: Pick<Disk, 'look'> = thisDisk) {
   if (!agentFileRoots || address === askedAddress || !address.startsWith('file:')) return false
   const file = hostPathOfFileUrl(address)
-  return file === undefined || !agentFileRoots.some((root) => isWithin(file, root))
-}
-
-const isWithin = (file: string, folder: string) => {
-  const way = path.relative(folder, file)
-  return way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
+  if (file === undefined) return true
+  const [real, ...realRoots] = await Promise.all(
+    [file, ...agentFileRoots].map((at) => disk.look('realPath', { at }).catch(() => undefined)),
+  )
+  // Where nothing is, there is nothing to read, and its name decides.
+  if (real === undefined) return !agentFileRoots.some((root) => isAtOrIn(root, file))
+  return !realRoots.some((root) => root !== undefined && isAtOrIn(root, real))
 }
 
 /** Keeps pages that agents hold from taking their tabs to other files, and has the window say so. */
 export function keepInAgentFolders(session: Pick<Partition, 'beforeRequest'>, logger: Logger): void {
   session.beforeRequest(
-    ({ address, guest }) => {
+    async ({ address, guest }) => {
       const entry = guests.get(guest.targetId)?.entry
-      if (!entry || !leavesAgentFolders(entry, address)) return 'pass'
+      if (!entry || !(await leavesAgentFolders(entry, address))) return 'pass'
       logger.warn(`refused a page taking its tab outside the agent's folders targetId=${entry.targetId}`)
       publisher.publish('browser.navigation-refused', { targetId: entry.targetId })
       return 'block'

@@ -17,8 +17,9 @@ export const filesOfPage =
   (page: string, services: LocalPageServices) =>
   async (urlPath: string): Promise<DrawnFile | undefined> => {
     const asked = hostPathOfUrlPath(urlPath, services.viewRule())
-    if (asked === undefined || !(await sitsBesidePage(asked, page, services))) return undefined
-    const { bytes, cut } = await readStart(asked, asked === page ? PAGE_BYTES_MAX : FILE_BYTES_MAX, services)
+    const place = asked && (await sitsBesidePage(asked, page, services))
+    if (!place) return undefined
+    const { bytes, cut } = await readStart(place, asked === page ? PAGE_BYTES_MAX : FILE_BYTES_MAX, services)
     return cut && asked !== page ? undefined : { type: getMimeType(asked), body: bytes }
   }
 

@@ -35,7 +35,7 @@ export type RunningBrowser = {
   pipe: Pipe
   pid: number
   /** Such as "Chrome/143.0.7499.40"; empty for a browser that ended before it told. */
-  version: Promise<string>
+  version: Promise<{ product: string; userAgent: string }>
   /** As they were at its start; nothing where it tells them only once a page is open. */
   firstScreens: Promise<Screen[] | undefined>
   /** Why the browser ended, once it has. */
@@ -105,8 +105,8 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   // Asked now, they are known when the first window needs them; later each answer would wait behind the browser's start.
   const firstScreens = screensOf(pipe.browser).catch(() => undefined)
   const version = pipe.browser.send('Browser.getVersion').then(
-    ({ product }) => product,
-    () => '',
+    ({ product, userAgent }) => ({ product, userAgent }),
+    () => ({ product: '', userAgent: '' }),
   )
   let said = ''
   child.stderr?.on('data', (text: Buffer) => {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import { DesktopError } from '../desktop-error.ts'
 import { createDrawing } from '../drawing/create-drawing.ts'
+import { downloadsFolder } from '../system/downloads-folder.ts'
 import type { Desktop, DesktopOptions } from '../types/desktop.ts'
 import { createBridge } from './bridge.ts'
 import { createExtensions } from './extensions.ts'
@@ -35,6 +36,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
 
   const localSecret = openLocalSecret(options.profileFolder)
+  const downloads = downloadsFolder()
 
   let base = ''
   let windows: WindowsRoom | undefined
@@ -66,7 +68,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   // By its name, what fails in it is known as the app's own.
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
-  const files = createLocalFiles(await localSecret)
+  const files = createLocalFiles(await localSecret, await downloads)
   const guests = createGuests(running.pipe, windows, files, logger)
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'))
   const folder = join(options.profileFolder, 'downloads')
@@ -74,7 +76,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const copies = join(options.profileFolder, 'extensions')
   const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })
   watchTargets(running.pipe, windows, guests)
-  const version = await running.version
+  const { product: version, userAgent } = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
     await endBrowser(running)
     server.stop()
@@ -116,7 +118,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),
     },
-    browser: { path, version, pid: running.pid, isolated: isIsolated, pageOrigin: surface.origin },
+    browser: { path, version, userAgent, pid: running.pid, isolated: isIsolated, pageOrigin: surface.origin },
     on: (name, listener) => news.subscribe(name, listener),
     async stop() {
       isStopping = true

@@ -70,6 +70,8 @@ export type Browser = {
   path: string
   /** As the browser names itself: `Chrome/156.0.8078.159`. */
   version: string
+  /** How its pages tell of it, unless they are told otherwise. */
+  userAgent: string
   pid: number
   /** Whether windows are isolated apps; otherwise they are plain app windows. */
   isolated: boolean

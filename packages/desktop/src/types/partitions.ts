@@ -97,6 +97,8 @@ export type RequestVerdict =
   | 'block'
   /** To another address; a `data:` address is answered with what it holds. */
   | { redirect: string }
+  /** For a file: where it really lies. It is read from there, and only if no link has taken the place of any step since. */
+  | { file: string }
   /** An answer of the app's own. */
   | { answer: { status?: number; headers?: Header[]; body: string | Uint8Array } }
 

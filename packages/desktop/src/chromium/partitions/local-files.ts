@@ -1,8 +1,8 @@
 import { isUtf8 } from 'node:buffer'
 import { createHmac, randomBytes } from 'node:crypto'
-import { open, readFile, writeFile } from 'node:fs/promises'
+import { constants, open, readFile, readlink, realpath, writeFile, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { mimes } from 'hono/utils/mime'
 import type { Header } from '../../types/partitions.ts'
 
@@ -44,12 +44,22 @@ export const isLocal = (loaded: string) => shownAddress(loaded) !== loaded
 
 /**
  * Each folder's pages have a host of their own, so that those of one folder find nothing that another's have stored, and cannot ask in
- * their name: the secret keeps them from knowing it. It stays with the profile, as what the pages store does.
+ * their name: the secret keeps them from knowing it. It stays with the profile, as what the pages store does. What lies among the
+ * downloads has nothing to do with its neighbours: there each page has its own.
  */
-export function createLocalFiles(secret: Buffer): LocalFiles {
+export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles {
+  const spelled = (pathname: string) => decodeURIComponent(pathname).toLowerCase()
+  const dropped = `${spelled(pathToFileURL(downloads).pathname)}/`
+  const isDropped = (pathname: string) => {
+    try {
+      return spelled(pathname).startsWith(dropped)
+    } catch {
+      return false // No path of a file.
+    }
+  }
   const hostOf = (pathname: string) => {
-    const folder = pathname.slice(0, pathname.lastIndexOf('/') + 1)
-    return `${createHmac('sha256', secret).update(folder).digest('hex').slice(0, 40)}.${LOCAL_HOST}`
+    const place = isDropped(pathname) ? pathname : pathname.slice(0, pathname.lastIndexOf('/') + 1)
+    return `${createHmac('sha256', secret).update(place).digest('hex').slice(0, 40)}.${LOCAL_HOST}`
   }
   return {
     loadedAddress(address) {
@@ -78,14 +88,17 @@ export async function openLocalSecret(folder: string): Promise<Buffer> {
 
 export type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array }
 
+/** A pipe in a file's place would hold the reader for ever. */
+const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 const MISSING: LocalAnswer = { status: 404, headers: [], body: Buffer.alloc(0) }
 
-/** Reads a file, or the part of it that is asked for. */
-export async function readLocal(address: string, headers: Header[]): Promise<LocalAnswer> {
+/** Reads a file, or the part of it that is asked for, from where it really lies if that is known. */
+export async function readLocal(address: string, headers: Header[], place?: string): Promise<LocalAnswer> {
   try {
     const { href, pathname } = new URL(address)
-    const file = await open(fileURLToPath(href.replace(/[?#].*$/, '')))
+    const file = await open(place ?? fileURLToPath(href.replace(/[?#].*$/, '')), READ_FLAGS)
     try {
+      if (place !== undefined && (await placeOf(file, place)) !== place) return MISSING
       const info = await file.stat()
       if (!info.isFile()) return MISSING
       const wanted = /^bytes=(\d+)-(\d*)$/.exec(headers.find(({ name }) => name.toLowerCase() === 'range')?.value ?? '')
@@ -115,6 +128,9 @@ export async function readLocal(address: string, headers: Header[]): Promise<Loc
     return MISSING // Not there, not to be read, or no path of this system.
   }
 }
+
+/** Where an open file lies, whatever its path leads to by now. Only Linux tells. */
+const placeOf = ({ fd }: FileHandle, place: string) => (process.platform === 'linux' ? readlink(`/proc/self/fd/${fd}`) : realpath(place))
 
 /** A page that does not say how it is written is read as the browser reads such a file: as UTF-8 where it is. */
 function typeOf(pathname: string, body: Buffer): string {

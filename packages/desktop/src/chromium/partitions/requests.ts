@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { PartitionRules } from '../../partition-rules.ts'
 import { REQUEST_KINDS, type GuestRequest, type Header, type RequestFilter, type RequestKind } from '../../types/partitions.ts'
 import type { GuestPart } from '../guests/held-guest.ts'
+import { INTERFACE_HOST, PRIVATE_HOST } from '../server.ts'
 import { askForDocumentHeaders } from './document-headers.ts'
 import { isLocal, LOCAL_PATTERN, readLocal, shownAddress, type LocalFiles } from './local-files.ts'
 import type { FrameDocuments, RuledGuest } from './ruled-guest.ts'
@@ -28,6 +29,8 @@ const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
   other: ['Other', 'Manifest', 'Prefetch', 'Preflight', 'SignedExchange', 'FedCM'],
 }
 const KINDS = new Map(Object.entries(TYPES).flatMap(([kind, types]) => types.map((type) => [type, kind as RequestKind])))
+/** The app's own server gives pages nothing, not even what every program of the computer may read. */
+const OWN_HOSTS = [INTERFACE_HOST, PRIVATE_HOST]
 const SCHEMES: Record<string, string> = { 'http:': 'http://*', 'https:': 'https://*', 'file:': LOCAL_PATTERN }
 
 /** What the browser is to hold up, and nothing more. */
@@ -42,6 +45,7 @@ export function patternsOf({ requests, answers, isSignInAsked }: ReturnType<Part
   // Of documents, the element tells the headers; they only wait here until it does.
   const others = answers.map(({ kinds = REQUEST_KINDS, ...only }) => ({ ...only, kinds: kinds.filter((kind) => !isDocument(kind)) }))
   const patterns = [
+    ...OWN_HOSTS.map((host): Pattern => ({ urlPattern: `http*://${host}*`, requestStage: 'Request' })),
     // The browser only hands over a sign-in for what it was to hold up.
     ...(isSignInAsked ? [{}] : requests).flatMap((only) => of(only, 'Request')),
     ...(areDocumentsAsked(answers) ? of({ kinds: ['mainFrame'] }, 'Request') : []),
@@ -136,6 +140,7 @@ export function createGuestRequests(
       })
     const refuse = () => session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
 
+    if (OWN_HOSTS.includes(new URL(asked.url).hostname)) return refuse()
     if (paused.resourceType === 'Document') await headersAsked
     const request = requestOf(paused)
     if (isLocal(asked.url)) {
@@ -145,28 +150,26 @@ export function createGuestRequests(
     }
     const verdict = await rules.verdictOn(request)
     if (verdict === 'block') return refuse()
-    if (verdict !== 'pass' && 'answer' in verdict) {
-      const { status = 200, headers = [], body } = verdict.answer
-      return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
-    }
-    if (verdict !== 'pass' && !verdict.redirect.startsWith('data:'))
-      return answer(307, [{ name: 'location', value: files.loadedAddress(verdict.redirect) }])
-    if (verdict !== 'pass') {
-      const held = await fetch(verdict.redirect)
-      const origin = request.headers.find(({ name }) => name.toLowerCase() === 'origin')?.value
-      const headers = [
-        { name: 'content-type', value: held.headers.get('content-type') ?? 'text/plain' },
-        { name: 'access-control-allow-origin', value: origin ?? '*' },
-        ...(origin ? [{ name: 'access-control-allow-credentials', value: 'true' }] : []),
-      ]
-      return answer(200, headers, new Uint8Array(await held.arrayBuffer()))
-    }
-    if (isLocal(asked.url)) {
-      const { status, headers, body } = await readLocal(request.address, request.headers)
+    if (isLocal(asked.url) && (verdict === 'pass' || 'file' in verdict)) {
+      const { status, headers, body } = await readLocal(request.address, request.headers, verdict === 'pass' ? undefined : verdict.file)
       if (isWanted(paused)) return takeWanted(status, () => answer(status, asDownload(headers), body), refuse)
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
     }
-    session.tell('Fetch.continueRequest', { requestId, headers: rules.headersToSend(request) })
+    if (verdict === 'pass' || 'file' in verdict)
+      return session.tell('Fetch.continueRequest', { requestId, headers: rules.headersToSend(request) })
+    if ('answer' in verdict) {
+      const { status = 200, headers = [], body } = verdict.answer
+      return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
+    }
+    if (!verdict.redirect.startsWith('data:')) return answer(307, [{ name: 'location', value: files.loadedAddress(verdict.redirect) }])
+    const held = await fetch(verdict.redirect)
+    const origin = request.headers.find(({ name }) => name.toLowerCase() === 'origin')?.value
+    const headers = [
+      { name: 'content-type', value: held.headers.get('content-type') ?? 'text/plain' },
+      { name: 'access-control-allow-origin', value: origin ?? '*' },
+      ...(origin ? [{ name: 'access-control-allow-credentials', value: 'true' }] : []),
+    ]
+    return answer(200, headers, new Uint8Array(await held.arrayBuffer()))
   }
 
   function show({ session }: GuestPart, paused: Paused) {
@@ -191,8 +194,7 @@ export function createGuestRequests(
     if (!headersAsked && areDocumentsAsked(watched.answers))
       headersAsked = askForDocumentHeaders(one).catch((error) => logger.error('The headers of pages are not asked for', error))
     const patterns = patternsOf(watched, wanted !== undefined)
-    if (patterns.length) session.tell('Fetch.enable', { patterns, handleAuthRequests: watched.isSignInAsked })
-    else session.tell('Fetch.disable')
+    session.tell('Fetch.enable', { patterns, handleAuthRequests: watched.isSignInAsked })
   }
 
   async function answerSignIn({ session }: GuestPart, asked: Protocol.Fetch.AuthRequiredEvent) {

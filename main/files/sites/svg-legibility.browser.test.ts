@@ -53,7 +53,7 @@ test('an icon that took too long is not tried again', async () => {
     withWindow(work) {
       asked++
       const late = () => Promise.reject(new Error('The script took too long'))
-      return work({ load: async () => true, run: late, picture: late })
+      return work({ load: async () => true, run: late, picture: late, pdf: late, loadSaved: late })
     },
   }
   const measure = createSvgLegibility({ drawing: () => drawing, shownTheme: () => undefined })

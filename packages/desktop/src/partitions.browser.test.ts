@@ -9,7 +9,7 @@ import { locateBrowser } from './chromium/locate.ts'
 import { createTestHome, programOf, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { Guest } from './types/guests.ts'
-import type { GuestRequest, Partition, PermissionAsk } from './types/partitions.ts'
+import type { Download, GuestRequest, Partition, PermissionAsk } from './types/partitions.ts'
 import type { AppWindow } from './types/windows.ts'
 
 let home: TestHome
@@ -29,7 +29,10 @@ beforeAll(async () => {
     else if (url === '/policies') response.setHeader('content-security-policy', `img-src 'none'`).end('<title>Policies</title>')
     else if (url === '/hall' && headers.authorization !== `Basic ${btoa('ada:secret')}`)
       response.writeHead(401, { 'www-authenticate': 'Basic realm="Hall"' }).end('<title>Outside</title>')
-    else if (url === '/hop') response.writeHead(302, { location: '/slow' }).end()
+    else if (url === '/broken') {
+      response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment', 'content-length': 9000 })
+      response.write('begun', () => setTimeout(() => response.destroy(), 200))
+    } else if (url === '/hop') response.writeHead(302, { location: '/slow' }).end()
     else if (url === '/slow') {
       response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment; filename="long name.bin"' })
       let sent = 0
@@ -39,7 +42,10 @@ beforeAll(async () => {
         clearInterval(timer)
         response.end()
       }, 50)
-    } else response.end(`<title>${headers['user-agent']} ${headers['accept-language']}</title>${headers.cookie ?? ''}`)
+    } else
+      response.end(
+        `<title>${headers['user-agent']} ${headers['accept-language']}</title>${headers.cookie ?? ''}${headers['x-hook']?.toString() ?? ''}`,
+      )
   })
   other = `http://other.localhost:${site.port}`
 })
@@ -125,7 +131,7 @@ test('a site’s policies stay as they are beside the app’s, and pages see the
   own.onHeaders((_request, { headers }) => [...headers, { name: 'content-security-policy', value: `script-src 'none'` }], {
     kinds: ['mainFrame', 'subFrame'],
   })
-  own.beforeHeaders(({ headers }) => [...headers, { name: 'Cookie', value: 'by=hook' }], { kinds: ['subFrame'] })
+  own.beforeHeaders(({ headers }) => [...headers, { name: 'x-hook', value: 'by hook' }], { kinds: ['subFrame'] })
   own.setIdentity({ userAgent: 'Own/1.0', languages: ['de-CH', 'en'] })
   const guest = await openGuest(own, `${site.address}/policies`)
   const tries = `Promise.all(['img', 'script'].map((kind) => new Promise((resolve) => {
@@ -137,6 +143,23 @@ test('a site’s policies stay as they are beside the app’s, and pages see the
   expect(await valueOf(guest, '[document.title, navigator.userAgent, navigator.languages].join()')).toBe(
     'Own/1.0 de-CH,en;q=0.9,Own/1.0,de-CH,en',
   )
+})
+
+test('a download that its server breaks off waits to be resumed, or given up', async () => {
+  const own = partition('broken')
+  const states: string[] = []
+  let last: Download | undefined
+  own.onDownload((download) => {
+    last = download
+    download.onProgress(({ state }) => state !== states.at(-1) && states.push(state))
+    return path.join(home.folder, 'broken.bin')
+  })
+  const guest = await openGuest(own, `${site.address}/page`)
+  void guest.load(`${site.address}/broken`).catch(() => {})
+  await vi.waitFor(() => expect(states.at(-1)).toBe('interrupted'))
+  await last?.cancel()
+  expect(states.at(-1)).toBe('canceled')
+  await expect(readFile(path.join(home.folder, 'broken.bin'))).rejects.toThrow('ENOENT')
 })
 
 test('devices are asked for by kind and frame, and a page gets no other one by a trick', async () => {

@@ -1,6 +1,7 @@
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Desktop } from '../types/desktop.ts'
 import type { AppWindow, Windows } from '../types/windows.ts'
+import { createMemoryDrawing, type MemoryDrawing } from './memory-drawing.ts'
 import { createMemoryExtensions, type MemoryExtensions } from './memory-extensions.ts'
 import { createMemoryGuests, type MemoryGuests } from './memory-guests.ts'
 import { createMemoryLaunches, type MemoryLaunches } from './memory-launches.ts'
@@ -24,10 +25,11 @@ export type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'>
     goOutside(address: string, window?: AppWindow): void
   }
   origin: MemoryOrigin
-  capabilities: Omit<Desktop['capabilities'], 'guests' | 'partitions' | 'extensions' | 'system' | 'launches'> & {
+  capabilities: Omit<Desktop['capabilities'], 'guests' | 'partitions' | 'extensions' | 'drawing' | 'system' | 'launches'> & {
     guests: MemoryGuests
     partitions: MemoryPartitions
     extensions: MemoryExtensions
+    drawing: MemoryDrawing
     system: MemorySystem
     launches: MemoryLaunches
   }
@@ -55,10 +57,18 @@ export function createMemoryDesktop(): MemoryDesktop {
       guests: createMemoryGuests(),
       partitions: createMemoryPartitions(),
       extensions: createMemoryExtensions(),
+      drawing: createMemoryDrawing(),
       system: createMemorySystem(),
       launches: createMemoryLaunches(),
     },
-    browser: { path: '/memory/browser', version: 'Memory/1.0', pid: process.pid, isolated: true, pageOrigin: 'isolated-app://memory' },
+    browser: {
+      path: '/memory/browser',
+      version: 'Memory/1.0',
+      userAgent: 'Memory/1.0',
+      pid: process.pid,
+      isolated: true,
+      pageOrigin: 'isolated-app://memory',
+    },
     on: (name, listener) => news.subscribe(name, listener),
     stop: async () => endAll(),
     end(reason = 'The browser has ended.') {

@@ -8,7 +8,6 @@ import { createPartitionRules, type PartitionRules } from '../../partition-rules
 import { downloadsFolder } from '../../system/downloads-folder.ts'
 import type { Bridge } from '../../types/bridge.ts'
 import type { Identity, Partition, Partitions } from '../../types/partitions.ts'
-import { runExpression } from '../app-window.ts'
 import type { GuestsRoom } from '../guests/guests.ts'
 import type { GuestCompanion, GuestPart } from '../guests/held-guest.ts'
 import type { HelperExtension } from '../helper-extension.ts'
@@ -113,18 +112,12 @@ function createPartition(name: string, options: PartitionsOptions & { begin(): P
   }
 
   /** Lends a page of the partition. One that is made for it is never seen. */
-  async function withPage<Value>(
-    work: (session: Session, clearAll: (types: Record<string, boolean>) => Promise<void>) => Promise<Value>,
-  ): Promise<Value> {
+  async function withPage<Value>(work: (session: Session) => Promise<Value>): Promise<Value> {
     const [known] = Array.from(guests.keys()).filter(({ guest }) => !guest.state().isCrashed)
-    const window = known?.window ?? windows.all().find((each) => each.isOpen())
+    if (known) return work(known.session)
+    const window = windows.all().find((each) => each.isOpen())
     if (!window) throw new Error('What pages have stored can only be reached while a window is open')
-    const id = known?.guest.id ?? `stored-${randomUUID()}`
-    const element = `document.querySelector('[data-guest="' + CSS.escape(${JSON.stringify(id)}) + '"]')`
-    const clearAll = async (types: Record<string, boolean>) => {
-      await runExpression(window.session, `${element}.clearData({ since: 0 }, ${JSON.stringify(types)})`)
-    }
-    if (known) return work(known.session, clearAll)
+    const id = `stored-${randomUUID()}`
     const claimed = room.guests.claim(window, id)
     const address = `${GUEST_ADDRESS}${encodeURIComponent(id)}/${encodeURIComponent(name)}`
     await window.run(`(() => {
@@ -138,7 +131,7 @@ function createPartition(name: string, options: PartitionsOptions & { begin(): P
     try {
       const own = Array.from(guests.keys()).find((one) => one.guest === guest)
       if (!own) throw new Error('The page is gone')
-      return await work(own.session, clearAll)
+      return await work(own.session)
     } finally {
       await guest.close().catch(() => {}) // Its window closed.
     }

@@ -1,6 +1,7 @@
 import { STORED_KINDS, type Cookie, type Partition, type StoredKind } from '../../types/partitions.ts'
 import type { Session } from '../pipe.ts'
 
+const EVERY_SITE = '*'
 const STORAGES: Record<Exclude<StoredKind, 'cache'>, string> = {
   cookies: 'cookies',
   localStorage: 'local_storage',
@@ -10,9 +11,9 @@ const STORAGES: Record<Exclude<StoredKind, 'cache'>, string> = {
   cacheStorage: 'cache_storage',
 }
 
-/** `withSession` lends a session of a page of the partition, and the element's way to clear for all sites. */
 export type StoredOptions = {
-  withPage<Value>(work: (session: Session, clearAll: (types: Record<string, boolean>) => Promise<void>) => Promise<Value>): Promise<Value>
+  /** Lends a session of a page of the partition. */
+  withPage<Value>(work: (session: Session) => Promise<Value>): Promise<Value>
 }
 
 export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cookies' | 'clear'> {
@@ -43,17 +44,12 @@ export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cook
         }),
     },
     clear: ({ kinds = STORED_KINDS, origin } = {}) =>
-      withPage(async (session, clearAll) => {
-        if (origin !== undefined) {
-          const storageTypes = kinds.flatMap((kind) => (kind === 'cache' ? [] : [STORAGES[kind]])).join()
-          if (storageTypes) await session.send('Storage.clearDataForOrigin', { origin, storageTypes })
-          return
-        }
-        const has = (kind: StoredKind) => kinds.includes(kind)
-        if (has('cookies')) await session.send('Network.clearBrowserCookies')
-        if (has('cache')) await session.send('Network.clearBrowserCache')
-        const types = { localStorage: has('localStorage'), indexedDB: has('indexedDB'), fileSystems: has('fileSystems') }
-        if (Object.values(types).some(Boolean)) await clearAll(types)
+      withPage(async (session) => {
+        const storageTypes = kinds.flatMap((kind) => (kind === 'cache' ? [] : [STORAGES[kind]])).join()
+        if (storageTypes) await session.send('Storage.clearDataForOrigin', { origin: origin ?? EVERY_SITE, storageTypes })
+        if (origin !== undefined) return
+        if (kinds.includes('cookies')) await session.send('Network.clearBrowserCookies')
+        if (kinds.includes('cache')) await session.send('Network.clearBrowserCache')
       }),
   }
 }

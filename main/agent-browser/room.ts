@@ -1,4 +1,5 @@
 import { endWithChat } from '../projects/chats/trash-chat.ts'
+import { bashServices, installBashServices } from '../agent-tools/bash-call/bash-services.ts'
 import { installPageNow } from '../agent-tools/asks/neighbours.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
 import { installTaskBrowser } from '../agent/tasks/neighbours.ts'
@@ -11,10 +12,13 @@ import { guests } from '../guests/registry.ts'
 import { tabLifetime } from '../guests/window-browser.ts'
 import type { Room } from '../room.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
+import { createBrowserOfCalls } from './browser-of-calls.ts'
+import { cdpBridgeAddress } from './cdp-bridge/bridge-path.ts'
 import { setupCdpWebSocketBridge } from './cdp-bridge/upgrade.ts'
 import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
+import { browserScriptCapability } from './command/from-a-script.ts'
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
@@ -41,9 +45,13 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
   const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })
   return {
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
-    capabilities: createWindowCapabilities({ ...chatTabs, asks: chatAsks }),
+    capabilities: [...createWindowCapabilities({ ...chatTabs, asks: chatAsks }), browserScriptCapability],
     upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
     starts() {
+      installBashServices({
+        ...bashServices(),
+        browser: createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs }),
+      })
       installPageNow(toldTabs.pageNow)
       installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
       closeAgentBrowserSessionsOfEndedApps().catch(capture)

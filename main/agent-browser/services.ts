@@ -58,7 +58,7 @@ export type PageNotes = {
   /** That of the `bash` call in which the code runs. */
   followUp: () => CallFollowUp | undefined
   /** Read before an invocation that may change the page. */
-  readBefore: (args: string[], run: RunOnTabs) => Promise<EarlierReading>
+  readBefore: (args: string[], of: OfSession) => Promise<EarlierReading>
   /** The run that reads a page's live regions, and what its output tells. */
   liveRegionsArgs: (settleMs: number) => string[]
   liveRegionText: (stdout: string, asked: { before?: EarlierReading; since: number }) => { said?: string; showing?: string }

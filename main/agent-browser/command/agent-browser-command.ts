@@ -71,7 +71,7 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const { notes } = services
   const runOnTabs = (own: string[], signal?: AbortSignal) => run(own, { signal })
   const followUp = notes?.followUp()
-  const before = followUp && (await notes?.readBefore(args, runOnTabs))
+  const before = followUp && (await notes?.readBefore(args, scope))
   const startedAt = Date.now()
   const capped = uncappedWait(args)
   const { subcommand = '' } = parseAgentBrowserArgs(args)

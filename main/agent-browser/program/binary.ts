@@ -36,6 +36,10 @@ export function agentBrowserPath(): string {
   return found
 }
 
+/** The folder of the guide that comes with the program. */
+export const agentBrowserCoreDocuments = (): string =>
+  path.join(path.dirname(createRequire(import.meta.url).resolve(`${PACKAGE}/package.json`)), 'skill-data/core')
+
 /** Some Linux systems have another C library. */
 function systemName(): string {
   if (process.platform !== 'linux') return process.platform

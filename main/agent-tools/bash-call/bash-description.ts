@@ -1,5 +1,12 @@
+import { bashServices } from './bash-services.ts'
+
 /** What the model is told of its shell. The folders and what else the computer has are told with the session. */
-export const BASH_DESCRIPTION = `Runs a bash command in the chat's shell, on the user's computer.
+export function bashDescription(): string {
+  const browser = bashServices().browser?.description()
+  return browser ? `${BASH_DESCRIPTION}\n\n\`agent-browser\`: ${browser}` : BASH_DESCRIPTION
+}
+
+const BASH_DESCRIPTION = `Runs a bash command in the chat's shell, on the user's computer.
 
 - Every call begins anew in the chat's work folder: \`cd\` and variables last for the call. Files stay.
 - Besides what a POSIX shell has there are \`rg\`, \`git\` (without the user's identity and credentials), \`node\`, \`ffmpeg\`, \`ffprobe\`, \`office\` (draws the pages of office documents, converts them and recalculates workbooks; \`office help\` tells how), and the programs of the computer.

@@ -10,8 +10,18 @@ type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 export type BrowserOfCalls = {
   /** The shell's `agent-browser`. */
   command: (scope: CallScope) => ShellCommand
-  /** What the call's browser commands left to be read once its command has ended; a screenshot by its path on this computer. */
-  follow: (left: unknown, call: OfCall & { signal: AbortSignal }) => Promise<{ pageAfter?: PageAfter; screenshot?: string }>
+  /** What the model is told of that command from the start. */
+  description: () => string
+  /**
+   * What the call's browser commands left to be read; a screenshot by its path on this computer. While the call's command is still
+   * running, its pages are left alone.
+   */
+  follow: (
+    left: unknown,
+    call: OfCall & { isRunning: boolean; signal: AbortSignal },
+  ) => Promise<{ pageAfter?: PageAfter; screenshot?: string }>
+  /** The call's output as the model is to read it. */
+  outputOf: (left: unknown, output: string) => string
   /** The instructions that come with a session's first browser command. */
   guide: () => Promise<Omit<BrowserSkill, 'earlier'> | undefined>
 }

@@ -80,7 +80,9 @@ test('a page that cannot be read after a browser command takes nothing from what
   onTestFinished(() => installBashServices({}))
   const opened = defineCommand('agent-browser', async () => ({ exitCode: 0, stdout: 'opened\n', stderr: '' }))
   const gone = () => Promise.reject(new Error('The tab is gone'))
-  installBashServices({ browser: { command: () => opened, follow: gone, guide: gone } })
+  installBashServices({
+    browser: { command: () => opened, description: () => '', follow: gone, guide: gone, outputOf: (_, output) => output },
+  })
   expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
 })
 

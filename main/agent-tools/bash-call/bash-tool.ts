@@ -26,10 +26,10 @@ import { modelTool } from '../model-tools/model-tool.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { ampersandUse } from './ampersand-use.ts'
-import { BASH_DESCRIPTION } from './bash-description.ts'
+import { bashDescription } from './bash-description.ts'
 import { startCallRun, type CallRunAnswer, type LeftBehind } from './call-run.ts'
 import { callShell } from './call-shell.ts'
-import { followBrowser } from './follow-browser.ts'
+import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
@@ -67,7 +67,7 @@ export const bashCapability = defineCapability({
   surfaces: {
     tool: {
       name: TOOL_NAMES.bash,
-      description: BASH_DESCRIPTION,
+      description: bashDescription,
       readOnly: false,
       output: BashOutputSchema,
       timeoutMs: ({ input }) => bashToolCallTimeoutMs(input),
@@ -127,8 +127,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       return fail(new Error(outcome.errorMessage || 'The command was stopped before it ended.'))
     }
     const { commands, exitCode, output, stderr } = outcome.result
-    const { omittedBytes, text } = boundedOutput(output)
-    const followed = await followBrowser(call, layout, left)
+    const { omittedBytes, text } = boundedOutput(withBrowserNotes(output, left))
+    const followed = await followBrowser({ ...call, isRunning: false }, layout, left)
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
     await settleFacts(text)
     return ok({
@@ -169,7 +169,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(omittedBytes > 0 && { omittedBytes }),
     ...(use === 'trailing' && { backgrounded: true }),
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
-    ...(await followBrowser(call, layout, left)),
+    ...(await followBrowser({ ...call, isRunning: true }, layout, left)),
   })
 }
 

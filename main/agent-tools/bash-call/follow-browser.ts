@@ -16,7 +16,7 @@ type Followed = Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>
  * What a call's browser commands bring with its output: the page as it is now, a screenshot, and the first time
  * their guide. The command has done its work by now, so a page that cannot be read fails no call.
  */
-export async function followBrowser(call: ToolCall, layout: Layout, left: LeftBehind): Promise<Followed> {
+export async function followBrowser(call: ToolCall & { isRunning: boolean }, layout: Layout, left: LeftBehind): Promise<Followed> {
   try {
     return await follow(call, layout, left)
   } catch (error) {
@@ -25,7 +25,11 @@ export async function followBrowser(call: ToolCall, layout: Layout, left: LeftBe
   }
 }
 
-async function follow(call: ToolCall, layout: Layout, { browserFollowUp, commandRuns }: LeftBehind): Promise<Followed> {
+async function follow(
+  call: ToolCall & { isRunning: boolean },
+  layout: Layout,
+  { browserFollowUp, commandRuns }: LeftBehind,
+): Promise<Followed> {
   const { browser } = bashServices()
   if (!browser || !commandRuns.rows().some(({ name }) => name === BROWSER_COMMAND)) return {}
   const [followed, guide, seen] = await Promise.all([
@@ -38,3 +42,7 @@ async function follow(call: ToolCall, layout: Layout, { browserFollowUp, command
   const screenshot = file === undefined ? undefined : await browserScreenshot(await toolFs(layout), file, call.signal)
   return { ...(browserSkill && { browserSkill }), ...(pageAfter && { pageAfter }), ...(screenshot && { screenshot }) }
 }
+
+/** A call's output as the model is to read it: browser commands may have printed what has a shorter form. */
+export const withBrowserNotes = (output: string, { browserFollowUp: { current } }: LeftBehind): string =>
+  current === undefined ? output : (bashServices().browser?.outputOf(current, output) ?? output)

@@ -1,5 +1,6 @@
 import type { ToolModelContent, ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
-import type { BashOutput, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
+import { pageAfterText } from '../../../src/shared/browser/page-after.ts'
 import { BoundedText } from '../../shell/output/bounded-text.ts'
 import { describeImageSize } from '../model-tools/read-file/region.ts'
 import { browserSkillText } from './browser-guide.ts'
@@ -27,7 +28,7 @@ export function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { t
     browserSkill && browserSkillText(browserSkill),
     output.output.replace(/\n+$/, '') || (output.processId ? '' : '(no output)'),
     notes.join('\n'),
-    pageAfter && pageText(pageAfter),
+    pageAfter && pageAfterText(pageAfter),
   ]
   return { type: exitCode ? 'error-text' : 'text', value: parts.filter(Boolean).join('\n\n') }
 }
@@ -59,12 +60,6 @@ function runningNotes({
     logOmittedBytes && `[Its log left out ${logOmittedBytes} bytes.]`,
     logWriteError && `[Its log could not be written: ${logWriteError}]`,
   ]
-}
-
-function pageText({ after, kind, said, showing, text, title, url }: PageAfter): string {
-  const what = { delta: 'What changed on the page', full: 'The page', messages: 'The page', unchanged: 'Nothing changed on the page' }[kind]
-  const heading = `${what} after \`${after}\`${title || url ? ` (${[title, url].filter(Boolean).join(', ')})` : ''}:`
-  return [heading, said && `It said: ${said}`, showing && `It shows: ${showing}`, text].filter(Boolean).join('\n')
 }
 
 /** The same with the screenshot that the call took. */

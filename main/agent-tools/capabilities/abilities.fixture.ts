@@ -11,7 +11,7 @@ export function installEveryAbility(commands: readonly string[] = ['activity', '
   const tools = Object.values(TOOL_NAMES).map((name) => ({ ...named, name: `tool.${name}`, surfaces: { tool: { name } } }))
   const words = commands.map((word) => ({ ...named, name: `${word}.list`, surfaces: { cli: { words: [word, 'list'] } } }))
   installCapabilities([...tools, ...words] as unknown as Capability[])
-  installBashServices({ ...before.services, browser: {} as BrowserOfCalls })
+  installBashServices({ ...before.services, browser: { description: () => '' } as BrowserOfCalls })
   return () => {
     installCapabilities(before.capabilities)
     installBashServices(before.services)

@@ -1,0 +1,56 @@
+import { parseAgentBrowserArgs } from '../command/invocation.ts'
+import { subcommandOf } from '../command/words.ts'
+
+/** What an invocation means for what the agent knows of the page: it may have changed its controls, it showed them, or neither. */
+export type PageEffect = 'changes' | 'none' | 'reads'
+
+/** Forms of `get` that show nothing of the page itself: agents ask for them right after a click, and then look. */
+const METADATA_GETS: ReadonlySet<string> = new Set(['title', 'url'])
+const TEXT_GETS: ReadonlySet<string> = new Set(['html', 'text'])
+const INTERACTIVE_FLAGS: ReadonlySet<string> = new Set(['--interactive', '-i'])
+
+function wordsOf(args: readonly string[]): { subcommand: string | undefined; rest: string[] } {
+  const { subArgs, subcommand } = parseAgentBrowserArgs(args)
+  return { subcommand, rest: subArgs.slice(1).map(({ value }) => value) }
+}
+
+export function pageEffect(args: readonly string[]): PageEffect {
+  const { rest, subcommand } = wordsOf(args)
+  const [first] = rest as (string | undefined)[]
+  if (subcommand === 'tab') return first === undefined || first === 'list' ? 'none' : 'changes'
+  if (subcommand === 'get') return first !== undefined && METADATA_GETS.has(first) ? 'none' : 'reads'
+  const { effect, effectWith } = subcommandOf(subcommand)
+  if (effectWith && !effectWith.includes(first ?? '')) return 'none'
+  switch (effect) {
+    case 'acts':
+    case 'navigates':
+      return 'changes'
+    case 'finds':
+      return rest.some((word) => subcommandOf(word).effect === 'acts') ? 'changes' : 'none'
+    case 'reads':
+      return 'reads'
+    case undefined:
+      return 'none'
+  }
+}
+
+/** Whether a read shows the page's text, and not its controls alone. */
+export function showsPageText(args: readonly string[]): boolean {
+  const { rest, subcommand } = wordsOf(args)
+  if (subcommand === 'get') return TEXT_GETS.has(rest[0])
+  if (subcommand === 'snapshot') return !rest.some((word) => INTERACTIVE_FLAGS.has(word))
+  return subcommandOf(subcommand).effect === 'reads'
+}
+
+/** Whether the page that a change is made in is still the one to look at afterwards. */
+export function staysOnPage(args: readonly string[]): boolean {
+  const { subcommand } = wordsOf(args)
+  return subcommand !== 'tab' && subcommandOf(subcommand).effect !== 'navigates'
+}
+
+/**
+ * Whether the page's announcements are read before the invocation, so that new ones can be told afterwards, and given time to appear.
+ * While a dialog is open, no page answers.
+ */
+export const readsLiveRegionsFirst = (args: readonly string[]): boolean =>
+  pageEffect(args) === 'changes' && staysOnPage(args) && parseAgentBrowserArgs(args).subcommand !== 'dialog'

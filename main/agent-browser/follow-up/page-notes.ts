@@ -1,0 +1,70 @@
+import { z } from 'zod'
+import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import { currentCall } from '../../base/call-context.ts'
+import { withinTimeout } from '../../guests/commands/within-timeout.ts'
+import type { ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
+import type { PageNotes } from '../services.ts'
+import { BrowserFollowUp } from './browser-follow-up.ts'
+import { liveRegionsArgs, liveRegionsScript, liveRegionText, regionsReading } from './live-regions.ts'
+import { readsLiveRegionsFirst } from './page-effect.ts'
+import { cutScreenshotNote, pageOpenedTabsNote, tabNewsNote } from './result-notes.ts'
+
+export type PageNotesServices = {
+  browser: () => Pick<BrowserViewManager, 'sendCommand'>
+  tabs: Pick<ChatTabs, 'tabsActedInBy' | 'takePopups' | 'takeTabNews'>
+}
+
+/** Longer than a page takes that is not stuck. */
+const READ_BEFORE_TIMEOUT_MS = 1000
+
+/** What agents are told of their pages besides the output of the program that drives them. */
+export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes {
+  /** Asked of the page itself: a run of the program would take longer than the click that it precedes. */
+  async function readRegions({ sessionId }: OfSession) {
+    const [tab] = tabs.tabsActedInBy(sessionId) as (string | undefined)[]
+    if (tab === undefined) return undefined
+    const asked = { awaitPromise: true, expression: liveRegionsScript(0), returnByValue: true }
+    const answer = await withinTimeout(browser().sendCommand(tab, 'Runtime.evaluate', asked), READ_BEFORE_TIMEOUT_MS, () => undefined)
+    return regionsReading((answer as { result?: { value?: unknown } } | undefined)?.result?.value)
+  }
+  return {
+    activeTab,
+    liveRegionsArgs,
+    liveRegionText,
+    followUp: followUpOfCall,
+    // Without it, the page's announcements are told as ones that may have been there.
+    readBefore: async (args, of) => (readsLiveRegionsFirst(args) ? readRegions(of).catch(() => undefined) : undefined),
+    async endOf(of, { screenshot }) {
+      const notes = [
+        tabNewsNote(tabs, of, Date.now()),
+        pageOpenedTabsNote(tabs, of),
+        screenshot === undefined ? '' : cutScreenshotNote(screenshot),
+      ]
+      return (await Promise.all(notes)).join('')
+    },
+  }
+}
+
+/** One for each `bash` call, made by its first browser command. */
+function followUpOfCall(): BrowserFollowUp | undefined {
+  const { browserFollowUp: left } = currentCall()
+  if (!left) return undefined
+  if (!(left.current instanceof BrowserFollowUp)) left.current = new BrowserFollowUp()
+  return left.current as BrowserFollowUp
+}
+
+const TabListSchema = z.object({
+  data: z.object({ tabs: z.array(z.object({ active: z.boolean().optional(), title: z.string().optional(), url: z.string().optional() })) }),
+})
+
+/** The page that the program drives, by its `tab list --json`. */
+export function activeTab(tabListJson: string): { title?: string; url?: string } {
+  try {
+    const { tabs } = TabListSchema.parse(JSON.parse(tabListJson)).data
+    const tab = tabs.find(({ active }) => active) ?? tabs.at(0)
+    const title = tab?.title?.trim()
+    return { ...(title && { title }), ...(tab?.url && { url: tab.url }) }
+  } catch {
+    return {} // It is worth telling how the page stands without its name.
+  }
+}

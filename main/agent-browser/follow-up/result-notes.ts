@@ -1,0 +1,58 @@
+import { readFile } from 'node:fs/promises'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
+import { measureImage } from '../../agent-tools/images/measure-image.ts'
+import type { Act, ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
+
+// What the end of an `agent-browser` result tells besides the program's own output. Each is told once, and rarely.
+
+/** No side of a picture of a page is longer. */
+const MAX_SCREENSHOT_PIXELS = 16_384
+
+const SHARED_TABS =
+  'The chat and its tasks share every tab: check the page before relying on what you last saw there. Going to another page in this tab undoes their work on it: work that needs this page itself waits for them or asks, and work that needs only the site goes in a tab of your own (`agent-browser tab new <url>`).'
+
+/** Who used the session's tabs since its last command in them. */
+export async function tabNewsNote(tabs: Pick<ChatTabs, 'takeTabNews'>, { chatId, sessionId }: OfSession, now: number): Promise<string> {
+  const news = tabs.takeTabNews(sessionId)
+  if (!news.length) return ''
+  const tasks = await listChildTasks(chatId)
+  const nameOf = (act: Act) => {
+    if (act.chatId !== chatId) return 'another chat'
+    if (act.sessionId === sessionOfChat(chatId)) return 'the chat'
+    const handle = tasks.find(({ id }) => id === act.sessionId)?.handle
+    return handle ? `task ${handle}` : 'task of this chat'
+  }
+  const lines = news.map(({ agents, personAt, targetId }) => {
+    const who = agents.map((act) => `${nameOf(act)} ${howLongAgo(now - act.at)}`)
+    if (personAt !== undefined) who.push(`the user ${howLongAgo(now - personAt)}`)
+    return `Tab ${targetId} was used since your last command in it, by ${who.join(' and ')}.`
+  })
+  return `${[...lines, SHARED_TABS].join('\n')}\n`
+}
+
+function howLongAgo(milliseconds: number): string {
+  const seconds = Math.max(1, Math.round(milliseconds / 1000))
+  return seconds < 120 ? `${seconds} s ago` : `${Math.round(seconds / 60)} min ago`
+}
+
+/** The pages that the session's pages opened. */
+export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { sessionId }: Pick<OfSession, 'sessionId'>): string =>
+  tabs
+    .takePopups(sessionId)
+    .map(
+      ({ from, tabId, url }) =>
+        `The page in tab ${from} opened ${url} as a popup, which is a new tab of this chat, ${tabId}: \`agent-browser tab ${tabId}\` switches to it.\n`,
+    )
+    .join('')
+
+/** Says of a picture that the page goes on where it ends. */
+export async function cutScreenshotNote(file: string): Promise<string> {
+  // Whoever saved it is told by the program where that failed.
+  const bytes = await readFile(file).catch(() => undefined)
+  const size = bytes && measureImage(bytes)
+  if (!size) return ''
+  const sides = [size.height >= MAX_SCREENSHOT_PIXELS && 'tall', size.width >= MAX_SCREENSHOT_PIXELS && 'wide'].filter(Boolean)
+  if (!sides.length) return ''
+  return `The screenshot is ${MAX_SCREENSHOT_PIXELS} pixels ${sides.join(' and ')}, the most one has: anything of the page past that is not in it. For the rest, capture an element lower down (\`screenshot <selector>\`), scroll and capture the viewport, or \`pdf\` the page.\n`
+}

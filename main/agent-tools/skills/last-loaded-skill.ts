@@ -28,7 +28,7 @@ export function lastLoadIn(messages: readonly Pick<SessionMessage, 'parts'>[]): 
     parts.flatMap((part) => {
       if (!isToolPart(part) || part.type !== `tool-${TOOL_NAMES.loadSkill}` || part.state !== 'output-available') return []
       const output = LoadSkillOutputSchema.safeParse(part.output).data
-      return output?.state === 'success' ? output.skillDir : []
+      return output?.state === 'success' && output.skillDir ? output.skillDir : []
     }),
   )
   return folders.at(-1)

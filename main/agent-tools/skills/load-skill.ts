@@ -1,5 +1,6 @@
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import type { BrowserSkill } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { LoadSkillInputSchema, LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/load-skill.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import ignore from 'ignore'
@@ -18,6 +19,7 @@ import { SKILL_NAMES, type SkillRecord } from '../../runtimes/skills/skill-recor
 import { getSkillSources } from '../../runtimes/skills/skill-sources.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
+import { bashServices } from '../bash-call/bash-services.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { ifThere } from '../capabilities/abilities.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
@@ -58,6 +60,8 @@ export const LoadSkill = modelTool(loadSkillCapability)
 
 async function loadSkill(call: Call): Promise<ToolResult<Output>> {
   const { chatId, input, sessionId, signal } = call
+  const guide = input.name === SKILL_NAMES.agentBrowser ? await bashServices().browser?.guide() : undefined
+  if (guide) return ok(loadedGuide(guide))
   const skills = await findSkills(getSkillSources(getWorkspaceConfig()))
   const found = resolveSkillName(skills, input.name)
   if (!('skill' in found)) {
@@ -88,6 +92,19 @@ async function loadSkill(call: Call): Promise<ToolResult<Output>> {
   })
 }
 
+/** The browser's guide is put together by the app, and has no folder. */
+const loadedGuide = ({ content, contentTruncated, name }: Omit<BrowserSkill, 'earlier'>): Loaded => ({
+  state: 'success',
+  name,
+  skillName: name,
+  origin: 'tesselwick',
+  content,
+  contentTruncated,
+  files: [],
+  truncated: false,
+  skillDir: '',
+})
+
 /**
  * Chats write in the workspace's folder of skills. A link there to a folder that is closed to this one must not open it: what the app
  * reads of a skill is held by none of the chat's rules.
@@ -117,7 +134,7 @@ function loadText(output: Output): string {
   if (output.state === 'not-found') return notFoundText(output)
   const { content, contentTruncated, files, installResults = [], origin, skillDir, skillFolder, skillName, truncated } = output
   const rows = [
-    `Skill \`${line(skillName)}\`, in \`${line(skillFolder ?? skillDir)}\` (\`$${FOLDER_VARIABLES.skill}\`). ${ORIGINS[origin]}`,
+    `Skill \`${line(skillName)}\`${skillDir && `, in \`${line(skillFolder ?? skillDir)}\` (\`$${FOLDER_VARIABLES.skill}\`)`}. ${ORIGINS[origin]}`,
     files.length > 0 && `Its files: ${files.map(line).join(', ')}${truncated ? ', and more' : ''}`,
     ...installResults.map(installText),
     contentTruncated && 'Only the beginning of its instructions fits here. Read the rest in its `SKILL.md`.',

@@ -48,6 +48,8 @@ export type WindowsRoom = {
   onGuestNews(listener: (window: OwnWindow, news: string) => void): void
   /** Has the pages of extensions that come up beside the app's windows set up before they load. Without it they are closed. */
   onExtensionPage(take: (page: FreshPage) => Promise<void>): void
+  /** Hears which page or guest has the focus now. */
+  onFocus(listener: (targetId: string) => void): void
   /** A page or a guest in it got or lost the focus. */
   focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
 }
@@ -70,6 +72,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   let opening: (WindowRequest & { made: PromiseWithResolvers<OwnWindow>; isMade: boolean }) | undefined
   const focused = new Map<OwnWindow, Set<string>>()
   let lastNumber = 0
+  let hearFocus: (targetId: string) => void = () => {}
   let hearGuest: Parameters<WindowsRoom['onGuestNews']>[0] = () => {}
   let takeExtensionPage: Parameters<WindowsRoom['onExtensionPage']>[0] = async () => {}
 
@@ -124,9 +127,12 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   function focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean) {
     const held = focused.get(window) ?? new Set()
     focused.set(window, held)
-    if (hasFocus) held.add(targetId)
-    else held.delete(targetId)
+    held.delete(targetId)
     if (hasFocus) {
+      // Only one has it, and not every page tells that it lost it.
+      held.clear()
+      held.add(targetId)
+      hearFocus(targetId)
       for (const [other, within] of focused) if (other !== window) within.clear()
       open = [window, ...open.filter((other) => other !== window)]
       for (const other of open) other.setFocused(other === window)
@@ -188,6 +194,9 @@ export function createWindows(services: WindowsServices): WindowsRoom {
       for (const window of open.splice(0)) window.gone(false)
     },
     crashed: (targetId) => open.find((one) => one.targetId === targetId)?.crashed(),
+    onFocus(listener) {
+      hearFocus = listener
+    },
     onGuestNews(listener) {
       hearGuest = listener
     },

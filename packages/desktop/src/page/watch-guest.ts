@@ -102,7 +102,7 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
             isLoaded: media instanceof HTMLImageElement ? media.naturalWidth > 0 : media.readyState > 0,
           },
         }),
-      selection,
+      selection: selection.slice(0, 10_000),
       isEditable,
       canCut: isEditable && selection !== '',
       canCopy: selection !== '',
@@ -131,7 +131,11 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
   let told = ''
   const tellTitle = () => {
     const links = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]'), ({ href }) => href)
-    const news: GuestPageNews = { kind: 'title', title: document.title, icons: links.filter(Boolean).slice(0, 20) }
+    const news: GuestPageNews = {
+      kind: 'title',
+      title: document.title.slice(0, 1000),
+      icons: links.filter((one) => one && one.length < 50_000).slice(0, 20),
+    }
     const text = JSON.stringify(news)
     if (text !== told) report(text)
     told = text
@@ -140,6 +144,8 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
     tellTitle()
     const options = { childList: true, subtree: true, characterData: true, attributeFilter: ['href', 'rel'] }
     if (document.head) new MutationObserver(tellTitle).observe(document.head, options)
+    // Some pages name themselves within their body.
+    document.addEventListener('DOMContentLoaded', tellTitle)
   }
   if (document.body) return watchHead()
   // Whatever follows the head may take long to come.

@@ -47,6 +47,10 @@ export type Guest = {
   picture(area?: Bounds): Promise<Uint8Array>
   /** A JPEG of what the page shows, so many pixels wide. The page does not notice. */
   smallPicture(size: { width: number; quality: number }): Promise<Uint8Array>
+  /** How much its window draws of the page at once, in the screen's own pixels. What is larger has to be taken in pieces. */
+  surface(): Promise<{ width: number; height: number }>
+  /** While `work` runs, the person sees the page as it was: pieces of a picture would flash by. */
+  whileStill<Value>(work: () => Promise<Value>): Promise<Value>
   /** The whole page as one MHTML document. */
   savePage(): Promise<string>
   /** Marks every place of the text and goes to the next one. Asked again for the same text, it goes on from there. */
@@ -142,6 +146,7 @@ export type GuestMenu = {
   frame?: string
   link?: { address: string; text: string }
   media?: { kind: 'image' | 'video' | 'audio'; address: string; isLoaded: boolean }
+  /** The beginning of it, if it is very long. */
   selection: string
   isEditable: boolean
   canCut: boolean

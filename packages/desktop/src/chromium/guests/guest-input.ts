@@ -16,16 +16,17 @@ const ACTS: Record<string, Act> = {
   rawKeyDown: 'first',
   char: 'next',
   keyUp: 'last',
-  mousePressed: 'first',
-  mouseReleased: 'last',
   touchStart: 'first',
   touchMove: 'next',
   touchEnd: 'last',
   touchCancel: 'last',
 }
-/** They only look or scroll, which takes no focus. */
+/**
+ * They take no focus. The page acts on a click as the button comes up, and may go elsewhere: by then the person's keys are no longer in
+ * it.
+ */
 const WITHOUT_FOCUS =
-  /^(?:mouseMoved|mouseWheel)$|^Input\.(?:synthesize(?:Scroll|Pinch)Gesture|setIgnoreInputEvents|setInterceptDrags|cancelDragging)$/
+  /^(?:mouseMoved|mouseReleased|mouseWheel)$|^Input\.(?:synthesize(?:Scroll|Pinch)Gesture|setIgnoreInputEvents|setInterceptDrags|cancelDragging)$/
 
 type InputParams = { type?: string; key?: string; windowsVirtualKeyCode?: number; text?: string }
 
@@ -56,6 +57,8 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
     const { type = '', key, windowsVirtualKeyCode: keyCode, text = '' } = params as InputParams
     const sent = () => to.sendAny(method, params)
     if (method === 'Input.insertText' && (text === '' || (await typeText(part, text)))) return {}
+    if (type === 'mouseReleased')
+      setTimeout(() => to.tell('Page.setInterceptFileChooserDialog', { enabled: false }), CHOOSER_WAIT_MS).unref()
     if (WITHOUT_FOCUS.test(method) || WITHOUT_FOCUS.test(type)) return type === 'mouseWheel' ? ours('wheel', sent) : sent()
     const act = ACTS[type] ?? 'only'
     if (method === 'Input.dispatchKeyEvent') {
@@ -68,8 +71,6 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
       to.tell('Page.setInterceptFileChooserDialog', { enabled: true })
       return withFocus(one, window, act, [], () => ours('press', sent))
     }
-    if (type === 'mouseReleased')
-      setTimeout(() => to.tell('Page.setInterceptFileChooserDialog', { enabled: false }), CHOOSER_WAIT_MS).unref()
     return withFocus(one, window, act, [], sent)
   }
   function ours(kind: 'press' | 'wheel', sent: () => Promise<unknown>) {

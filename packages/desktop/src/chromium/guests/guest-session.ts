@@ -25,7 +25,7 @@ export async function openSession(
   one: HeldGuest,
   { browser, session: sessionOf }: Pipe,
   send: (to: Session, part: Session, method: string, params: object) => Promise<unknown>,
-): Promise<GuestSession & { close(): void }> {
+): Promise<GuestSession & { session: Session; close(): void }> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
   /** By the id that the connection knows: the page's own has none. */
   const sessions = new Map<string | undefined, { session: Session; targetId: string }>()
@@ -53,6 +53,7 @@ export async function openSession(
     for (const listener of enders) listener()
   }
   return {
+    session: sessionOf(sessionId),
     async send(method, params = {}, id) {
       if (!isOpen) throw new Error(`${method}: the session has ended`)
       const to = sessions.get(id)

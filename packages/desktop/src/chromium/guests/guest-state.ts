@@ -31,6 +31,8 @@ export function trackGuest(one: HeldGuest) {
   let committed: { address: string; loader: string } | undefined
   /** Those who wait for a load to lead somewhere. */
   const awaited = new Map<string, () => void>()
+  let settled = ''
+  let isGone = false
   let hasStandIn = false
   /** Whether the list of visited pages still begins with the page that the guest began with. */
   let isFresh = true
@@ -48,6 +50,7 @@ export function trackGuest(one: HeldGuest) {
   const historyMoved = () => void lookAtHistory().catch(() => {}) // It is gone.
 
   function settle(loader: string) {
+    settled = loader
     awaited.get(loader)?.()
     awaited.delete(loader)
   }
@@ -131,7 +134,7 @@ export function trackGuest(one: HeldGuest) {
   return {
     state: () => state,
     /** Settles once the load's document is there, or nothing comes of it. */
-    arrival: (loader: string) => new Promise<void>((resolve) => awaited.set(loader, resolve)),
+    arrival: (loader: string) => new Promise<void>((resolve) => (isGone || settled === loader ? resolve() : awaited.set(loader, resolve))),
     change,
     hearDocuments,
     catchUp() {
@@ -156,7 +159,10 @@ export function trackGuest(one: HeldGuest) {
       const { address, code, name, isMainFrame } = said
       news.publish('failed', { address: shownAddress(address), code, name, isMainFrame })
     },
-    gone: settleAll,
+    gone() {
+      isGone = true
+      settleAll()
+    },
     crashed() {
       onWay = undefined
       committed = undefined

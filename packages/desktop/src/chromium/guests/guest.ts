@@ -8,13 +8,18 @@ import type { WindowsRoom } from '../windows.ts'
 import { askElement, elementOf, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
 import { createGuestInput } from './guest-input.ts'
+import { followFocus } from './guest-focus.ts'
 import { placeInPage } from './guest-places.ts'
 import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
+import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 import { noteTyping, takeStray } from './lent-focus.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
+
+/** They bring a crashed page back, or need none. */
+const OF_CRASHED = /^Page\.(?:navigate|navigateToHistoryEntry|getNavigationHistory|reload)$/
 
 export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
 export type OwnGuest = {
@@ -26,6 +31,8 @@ export type OwnGuest = {
   standIn(): void
   /** The page may have loaded before anybody could hear of it. */
   catchUp(): void
+  /** Something else in the app has it. */
+  lostFocus(): void
   crashed(): void
   gone(): void
 }
@@ -35,13 +42,15 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   const page = trackGuest(one)
   const inputs = createGuestInput(one, window)
   const find = createFind(one)
+  const surface = createSurface(one, window, id)
+  const focus = followFocus(one, window, windows, (hasFocus) => page.change({ hasFocus }))
   const sessions = new Set<{ close(): void }>()
 
   let isGone = false
   /** A crashed page answers nothing, for ever. */
   function refuseDead(method: string) {
     if (isGone) throw new Error(`${method}: the page is gone`)
-    if (page.state().isCrashed && method !== 'Page.navigate') throw new Error(`${method}: the page has crashed. Load it again`)
+    if (page.state().isCrashed && !OF_CRASHED.test(method)) throw new Error(`${method}: the page has crashed. Load it again`)
   }
   /** For settings that last only as long as the work. */
   async function withSession<Value>(work: (session: Session) => Promise<Value>): Promise<Value> {
@@ -52,6 +61,12 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       pipe.browser.tell('Target.detachFromTarget', { sessionId })
     }
   }
+  const whileAlive =
+    <Given extends unknown[], Value>(what: string, act: (...given: Given) => Promise<Value>) =>
+    async (...given: Given) => {
+      refuseDead(what)
+      return act(...given)
+    }
   async function reload() {
     await askElement(window, id, 'reload()')
   }
@@ -75,6 +90,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
     refuseDead(method)
     if (instead[method]) return (await instead[method](params)) ?? {}
+    if (method === 'Emulation.setFocusEmulationEnabled') focus.pretend(to, 'enabled' in params && params.enabled === true)
     if (method.startsWith('Input.')) return inputs.send(to, part, method, params)
     const { url } = params as { url?: unknown }
     const given = method === 'Page.navigate' && typeof url === 'string' ? { ...params, url: files.loadedAddress(url) } : params
@@ -103,18 +119,19 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     hearPage(part, said, frame) {
       if (said.kind === 'chord') news.publish('chord', { chord: said.chord })
       else if (said.kind === 'stray') takeStray(window, said.key)
-      else if (said.kind === 'focus' || said.kind === 'blur') {
-        windows.focusMoved(window, targetId, said.kind === 'focus')
-        page.change({ hasFocus: said.kind === 'focus' })
-      } else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
+      else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
+      else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
-        if (!inputs.isOurs(said.input)) void tellInput(part, frame, said)
+        if (inputs.isOurs(said.input)) return
+        if (said.input !== 'wheel') focus.acted()
+        void tellInput(part, frame, said)
       } else if (part.targetId === targetId) page.hearPage(said)
     },
     hearPart: page.hearDocuments,
     standIn: page.standIn,
     catchUp: page.catchUp,
+    lostFocus: focus.lost,
     crashed: page.crashed,
     gone() {
       isGone = true
@@ -130,7 +147,9 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async load(address) {
         const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
         if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
-        if (!errorText && loaderId) await page.arrival(loaderId)
+        if (errorText || !loaderId) return
+        await page.arrival(loaderId)
+        refuseDead('load')
       },
       async history() {
         const { currentIndex: index, entries } = await session.send('Page.getNavigationHistory')
@@ -155,21 +174,26 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async openSession() {
         const opened = await openSession(one, pipe, send)
         sessions.add(opened)
-        opened.onEnd(() => sessions.delete(opened))
+        opened.onEnd(() => {
+          sessions.delete(opened)
+          focus.pretend(opened.session, false)
+        })
         return opened
       },
-      type: inputs.type,
-      pressKey: inputs.pressKey,
-      click: inputs.click,
-      picture: (area) => takePicture(session, (work) => window.whileDrawing(work), area),
-      async smallPicture({ width, quality }) {
+      type: whileAlive('type', inputs.type),
+      pressKey: whileAlive('pressKey', inputs.pressKey),
+      click: whileAlive('click', inputs.click),
+      picture: whileAlive('picture', (area) => takePicture(session, (work) => window.whileDrawing(work), area)),
+      smallPicture: whileAlive('smallPicture', async ({ width, quality }) => {
         const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
         const ratio = Number(await runExpression(session, 'devicePixelRatio'))
         const clip = { x: seen.pageX, y: seen.pageY, width: seen.clientWidth, height: seen.clientHeight }
         const scale = Math.min(1, width / (seen.clientWidth * ratio))
         return capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality, clip: { ...clip, scale } })
-      },
-      savePage: async () => (await session.send('Page.captureSnapshot', { format: 'mhtml' })).data,
+      }),
+      surface: surface.size,
+      whileStill: surface.whileStill,
+      savePage: whileAlive('savePage', async () => (await session.send('Page.captureSnapshot', { format: 'mhtml' })).data),
       find: find.find,
       stopFind: find.stop,
       async print() {
@@ -179,7 +203,8 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         await askElement(window, id, `mute(${isMuted})`)
       },
       async answerDialog(isAccepted, text) {
-        await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
+        // An agent may have answered already.
+        if (page.state().dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
       },
       async refuseWindow(request) {
         tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)

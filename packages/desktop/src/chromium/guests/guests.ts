@@ -16,6 +16,8 @@ import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from '
 /** A page makes a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
 const WINDOW_LOOK_MS = 50
+/** Windows of one page that wait for their elements. */
+const MOST_WAITING = 10
 /** With the focus in a guest, the browser would open windows for these, or close the app's. */
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
 
@@ -45,21 +47,28 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     return one && own.get(one)
   }
 
+  windows.onFocus((targetId) => {
+    for (const [one, made] of own) if (one.targetId !== targetId) made.lostFocus()
+  })
   windows.onGuestNews((window, text) => {
     const news = JSON.parse(text) as ElementNews
     if (news.kind === 'adopted') adopt(window, news)
     else if (news.kind === 'permission') void permit(window, news)
-    else {
-      if (news.kind === 'opens') nameOpened(window, news)
-      ownOf(window, news.id)?.hearElement(news)
-    }
+    else if (news.kind !== 'opens' || nameOpened(window, news)) ownOf(window, news.id)?.hearElement(news)
   })
 
-  /** The windows that a page opens come up in the order in which its element tells of them. */
+  /**
+   * The windows that a page opens come up in the order in which its element tells of them. One click could open thousands: then most are
+   * refused.
+   */
   function nameOpened(window: OwnWindow, { id, request }: ElementNews & { kind: 'opens' }) {
     const opener = byId(window, id)
-    const one = Array.from(held.values()).find((each) => each.opener === opener && !each.request && !each.guest)
+    const waiting = Array.from(held.values()).filter((each) => each.opener === opener && !each.guest)
+    const one = waiting.find((each) => !each.request)
     if (one) one.request = request
+    const isWelcome = waiting.length - waiting.filter((each) => !each.request).length <= MOST_WAITING
+    if (!isWelcome) tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
+    return isWelcome
   }
   function adopt(window: OwnWindow, { id, request }: ElementNews & { kind: 'adopted' }) {
     const one = Array.from(held.values()).find((each) => each.request === request && each.opener?.window === window)

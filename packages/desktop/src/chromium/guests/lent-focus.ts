@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
-import { runExpression, type OwnWindow } from '../app-window.ts'
+import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
 import type { HeldGuest } from './held-guest.ts'
 
@@ -16,7 +16,7 @@ const LENT_AT_MOST_MS = 500
 /** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
 export type Act = 'first' | 'next' | 'last' | 'only'
 
-type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end(): void }
+type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end(): void; returned: Promise<void> }
 /** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
 type Desk = { turn: Promise<unknown>; loan?: Loan; strays: StrayKey[]; typedAt: number }
 const desks = new WeakMap<OwnWindow, Desk>()
@@ -24,6 +24,12 @@ function deskOf(window: OwnWindow): Desk {
   const desk = desks.get(window) ?? { turn: Promise.resolve(), strays: [], typedAt: 0 }
   desks.set(window, desk)
   return desk
+}
+
+/** Whether the page has the focus for the app's own acts alone. */
+export function isBorrowing(one: HeldGuest, window: OwnWindow): boolean {
+  const { loan } = deskOf(window)
+  return loan?.to === one && loan.isBorrowed
 }
 
 /** The person types in one of the window's guests, of which its own page hears nothing. */
@@ -54,7 +60,13 @@ export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, ke
   if (loan?.to !== one || loan.isOver) return act === 'next' ? work() : lend(one, window, act, keys, work)
   if (act === 'first') loan.held += 1
   const done = keys.length ? tellWatch(one, keys, loan.isBorrowed).then(work) : work()
-  return act === 'last' || act === 'only' ? done.finally(() => act === 'last' && --loan.held <= 0 && loan.end()) : done
+  if (act !== 'last') return done
+  // Whatever comes next may lead the page elsewhere, and the person's keys in it would be lost.
+  return done.finally(() => {
+    if (--loan.held > 0) return undefined
+    loan.end()
+    return loan.returned
+  })
 }
 
 function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
@@ -62,11 +74,14 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
   const answer = Promise.withResolvers<Value>()
   let isForeign = false
   let isOver = false
+  const returned = Promise.withResolvers<void>()
   const borrow = async () => {
     await pauseInTyping(window)
+    const isElsewhere = runExpression(window.session, `document.activeElement !== ${elementOf(one.id ?? '')}`)
+    isForeign = (await Promise.all([isElsewhere, tellWatch(one, keys, true)]))[0] === true
     // Where the person is in this very page, nothing is borrowed.
-    isForeign = (await runExpression(window.session, `document.activeElement !== ${elementOf(one.id ?? '')}`)) === true
-    await tellWatch(one, keys, isForeign)
+    if (!isForeign) await tellWatch(one, [])
+    const stopWatching = isForeign ? watchNewDocuments(one) : undefined
     if (isForeign) await runExpression(window.session, takeFocus(one.id ?? ''))
     const over = Promise.withResolvers<void>()
     const loan: Loan = {
@@ -78,6 +93,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
         loan.isOver = true
         over.resolve()
       },
+      returned: returned.promise,
     }
     desk.loan = loan
     const taken = work()
@@ -88,9 +104,12 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       await Promise.race([over.promise, wait(LENT_AT_MOST_MS)])
     } finally {
       loan.isOver = isOver = true
-      await (isForeign ? giveBack(one, window) : tellWatch(one))
+      if (isForeign) await giveBack(one, window)
+      // At once: the person's next key comes after these.
       desk.loan = undefined
       handOver(window)
+      await tellWatch(one).finally(returned.resolve)
+      stopWatching?.()
     }
   }
   const inTurn = (next: () => Promise<void>) => {
@@ -114,25 +133,60 @@ async function pauseInTyping(window: OwnWindow) {
   }
 }
 
+/** Until the browser sends the person's keys to the guest, they still come to the window, where no field has the focus by then. */
 const takeFocus = (id: string) => `(() => {
   const guest = ${elementOf(id)}
   if (!guest) return
   guest.lender = document.activeElement
+  guest.held = []
+  guest.hold = (event) => {
+    if (!event.isTrusted || document.activeElement !== guest) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const { type, key, code, keyCode, location, repeat: isRepeat, altKey, ctrlKey, metaKey, shiftKey } = event
+    const modifiers = altKey * 1 + ctrlKey * 2 + metaKey * 4 + shiftKey * 8
+    guest.held.push({ isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers })
+  }
+  for (const type of ['keydown', 'keyup']) addEventListener(type, guest.hold, true)
   guest.focus({ preventScroll: true })
 })()`
 
-/** Unless the person has moved on meanwhile. */
+/**
+ * Unless the person has moved on meanwhile. What they typed is there before their next key can come; what is more than letters is answered,
+ * to be pressed again.
+ */
 async function giveBack(one: HeldGuest, window: OwnWindow) {
-  await runExpression(
-    window.session,
-    `(() => {
-      const guest = ${elementOf(one.id ?? '')}
-      if (!guest?.lender || document.activeElement !== guest) return
-      if (guest.lender === document.body) guest.blur()
-      else guest.lender.focus({ preventScroll: true })
-    })()`,
-  )
-  await tellWatch(one)
+  const desk = deskOf(window)
+  const strays = desk.strays.splice(0)
+  const expression = `(() => {
+    const guest = ${elementOf(one.id ?? '')}
+    const keys = [...(guest?.held ?? []), ...${JSON.stringify(strays)}]
+    if (!guest?.lender) return keys
+    for (const type of ['keydown', 'keyup']) removeEventListener(type, guest.hold, true)
+    guest.held = []
+    if (document.activeElement !== guest) return keys
+    if (guest.lender === document.body) guest.blur()
+    else guest.lender.focus({ preventScroll: true })
+    const pressed = keys.filter(({ isDown }) => isDown)
+    const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && !(modifiers & ~${SHIFT}))
+    const text = pressed.map(({ key }) => key).join('')
+    return text && isText && document.execCommand('insertText', false, text) ? [] : keys
+  })()`
+  const left = (await runExpression(window.session, expression)) as StrayKey[]
+  if (left.length) desk.typedAt = Date.now()
+  desk.strays.unshift(...left)
+}
+
+/** A click may lead to another document at once, and the person's next key there. */
+function watchNewDocuments(one: HeldGuest): () => void {
+  const hear: Parameters<typeof one.hearers.add>[0] = (method, params, frame = one.targetId) => {
+    if (method !== 'Runtime.executionContextCreated') return
+    const { context } = params as { context: { id: number; name: string } }
+    if (context.name !== OWN_WORLD) return
+    one.parts.get(frame)?.session.tell('Runtime.evaluate', { expression: 'tesselwickGuest.lend([], true)', contextId: context.id })
+  }
+  one.hearers.add(hear)
+  return () => void one.hearers.delete(hear)
 }
 
 /** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */

@@ -1,0 +1,41 @@
+import type { OwnWindow } from '../app-window.ts'
+import type { Session } from '../pipe.ts'
+import type { WindowsRoom } from '../windows.ts'
+import type { HeldGuest } from './held-guest.ts'
+import { isBorrowing } from './lent-focus.ts'
+
+/** A page that is made to believe that it has the focus cannot tell when it loses it: then this long after the person's last act. */
+const ACTING_MS = 30_000
+
+/** Follows whether the keyboard is in the page. */
+export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsRoom, changed: (hasFocus: boolean) => void) {
+  const pretending = new Set<Session>()
+  let acting: NodeJS.Timeout | undefined
+
+  function move(hasFocus: boolean) {
+    clearTimeout(acting)
+    windows.focusMoved(window, one.targetId, hasFocus)
+    if (!hasFocus || !isBorrowing(one, window)) changed(hasFocus)
+  }
+  return {
+    /** What the page itself says. */
+    told(hasFocus: boolean) {
+      if (!pretending.size) move(hasFocus)
+    },
+    /** The person did something in it. */
+    acted() {
+      if (!pretending.size) return
+      move(true)
+      acting = setTimeout(move, ACTING_MS, false).unref()
+    },
+    /** Something else in the app has it. */
+    lost() {
+      clearTimeout(acting)
+      changed(false)
+    },
+    pretend(session: Session, isPretending: boolean) {
+      if (isPretending) pretending.add(session)
+      else pretending.delete(session)
+    },
+  }
+}

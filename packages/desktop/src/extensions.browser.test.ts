@@ -58,7 +58,10 @@ test('extensions run, hear presses and show popups, and the app’s windows are 
   )
   expect([one.name, one.version, extensions.list()]).toEqual(['clicked', '1.2', [one]])
   const asked = vi.fn<(ask: unknown) => void>()
-  extensions.onTab(async ({ extension, address, isActive }) => void asked({ id: extension.id, address, isActive }))
+  extensions.onTab(async ({ extension, address, isActive }) => {
+    asked({ id: extension.id, address, isActive })
+    return undefined
+  })
   await tellIds(one.id)
   await extensions.press(one.id, { window, at: { x: 100, y: 100 } })
   const stored = (id: string) => extensions.run(id, 'chrome.storage.local.get()')
@@ -84,6 +87,27 @@ test('extensions run, hear presses and show popups, and the app’s windows are 
   await extensions.clearStorage(two.id)
   expect(await stored(two.id)).toEqual({})
   await extensions.unload(two.id)
+
   expect(extensions.list()).toEqual([one])
   expect(desktop.windows.list()).toEqual([window])
+})
+
+test('more access is the app’s to give, and there once the extension has been loaded anew', async () => {
+  const extensions = desktop.capabilities.extensions!
+  const stored = (id: string) => extensions.run(id, 'chrome.storage.local.get()')
+  extensions.onAccess(async ({ access }) => access.permissions.join() === 'topSites')
+  const three = await extensions.load(
+    await makeExtension(
+      'asking',
+      {
+        'worker.js': `Promise.all(['topSites', 'bookmarks'].map((one) => chrome.permissions.request({ permissions: [one] })))
+          .then((got) => chrome.storage.local.set({ got }))`,
+      },
+      { background: { service_worker: 'worker.js' }, optional_permissions: ['topSites', 'bookmarks'] },
+    ),
+  )
+  await vi.waitFor(async () => expect(await stored(three.id)).toEqual({ got: [true, false] }))
+  const has = () => extensions.run(three.id, 'chrome.permissions.getAll().then(({ permissions }) => permissions)')
+  await vi.waitFor(async () => expect(await has()).toEqual(['storage', 'topSites']))
+  await extensions.unload(three.id)
 })

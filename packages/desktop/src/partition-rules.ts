@@ -36,10 +36,10 @@ export type PartitionRules = {
   /** Nothing where no handler changes them. */
   headersToSend(request: GuestRequest): Header[] | undefined
   headersToShow(request: GuestRequest, answer: AnswerHead): Header[] | undefined
-  permissionFor(ask: PermissionAsk): Promise<PermissionAnswer | undefined>
-  credentialsFor(ask: SignInAsk): Promise<Credentials | undefined>
-  isTrusted(ask: CertificateAsk): Promise<boolean>
-  placeOf(download: Download): Promise<string | undefined>
+  permissionFor: (ask: PermissionAsk) => Promise<PermissionAnswer | undefined>
+  credentialsFor: (ask: SignInAsk) => Promise<Credentials | undefined>
+  isTrusted: (ask: CertificateAsk) => Promise<boolean>
+  placeOf: (download: Download) => Promise<string | undefined>
 }
 
 const schemeOf = (address: string) => address.slice(0, address.indexOf(':') + 1).toLowerCase()

@@ -196,11 +196,15 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     isIdle: async (id) => (await targetsOf(id)).length === 0,
     onTab(handler) {
       openTab = handler
-      return () => void (openTab === handler && (openTab = undefined))
+      return () => {
+        if (openTab === handler) openTab = undefined
+      }
     },
     onAccess(handler) {
       judgeAccess = handler
-      return () => void (judgeAccess === handler && (judgeAccess = undefined))
+      return () => {
+        if (judgeAccess === handler) judgeAccess = undefined
+      }
     },
   }
 }

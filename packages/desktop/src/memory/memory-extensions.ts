@@ -62,16 +62,23 @@ export function createMemoryExtensions(): MemoryExtensions {
     isIdle: async (id) => !busy.has(id),
     onTab(handler) {
       openTab = handler
-      return () => void (openTab === handler && (openTab = undefined))
+      return () => {
+        if (openTab === handler) openTab = undefined
+      }
     },
     onAccess(handler) {
       judgeAccess = handler
-      return () => void (judgeAccess === handler && (judgeAccess = undefined))
+      return () => {
+        if (judgeAccess === handler) judgeAccess = undefined
+      }
     },
     onRun(answer) {
       answerRun = answer
     },
-    setIdle: (id, isIdle) => void (isIdle ? busy.delete(id) : busy.add(id)),
+    setIdle(id, isIdle) {
+      if (isIdle) busy.delete(id)
+      else busy.add(id)
+    },
     async askTab(id, { address = 'about:blank', isActive = true }) {
       if (!openTab) throw new Error('No tab can be opened')
       return openTab({ extension: found(id), address, isActive })

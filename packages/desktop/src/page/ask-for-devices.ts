@@ -12,7 +12,8 @@ export type DeviceAnswer = { id: number; isAllowed: boolean; audio?: string; vid
 export function askForDevices(channel: ScriptChannel) {
   const { apply } = Reflect
   const OwnPromise = Promise
-  // eslint-disable-next-line unicorn/no-thenable -- It is kept, not made.
+
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const then = Promise.prototype.then
   const waiting: Record<number, ((answer: DeviceAnswer) => void) | undefined> = Object.create(null) as Record<number, never>
   let lastId = 0
@@ -30,7 +31,9 @@ export function askForDevices(channel: ScriptChannel) {
   const refusal = () => new DOMException('Permission denied', 'NotAllowedError')
 
   const devices = globalThis.MediaDevices?.prototype
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const open = devices?.getUserMedia
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const list = devices?.enumerateDevices
   if (devices && open && list) {
     /** Their names are told only once the page has a device. */
@@ -93,11 +96,9 @@ export function askForDevices(channel: ScriptChannel) {
         })
       })
     }
-    devices.getUserMedia = {
-      getUserMedia(this: MediaDevices, constraints?: MediaStreamConstraints) {
-        return openAsked(this, constraints)
-      },
-    }.getUserMedia
+    devices.getUserMedia = function getUserMedia(this: MediaDevices, constraints?: MediaStreamConstraints) {
+      return openAsked(this, constraints)
+    }
     const old = (constraints: MediaStreamConstraints, done: (stream: MediaStream) => void, failed: (error: unknown) => void) =>
       void apply(then, openAsked(navigator.mediaDevices, constraints), [done, failed])
     for (const name of ['getUserMedia', 'webkitGetUserMedia'])
@@ -105,6 +106,7 @@ export function askForDevices(channel: ScriptChannel) {
   }
 
   const notices = globalThis.Notification
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const request = notices?.requestPermission
   if (notices && request)
     notices.requestPermission = function requestPermission(done?: (permission: NotificationPermission) => void) {

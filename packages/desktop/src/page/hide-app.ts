@@ -74,11 +74,13 @@ export function hideApp(helper: string) {
     }
     return openTab({ url: shown?.page ?? page })
   })
-  if (permissions)
-    replace(permissions, 'request', (asked) => {
+  if (permissions) {
+    const contains = native(permissions, 'contains')
+    replace(permissions, 'request', async (asked) => {
       const { origins = [], permissions: names = [] } = (asked ?? {}) as { origins?: string[]; permissions?: string[] }
-      return ask({ access: { origins, permissions: names } })
+      return (await contains({ origins, permissions: names })) || ask({ access: { origins, permissions: names } })
     })
+  }
 
   const query = native(tabs, 'query')
   replace(tabs, 'query', async (options) => {
@@ -101,16 +103,15 @@ export function hideApp(helper: string) {
       const call = native(api, name)
       replace(api, name, async (...given) => {
         const own = await hidden()
-        const ids = [given[0]].flat().filter((id) => typeof id === 'number')
+        const ids = [given[0]].flat().filter((id): id is number => typeof id === 'number')
         const options = given.find((one) => typeof one === 'object' && one !== null && !Array.isArray(one)) as
           | { tabIds?: unknown }
           | undefined
-        const more = [options?.tabIds ?? []].flat()
+        const more = [options?.tabIds ?? []].flat().filter((id): id is number => typeof id === 'number')
         const isWindow = kind === 'windows' || name === 'captureVisibleTab'
         if (!ids.length && !more.length) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} is in front`)
-        const found =
-          ids.find((id) => (isWindow ? own.windows : own.tabs).has(id as number)) ?? more.find((id) => own.tabs.has(id as number))
-        if (found !== undefined) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} with id: ${String(found)}.`)
+        const found = ids.find((id) => (isWindow ? own.windows : own.tabs).has(id)) ?? more.find((id) => own.tabs.has(id))
+        if (found !== undefined) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} with id: ${found}.`)
         return call(...given)
       })
     }

@@ -1,6 +1,7 @@
 import tls from 'node:tls'
 import { X509Certificate } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { PartitionRules } from '../../partition-rules.ts'
 import type { RuledGuest } from './ruled-guest.ts'
@@ -46,47 +47,51 @@ export function createCertificates(rules: PartitionRules, logger: Logger) {
    * The browser names no certificate before the page is there, so it was read beside it. One that is then another's was not the one
    * that the app trusts.
    */
-  function compare({ session, guest }: RuledGuest, url: URL, fingerprint: string) {
-    const stop = guest.on('navigated', async ({ address }) => {
-      stop()
-      if (URL.parse(address)?.host !== url.host) return
-      let chain: string[] = []
-      for (let times = 0; !chain.length && times < LOOKS; times++) {
-        if (times) await wait(LOOK_MS, undefined, { ref: false })
-        const asked = await session.send('Network.getCertificate', { origin: url.origin }).catch(() => undefined)
-        if (!asked) return // It is gone.
-        chain = asked.tableNames
-      }
-      if (chain.length && digitsOf(new X509Certificate(Buffer.from(chain[0], 'base64')).fingerprint256) === fingerprint) return
-      logger.warn('A server showed the browser another certificate than the one that was trusted')
-      known.delete(url.host)
-      session.tell('Page.navigate', { url: 'about:blank' })
-    })
-    session.tell('Network.enable')
+  async function compare({ session }: RuledGuest, url: URL, fingerprint: string) {
+    let chain: string[] = []
+    for (let times = 0; !chain.length && times < LOOKS; times++) {
+      if (times) await wait(LOOK_MS, undefined, { ref: false })
+      const asked = await session.send('Network.getCertificate', { origin: url.origin }).catch(() => undefined)
+      if (!asked) return // It is gone.
+      chain = asked.tableNames
+    }
+    if (chain.length && digitsOf(new X509Certificate(Buffer.from(chain[0], 'base64')).fingerprint256) === fingerprint) return
+    logger.warn('A server showed the browser another certificate than the one that was trusted')
+    known.delete(url.host)
+    session.tell('Page.navigate', { url: 'about:blank' })
+  }
+
+  async function judge(one: RuledGuest, { eventId, errorType, requestURL }: Protocol.Security.CertificateErrorEvent) {
+    const { session, guest } = one
+    const answer = (action: 'continue' | 'cancel') => session.tell('Security.handleCertificateError', { eventId, action })
+    const url = URL.parse(requestURL)
+    const isMainFrame = guest.state().stage === 'waiting'
+    const fingerprint = url ? await fingerprintOf(url) : ''
+    const ask = { guest, address: requestURL, error: `net::${errorType}`, fingerprint, isMainFrame }
+    if (!url || !fingerprint || !(await rules.isTrusted(ask))) {
+      answer('cancel')
+      // The browser calls it given up, and tells nobody why.
+      const code = CODES[errorType.replace('ERR_CERT_', '')] ?? UNTRUSTED
+      if (isMainFrame) one.news.publish('failed', { address: requestURL, code, name: errorType, isMainFrame })
+      return
+    }
+    if (isMainFrame) {
+      session.tell('Network.enable')
+      const stop = guest.on('navigated', ({ address }) => {
+        stop()
+        if (URL.parse(address)?.host === url.host) void compare(one, url, fingerprint)
+      })
+    }
+    answer('continue')
   }
 
   return {
     follow(one: RuledGuest) {
-      const { session, guest } = one
+      const { session } = one
       // Left to the browser, its own warning would stand in the guest and answer nothing any more.
       session.tell('Security.enable')
       session.tell('Security.setOverrideCertificateErrors', { override: true })
-      session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
-        const answer = (action: 'continue' | 'cancel') => session.tell('Security.handleCertificateError', { eventId, action })
-        const url = URL.parse(requestURL)
-        const isMainFrame = guest.state().stage === 'waiting'
-        const fingerprint = url ? await fingerprintOf(url) : ''
-        const ask = { guest, address: requestURL, error: `net::${errorType}`, fingerprint, isMainFrame }
-        if (!url || !fingerprint || !(await rules.isTrusted(ask))) {
-          answer('cancel')
-          // The browser calls it given up, and tells nobody why.
-          const code = CODES[errorType.replace('ERR_CERT_', '')] ?? UNTRUSTED
-          if (isMainFrame) one.news.publish('failed', { address: requestURL, code, name: errorType, isMainFrame })
-          return
-        }
-        if (isMainFrame) compare(one, url, fingerprint)
-        answer('continue')
-      })
+      session.on('Security.certificateError', (told) => void judge(one, told))
     },
   }
 }

@@ -22,6 +22,8 @@ type Item = {
   filename: string
 }
 
+type PlaceOf = (download: Download) => Promise<string | undefined>
+
 export type DownloadsOptions = {
   browser: Session
   helper: HelperExtension
@@ -29,9 +31,9 @@ export type DownloadsOptions = {
   folder: string
   logger: Logger
   /** Whose page a frame is in, with where a download of it goes. */
-  ownerOf(frame: string): { one: RuledGuest; placeOf(download: Download): Promise<string | undefined> } | undefined
+  ownerOf: (frame: string) => { one: RuledGuest; placeOf: PlaceOf } | undefined
   /** For what the app's own windows save: the person's folder for it. */
-  ownPlaceOf(fileName: string): Promise<string>
+  ownPlaceOf: (fileName: string) => Promise<string>
 }
 
 /** Follows every download of the browser, from when somebody first wants to know. */
@@ -54,10 +56,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     if (item) await helper.run(`chrome.downloads.${what}(${item.id})`)
   }
 
-  async function follow(
-    guid: string,
-    file: { url: string; fileName: string; owner?: RuledGuest; placeOf(download: Download): Promise<string | undefined> },
-  ) {
+  async function follow(guid: string, file: { url: string; fileName: string; owner?: RuledGuest; placeOf: PlaceOf }) {
     const listeners = new Set<(progress: DownloadProgress) => void>()
     const staged = path.join(folder, guid)
     let progress: DownloadProgress = { state: 'progressing', isPaused: false, receivedBytes: 0 }

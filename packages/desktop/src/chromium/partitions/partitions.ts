@@ -82,7 +82,7 @@ export function createPartitions(options: PartitionsOptions): Partitions {
   return { open: partitionOf }
 }
 
-function createPartition(name: string, options: PartitionsOptions & { begin(): Promise<void> }): OwnPartition {
+function createPartition(name: string, options: PartitionsOptions & { begin: () => Promise<void> }): OwnPartition {
   const { pipe, windows, guests: room, files, logger, begin } = options
   const guests: OwnPartition['guests'] = new Map()
   const eachPart = (work: (part: GuestPart, one: RuledGuest, requests: GuestRequests) => void) => {

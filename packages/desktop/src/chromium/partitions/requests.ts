@@ -28,6 +28,8 @@ const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
   cspReport: ['CSPViolationReport'],
   other: ['Other', 'Manifest', 'Prefetch', 'Preflight', 'SignedExchange', 'FedCM'],
 }
+/** The browser can't be asked for these by their type: one wrong pattern, and it holds up nothing. It is asked for all requests then. */
+const UNNAMED = new Set<Protocol.Network.ResourceType>(['TextTrack', ...TYPES.other.filter((type) => type !== 'Other')])
 const KINDS = new Map(Object.entries(TYPES).flatMap(([kind, types]) => types.map((type) => [type, kind as RequestKind])))
 /** The app's own server gives pages nothing, not even what every program of the computer may read. */
 const OWN_HOSTS = [INTERFACE_HOST, PRIVATE_HOST]
@@ -38,7 +40,11 @@ export function patternsOf({ requests, answers, isSignInAsked }: ReturnType<Part
   const of = ({ kinds, schemes }: RequestFilter, requestStage: Pattern['requestStage']) =>
     (schemes ? schemes.flatMap((scheme) => SCHEMES[scheme] ?? []) : ['http*']).flatMap((urlPattern): Pattern[] =>
       kinds
-        ? kinds.flatMap((kind) => TYPES[kind].map((resourceType) => ({ urlPattern, resourceType, requestStage })))
+        ? kinds.flatMap((kind) =>
+            TYPES[kind].map((resourceType) =>
+              UNNAMED.has(resourceType) ? { urlPattern, requestStage } : { urlPattern, resourceType, requestStage },
+            ),
+          )
         : [{ urlPattern, requestStage }],
     )
   const isDocument = (kind: RequestKind) => kind === 'mainFrame' || kind === 'subFrame'

@@ -18,6 +18,7 @@ function openChannel(name: string, run: (channel: object) => void) {
   const holder = globalThis as unknown as Record<string, ((text: string) => void) | undefined>
   const report = holder[name]
   delete holder[name]
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const detail = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get
   if (!report || !detail) return
   const { apply } = Reflect

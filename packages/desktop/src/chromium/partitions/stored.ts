@@ -13,7 +13,7 @@ const STORAGES: Record<Exclude<StoredKind, 'cache'>, string> = {
 
 export type StoredOptions = {
   /** Lends a session of a page of the partition. */
-  withPage<Value>(work: (session: Session) => Promise<Value>): Promise<Value>
+  withPage: <Value>(work: (session: Session) => Promise<Value>) => Promise<Value>
 }
 
 export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cookies' | 'clear'> {

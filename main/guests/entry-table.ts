@@ -1,6 +1,7 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { publisher } from '../base/publisher.ts'
+import { stopScreencast } from './captures/screencast.ts'
 import { advanceEntry } from './entry-phase.ts'
 import type { GuestEntry } from './guest-entry.ts'
 
@@ -57,9 +58,4 @@ export function createEntryTable(logger: Logger): EntryTable {
       notifyEntriesChanged()
     },
   }
-}
-
-export function stopScreencast(entry: GuestEntry): void {
-  if (entry.screencastInterval) clearInterval(entry.screencastInterval)
-  entry.screencastInterval = null
 }

@@ -67,8 +67,8 @@ export type GuestEntry = {
   authorizedDownloadAt: number | null
   authorizedDownloadPath: string | null
 
-  screencastInterval: NodeJS.Timeout | null
-  screencastSessionId: number
+  /** Undoes what a film of the page under way needs. */
+  stopScreencast?: () => void
 }
 
 let generations = 0
@@ -101,7 +101,5 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     downloadsRunning: 0,
     authorizedDownloadAt: null,
     authorizedDownloadPath: null,
-    screencastInterval: null,
-    screencastSessionId: 0,
   }
 }

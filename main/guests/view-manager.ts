@@ -7,10 +7,11 @@ import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } fr
 import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
 import { publisher } from '../base/publisher.ts'
 import { bindGuest } from './bind-guest.ts'
+import { stopScreencast } from './captures/screencast.ts'
 import { createCommandRoads } from './commands/send-to-guest.ts'
 import { withinTimeout } from './commands/within-timeout.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
-import { createEntryTable, notifyEntriesChanged, stopScreencast } from './entry-table.ts'
+import { createEntryTable, notifyEntriesChanged } from './entry-table.ts'
 import { guestSessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
@@ -59,7 +60,12 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   const { attachMs = ATTACH_TIMEOUT_MS, loadMs } = services.limits ?? {}
   const entries = createEntryTable(logger)
   const { isCurrent, remove } = entries
-  const { loadPage, openSession, sendToGuest } = createCommandRoads({ entries, loadMs, logger })
+  const { loadPage, openSession, sendToGuest } = createCommandRoads({
+    drawing: () => desktop().capabilities.drawing,
+    entries,
+    loadMs,
+    logger,
+  })
   /** The windows whose pools are up, with the most that each can draw. */
   const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize }>()
 

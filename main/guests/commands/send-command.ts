@@ -1,4 +1,14 @@
+import type { Drawing } from '@tesselwick/desktop/types/drawing.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { showAct } from '../agent-pointer/agent-pointer.ts'
+import { handlePrintToPDF } from '../captures/pdf.ts'
+import { endScreencast, startScreencast } from '../captures/screencast.ts'
+import { captureScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
+import { noteMeasuredElement } from './aimed-element.ts'
+import { MAIN_REFUSALS } from './refusals.ts'
+import { runScript } from './running-scripts.ts'
+import { sendInput } from './send-input.ts'
 
 /** Sends a command on to the page, or to one of its frames. */
 export type CommandRoad = (method: string, params: object, frame: string | undefined) => Promise<unknown>
@@ -11,12 +21,18 @@ export type CommandOverride = (command: {
   forward: () => Promise<unknown>
   /** Any other, on the same road. */
   send: (method: string, params?: object) => Promise<unknown>
+  drawing: Drawing | undefined
+  logger: Logger
 }) => Promise<unknown>
 
-/** Methods that never reach a page, with what the agent is told. */
-export const MAIN_REFUSALS = new Map<string, string>()
-/** Methods that the main process answers for the whole tab. The rooms that know how add theirs as they start. */
-export const MAIN_OVERRIDES = new Map<string, CommandOverride>()
+/** Methods that the main process answers for the whole tab. Rooms that know how to answer others add theirs as they start. */
+export const MAIN_OVERRIDES = new Map<string, CommandOverride>([
+  ['Network.clearBrowserCookies', clearPageCookies],
+  ['Page.captureScreenshot', captureScreenshot],
+  ['Page.printToPDF', handlePrintToPDF],
+  ['Page.startScreencast', startScreencast],
+  ['Page.stopScreencast', endScreencast],
+])
 
 type Command = {
   entry: GuestEntry
@@ -24,20 +40,45 @@ type Command = {
   params: object
   frame: string | undefined
   road: CommandRoad
+  drawing: Drawing | undefined
+  logger: Logger
 }
 
 /** The last step of a command on its way to a page. */
-export async function sendCommand({ entry, method, params, frame, road }: Command): Promise<unknown> {
+export async function sendCommand(command: Command): Promise<unknown> {
+  const { drawing, entry, frame, logger, method, params, road } = command
   const refusal = MAIN_REFUSALS.get(method)
   if (refusal !== undefined) throw new Error(refusal)
   const override = MAIN_OVERRIDES.get(method)
-  if (!override) return road(method, params, frame)
-  if (frame !== undefined) throw new Error(`${method} works on the whole tab, not inside a frame. Send it to the tab itself.`)
-  return override({
-    entry,
-    params: params as Record<string, unknown>,
-    targetId: entry.targetId,
-    forward: () => road(method, params, undefined),
-    send: (other, given = {}) => road(other, given, undefined),
-  })
+  if (override && frame !== undefined) throw new Error(`${method} works on the whole tab, not inside a frame. Send it to the tab itself.`)
+  const result = await (override
+    ? override({
+        entry,
+        params: params as Record<string, unknown>,
+        targetId: entry.targetId,
+        forward: () => road(method, params, undefined),
+        send: (other, given = {}) => road(other, given, undefined),
+        drawing,
+        logger,
+      })
+    : forwardToDebugger(command))
+  showAct(entry, method, params, frame)
+  return result
+}
+
+async function forwardToDebugger({ entry, frame, logger, method, params, road }: Command): Promise<unknown> {
+  if (method.startsWith('Input.')) return sendInput({ entry, frame, logger, method, params, road })
+  if (method === 'Runtime.evaluate')
+    return runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
+  const result = await road(method, params, frame)
+  if (method === 'DOM.getBoxModel') noteMeasuredElement({ entry, frame, params }, result)
+  return result
+}
+
+type Cookies = { cookies: { name: string; domain: string; path: string }[] }
+/** Those of this page alone: without the others, the person would be signed out everywhere. */
+async function clearPageCookies({ send }: Parameters<CommandOverride>[0]) {
+  const { cookies } = (await send('Network.getCookies')) as Cookies
+  for (const { domain, name, path } of cookies) await send('Network.deleteCookies', { domain, name, path })
+  return {}
 }

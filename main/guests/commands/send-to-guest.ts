@@ -1,3 +1,4 @@
+import type { Drawing } from '@tesselwick/desktop/types/drawing.ts'
 import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
@@ -16,10 +17,12 @@ type Command = { method: string; params: object; frame: string | undefined }
 
 /** The ways to a page. On each, the page is awake when a command comes. */
 export function createCommandRoads({
+  drawing,
   entries,
   loadMs = LOAD_TIMEOUT_MS,
   logger,
 }: {
+  drawing: () => Drawing | undefined
   entries: EntryTable
   loadMs?: number
   logger: Logger
@@ -45,7 +48,7 @@ export function createCommandRoads({
       entry.hasAgentInput ||= command.method.startsWith('Input.')
       if (!road) await emulateFocus(entry)
     }
-    return sendCommand({ ...command, entry, road: road ?? ownRoad(entry) })
+    return sendCommand({ ...command, drawing: drawing(), entry, logger, road: road ?? ownRoad(entry) })
   }
   const ownRoad =
     ({ guestContents, targetId }: GuestEntry): CommandRoad =>

@@ -49,6 +49,7 @@ const BEGINNING: GuestState = {
   hasFocus: false,
   isCrashed: false,
 }
+const SURFACE = { width: 800, height: 600 }
 /** The browser's number for a failure without a further reason. */
 const FAILED = -2
 
@@ -157,6 +158,8 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     click: doing('click'),
     picture: async () => PICTURE,
     smallPicture: async () => PICTURE,
+    surface: async () => SURFACE,
+    whileStill: (work) => work(),
     savePage: async () => `MIME-Version: 1.0\r\nSnapshot-Content-Location: ${state.address}\r\n\r\n`,
     async find(sought, { isBackwards = false, isCaseSensitive = false } = {}) {
       const fold = (one: string) => (isCaseSensitive ? one : one.toLowerCase())

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
-import type { HeldGuest } from './held-guest.ts'
+import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** A pause in which the person will hardly press the next key. */
 const TYPING_PAUSE_MS = 300
@@ -12,6 +12,7 @@ const AFTER_KEY_MS = 10
 const LONGEST_WAIT_MS = 3000
 /** A page that is busy for longer takes the rest later, and a key that is held goes on without the focus. */
 const LENT_AT_MOST_MS = 500
+const FRAMES_AWAITED_MS = 30
 
 /** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
 export type Act = 'first' | 'next' | 'last' | 'only'
@@ -97,7 +98,11 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     }
     desk.loan = loan
     const taken = work()
-    taken.then(answer.resolve, answer.reject)
+    // A press takes the focus once the page gets to it.
+    const takeLate = () => void (isOver && isForeign && inTurn(() => giveBack(one, window).then(() => handOver(window))).catch(() => {})) // The window closed.
+    taken.then(takeLate, takeLate)
+    const told = act === 'only' ? taken.finally(() => returned.promise) : taken
+    told.then(answer.resolve, answer.reject)
     if (act === 'first') taken.catch(loan.end)
     else taken.then(loan.end, loan.end)
     try {
@@ -105,7 +110,6 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     } finally {
       loan.isOver = isOver = true
       if (isForeign) await giveBack(one, window)
-      // At once: the person's next key comes after these.
       desk.loan = undefined
       handOver(window)
       await tellWatch(one).finally(returned.resolve)
@@ -118,9 +122,6 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     return done
   }
   inTurn(borrow).catch(answer.reject)
-  // A press takes the focus once the page gets to it.
-  const takeLate = () => void (isOver && isForeign && inTurn(() => giveBack(one, window)).catch(() => {})) // The window closed.
-  answer.promise.then(takeLate, takeLate)
   return answer.promise
 }
 
@@ -192,9 +193,10 @@ function watchNewDocuments(one: HeldGuest): () => void {
 /** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
 async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false) {
   const expression = `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`
-  const told = Array.from(one.parts.values()).flatMap(
-    ({ session, worlds }) =>
-      Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})), // It is gone.
-  )
-  await Promise.race([Promise.all(told), wait(LENT_AT_MOST_MS)])
+  const tell = ({ session, worlds }: GuestPart) =>
+    Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
+  const [page, ...others] = Array.from(one.parts.values(), tell)
+  await Promise.race([page, wait(LENT_AT_MOST_MS)])
+  // Dozens of other sites' frames, each in its own process, would hold up every key.
+  if (others.length) await Promise.race([Promise.all(others), wait(FRAMES_AWAITED_MS)])
 }

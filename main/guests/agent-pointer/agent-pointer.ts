@@ -1,0 +1,76 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '../commands/within-timeout.ts'
+import type { GuestEntry } from '../guest-entry.ts'
+import { actOf, type PointerAct } from './act-of.ts'
+import { pagePointer } from './page-pointer.ts'
+
+/** The pointer's own world in the page, and its name there. */
+const WORLD = 'tesselwick-pointer'
+const NAME = '__tesselwickAgentPointer'
+const PAGE_TIMEOUT_MS = 1000
+/** An agent that thinks for longer is hardly coming back to this page soon. */
+const LEAVES_AFTER_MS = 20_000
+const WATCH_MS = 2000
+
+type Shown = { queue: PointerAct[]; isSending: boolean; actedAt: number; watch?: NodeJS.Timeout }
+const pointers = new WeakMap<GuestEntry, Shown>()
+
+/** Lets the person see in the page what the agent does there. The agent waits for none of it. */
+export function showAct(entry: GuestEntry, method: string, params: object, frame: string | undefined): void {
+  const act = entry.shown ? actOf(method, params, frame) : undefined
+  if (!act) return
+  const state = pointers.get(entry) ?? { queue: [], isSending: false, actedAt: 0 }
+  pointers.set(entry, state)
+  state.actedAt = Date.now()
+  // Whoever comes late sees where the pointer is now, not each step on its way.
+  if (act.kind === 'move' || act.kind === 'here') state.queue = state.queue.filter(({ kind }) => kind !== act.kind)
+  state.queue.push(act)
+  state.watch ??= watchPresence(entry, state)
+  void drain(entry, state)
+}
+
+/** One act after the other. A page that does not answer is left as it is. */
+async function drain(entry: GuestEntry, state: Shown): Promise<void> {
+  if (state.isSending) return
+  state.isSending = true
+  for (let act = state.queue.shift(); act; act = state.queue.shift())
+    if (entry.guestContents && !entry.closing) await applyInPage(entry.guestContents, act)
+  state.isSending = false
+}
+
+function watchPresence(entry: GuestEntry, state: Shown): NodeJS.Timeout {
+  const end = () => {
+    clearInterval(state.watch)
+    delete state.watch
+  }
+  entry.disposers.add(end)
+  return setInterval(() => {
+    if (stillDriven(entry, state)) return
+    end()
+    entry.disposers.delete(end)
+    state.queue.push({ kind: 'leave' })
+    void drain(entry, state)
+  }, WATCH_MS).unref()
+}
+const stillDriven = ({ shown }: GuestEntry, { actedAt }: Shown) => shown && Date.now() - actedAt < LEAVES_AFTER_MS
+
+const SOURCE = `(${pagePointer.toString()})()`
+
+/** A page that has no pointer yet gets one, unless it is to go anyway. */
+function applyInPage(guest: Guest, act: PointerAct): Promise<unknown> {
+  const pointer = act.kind === 'leave' ? `globalThis.${NAME}?` : `(globalThis.${NAME} ??= ${SOURCE})`
+  return runInPage(guest, `${pointer}.apply(${JSON.stringify(act)})`, PAGE_TIMEOUT_MS)
+}
+
+async function runInPage(guest: Guest, expression: string, milliseconds: number): Promise<unknown> {
+  const run = async () => {
+    const world = await guest.command('Page.createIsolatedWorld', { frameId: guest.targetId, worldName: WORLD })
+    const { executionContextId: contextId } = world as { executionContextId: number }
+    return guest.command('Runtime.evaluate', { expression, contextId, silent: true })
+  }
+  return withinTimeout(
+    run().catch(() => undefined), // The page has gone on.
+    milliseconds,
+    () => undefined,
+  )
+}

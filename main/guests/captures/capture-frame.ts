@@ -1,0 +1,54 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { withinTimeout } from '../commands/within-timeout.ts'
+
+const RETRY_MS = 100
+/** A page that nobody sees, in a minimised window say, draws nothing by itself. */
+const DRAWN_BY_ITSELF_MS = 400
+
+export class EmptyFrameError extends Error {
+  override name = 'EmptyFrameError'
+  constructor() {
+    super('The page drew an empty frame')
+  }
+}
+/** Nothing came in time; `cause` is what the last try failed with. */
+export class FrameNotDrawnError extends Error {
+  override name = 'FrameNotDrawnError'
+}
+
+/**
+ * Asks for a picture until one comes. What fails is tried again: a page that has only just come up has nothing to show yet. The window
+ * is made to draw where none comes by itself.
+ */
+export async function captureFrame(
+  capture: () => Promise<Uint8Array>,
+  { deadlineMs, window }: { deadlineMs: number; window: Pick<AppWindow, 'whileDrawing'> },
+): Promise<Uint8Array> {
+  const deadline = Date.now() + deadlineMs
+  let isGivenUp = false
+  let last: unknown
+  const notDrawn = () => {
+    isGivenUp = true
+    return new FrameNotDrawnError(`The page drew nothing within ${deadlineMs / 1000}s`, { cause: last })
+  }
+  async function ask(): Promise<Uint8Array> {
+    for (;;) {
+      try {
+        const picture = await capture()
+        if (!picture.length) throw new EmptyFrameError()
+        return picture
+      } catch (error) {
+        if (error instanceof EmptyFrameError) throw error
+        last = error
+      }
+      if (isGivenUp || Date.now() + RETRY_MS >= deadline) throw notDrawn()
+      await wait(RETRY_MS)
+    }
+  }
+  const asked = ask()
+  asked.catch(() => {}) // Told below.
+  const early = await Promise.race([asked.then(() => true), wait(DRAWN_BY_ITSELF_MS, false, { ref: false })])
+  const inTime = () => withinTimeout(asked, Math.max(0, deadline - Date.now()), notDrawn)
+  return early ? asked : window.whileDrawing(inTime)
+}

@@ -1,0 +1,29 @@
+import type { CommandOverride } from '../commands/send-command.ts'
+
+/** A long page takes a while to lay out on paper. */
+const PRINTED_WITHIN_MS = 20_000
+
+/** Puts the page as it stands on paper. The browser prints no pages inside a window, so a copy is printed out of sight. */
+export const handlePrintToPDF: CommandOverride = async ({ drawing, entry, logger, params }) => {
+  const guest = entry.guestContents
+  if (!guest) throw new Error('webContents unavailable')
+  if (!drawing) throw new Error('This browser prints no pages')
+  entry.capturesRunning += 1
+  try {
+    const saved = await guest.savePage()
+    const pdf = await drawing.withWindow(async (window) => {
+      await window.loadSaved(saved, PRINTED_WITHIN_MS)
+      return window.pdf({
+        isLandscape: params['landscape'] === true,
+        withoutBackgrounds: params['printBackground'] === false,
+        withinMs: PRINTED_WITHIN_MS,
+      })
+    })
+    return { data: Buffer.from(pdf).toString('base64') }
+  } catch (error) {
+    logger.error(`printToPDF error targetId=${entry.targetId}`, error)
+    throw error
+  } finally {
+    entry.capturesRunning -= 1
+  }
+}

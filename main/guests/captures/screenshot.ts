@@ -1,0 +1,104 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import sharp from 'sharp'
+import type { CommandOverride } from '../commands/send-command.ts'
+import { captureFrame, FrameNotDrawnError } from './capture-frame.ts'
+import { drawPiece, MAX_SCREENSHOT_PIXELS, viewportPiecesOf, type Bitmap, type Clip } from './pieces.ts'
+
+const FRAME_DEADLINE_MS = 5000
+const JPEG_QUALITY = 80
+/** A quarter of a gigabyte while it is put together. */
+const MAX_PIXELS = 64 * 1024 * 1024
+
+export const SCREENSHOT_NOT_DRAWN =
+  'The page may be busy or still loading. `snapshot` reads it without a picture; take the screenshot again once the page answers.'
+
+type ScreenshotParams = { format?: string; quality?: number; clip?: Clip; captureBeyondViewport?: boolean }
+type Ask = { guest: Guest; params: ScreenshotParams; send: (method: string, params?: object) => Promise<unknown> }
+
+/** What an agent asks a picture of: what the page shows, a part of it, or the whole page. */
+export const captureScreenshot: CommandOverride = async ({ entry, params, send }) => {
+  const guest = entry.guestContents
+  if (!guest) throw new Error('webContents unavailable')
+  const ask: Ask = { guest, params, send }
+  entry.capturesRunning += 1
+  try {
+    const seen = await readViewport(ask)
+    const area = cutToLimit(params.clip ? { scale: 1, ...(params.clip as Partial<Clip> & Omit<Clip, 'scale'>) } : seen.area, seen.ratio)
+    const surface = await guest.surface()
+    const most = { clientWidth: surface.width / seen.ratio, clientHeight: surface.height / seen.ratio }
+    const rows = viewportPiecesOf(area, most)
+    const isWhole = rows.length === 1 && rows[0]?.length === 1
+    const isInView = !params.clip && isWhole
+    if (isInView) return { data: toBase64(await take(ask, undefined)) }
+    const draw = async () => (isWhole ? take(ask, area) : join(ask, { area, ratio: seen.ratio, rows }))
+    // The page passes by in its place, piece for piece.
+    const picture = entry.shown ? await guest.whileStill(draw) : await draw()
+    const isEmulated = Math.abs(seen.innerWidth - most.clientWidth) > 1
+    if (!isWhole && !isEmulated) await bringScrollbarsBack(ask)
+    return { data: toBase64(picture) }
+  } catch (error) {
+    if (!(error instanceof FrameNotDrawnError)) throw error
+    throw new Error(`${error.message}. ${SCREENSHOT_NOT_DRAWN}`, { cause: error })
+  } finally {
+    entry.capturesRunning -= 1
+  }
+}
+
+const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
+
+async function readViewport({ send }: Ask) {
+  const expression = '[innerWidth, innerHeight, devicePixelRatio, scrollX, scrollY]'
+  const { result } = (await send('Runtime.evaluate', { expression, returnByValue: true })) as { result: { value: number[] } }
+  const [innerWidth, innerHeight, ratio, x, y] = result.value
+  return { innerWidth, ratio, area: { x, y, width: innerWidth, height: innerHeight, scale: 1 } }
+}
+
+/** What lies further down or to the right than a picture can reach is left out; whoever asked can tell by the picture's size. */
+function cutToLimit(area: Clip, ratio: number): Clip {
+  const most = Math.ceil(MAX_SCREENSHOT_PIXELS / (area.scale * ratio))
+  const cut = { ...area, width: Math.min(area.width, most), height: Math.min(area.height, most) }
+  if (cut.width * cut.height * (area.scale * ratio) ** 2 > MAX_PIXELS)
+    throw new Error('The picture would be too large. Capture an element (`screenshot <selector>`), or scroll and capture what is in view.')
+  return cut
+}
+
+/** One picture, as the page's own browser takes it. */
+function take({ guest, params, send }: Ask, clip: Clip | undefined, format = params.format): Promise<Uint8Array> {
+  const isJpeg = format === 'jpeg'
+  const asked = {
+    format: isJpeg ? 'jpeg' : 'png',
+    ...(isJpeg && { quality: params.quality ?? JPEG_QUALITY }),
+    ...(clip && { clip, captureBeyondViewport: true }),
+  }
+  const capture = async () => Buffer.from(((await send('Page.captureScreenshot', asked)) as { data: string }).data, 'base64')
+  return captureFrame(capture, { deadlineMs: FRAME_DEADLINE_MS, window: guest.window })
+}
+
+type Whole = { area: Clip; ratio: number; rows: ReturnType<typeof viewportPiecesOf> }
+
+async function join(ask: Ask, { area, ratio, rows }: Whole): Promise<Uint8Array> {
+  const pixels = area.scale * ratio
+  const lengthOf = (side: number) => Math.min(MAX_SCREENSHOT_PIXELS, Math.round(side * pixels))
+  const size = { width: lengthOf(area.width), height: lengthOf(area.height) }
+  const image: Bitmap = { ...size, data: new Uint8Array(size.width * size.height * 4) }
+  for (const row of rows)
+    for (const { clip, skip } of row) {
+      const { data, info } = await sharp(await take(ask, clip, 'png'))
+        .ensureAlpha()
+        .raw()
+        .toBuffer({ resolveWithObject: true })
+      const at = { left: clip.x - area.x + skip.x, top: clip.y - area.y + skip.y }
+      const place = { left: Math.round(at.left * pixels), top: Math.round(at.top * pixels) }
+      const before = { x: Math.round((at.left - skip.x) * pixels), y: Math.round((at.top - skip.y) * pixels) }
+      drawPiece(image, { ...info, data }, { ...place, skip: { x: place.left - before.x, y: place.top - before.y } })
+    }
+  const joined = sharp(image.data, { raw: { ...size, channels: 4 } })
+  const { format, quality = JPEG_QUALITY } = ask.params
+  return format === 'jpeg' ? joined.jpeg({ quality }).toBuffer() : joined.png().toBuffer()
+}
+
+/** The browser takes them from a page of which it drew a piece at a time. */
+async function bringScrollbarsBack({ send }: Ask) {
+  await send('Emulation.setDeviceMetricsOverride', { width: 0, height: 0, deviceScaleFactor: 0, mobile: true })
+  await send('Emulation.clearDeviceMetricsOverride')
+}

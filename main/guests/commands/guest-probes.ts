@@ -1,0 +1,38 @@
+import type { GuestEntry } from '../guest-entry.ts'
+import { CdpCommandTimeoutError } from './command-timeout.ts'
+import { withinTimeout } from './within-timeout.ts'
+
+/** Longer than a page that still loads is busy at a stretch. */
+const GUEST_PROBE_TIMEOUT_MS = 5000
+const RENDERING_REUSE_MS = 2000
+/** A page that draws does so far sooner, also on a slow computer. */
+const FRAME_WAIT_MS = 500
+const RENDERING_PROBE = `new Promise((tell) => { requestAnimationFrame(() => tell(true)); setTimeout(tell, ${FRAME_WAIT_MS}, false) })`
+
+/** The answer of a page to a question that any page answers at once, or what `onTimeout` says. */
+export const withinGuestProbeTimeout = <Value>(answer: Promise<Value>, onTimeout: () => Value | Error): Promise<Value> =>
+  withinTimeout(answer, GUEST_PROBE_TIMEOUT_MS, onTimeout)
+
+const seenRendering = new WeakMap<GuestEntry, number>()
+
+/** Whether the page draws: one that doesn't loses what is pressed in it. Fails where it doesn't answer at all. */
+export async function guestIsRendering(entry: GuestEntry, method: string): Promise<boolean> {
+  const guest = entry.guestContents
+  if (!guest || Date.now() - (seenRendering.get(entry) ?? 0) < RENDERING_REUSE_MS) return true
+  const seconds = GUEST_PROBE_TIMEOUT_MS / 1000
+  const asked = guest.command('Runtime.evaluate', { expression: RENDERING_PROBE, awaitPromise: true, returnByValue: true }).then(
+    (answer) => (answer as { result?: { value?: unknown } } | undefined)?.result?.value !== false,
+    () => true,
+  )
+  const isRendering = await withinGuestProbeTimeout(
+    asked,
+    () =>
+      new CdpCommandTimeoutError(
+        method,
+        `The page did not answer within ${seconds}s, so the input was not sent; it may be unresponsive or still loading. Take a snapshot to see its current state before retrying.`,
+      ),
+  )
+  if (isRendering) seenRendering.set(entry, Date.now())
+  else seenRendering.delete(entry)
+  return isRendering
+}

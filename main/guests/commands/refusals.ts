@@ -1,0 +1,33 @@
+type Refused = { methods: readonly string[]; text: string }
+
+/**
+ * What reaches beyond an agent's page, by the word of the agents' browser command that would need it. Each of these words is refused
+ * there as well.
+ */
+export const REFUSED_WORK: Readonly<Record<string, Refused>> = {
+  clipboard: {
+    methods: ['Browser.grantPermissions', 'Browser.resetPermissions', 'Browser.setPermission'],
+    text: 'What pages may do is the user’s to allow. Ask them to allow it in the page.',
+  },
+  state: {
+    methods: ['Network.getAllCookies', 'Storage.clearCookies', 'Storage.getCookies', 'Storage.setCookies'],
+    text: 'The browser keeps cookies and sign-ins by itself. `agent-browser cookies` shows those of this page.',
+  },
+  trace: {
+    methods: ['Tracing.end', 'Tracing.start'],
+    text: 'A recording of the browser would hold the user’s other pages too. `agent-browser vitals` measures this one.',
+  },
+  window: {
+    methods: ['Browser.close', 'Browser.setWindowBounds', 'Page.close', 'Page.crash'],
+    text: 'The windows are the user’s. Close the tab with `agent-browser tab close`.',
+  },
+}
+const OF_EVERYBODY: Refused = {
+  methods: ['Network.clearBrowserCache', 'Security.setIgnoreCertificateErrors'],
+  text: 'That would change the user’s own browsing too. `agent-browser reload` loads this page anew.',
+}
+
+/** Methods that never reach a page, with what the agent is told. */
+export const MAIN_REFUSALS = new Map(
+  [...Object.values(REFUSED_WORK), OF_EVERYBODY].flatMap(({ methods, text }) => methods.map((method) => [method, text] as const)),
+)

@@ -1,0 +1,29 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { GuestEntry } from '../guest-entry.ts'
+import { noteElementUnderPointer, refusePressOnMovedElement } from './aimed-element.ts'
+import { guestIsRendering } from './guest-probes.ts'
+import type { CommandRoad } from './send-command.ts'
+
+type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
+
+/** What ends an act goes through in any case: a key or a button must not stay down. */
+const ENDS = new Set(['keyUp', 'mouseReleased', 'touchCancel', 'touchEnd'])
+
+/** Sends an agent's input, once the page is known to take it where it is meant. */
+export async function sendInput({ entry, frame, logger, method, params, road }: Input): Promise<unknown> {
+  const send = () => road(method, params, frame)
+  const { type } = params as { type?: string }
+  const guest = entry.guestContents
+  if (!guest || (type !== undefined && ENDS.has(type))) return send()
+  const { dialog } = guest.state()
+  if (dialog)
+    throw new Error(
+      `The page asks something and stands still until it is answered: "${dialog.message}". Answer with \`agent-browser dialog accept\` or \`dialog dismiss\`.`,
+    )
+  const isRendering = await guestIsRendering(entry, method)
+  if (method === 'Input.dispatchMouseEvent') {
+    if (type === 'mouseMoved') await noteElementUnderPointer({ entry, frame, params, road })
+    if (type === 'mousePressed') await refusePressOnMovedElement({ entry, frame, logger, params, road })
+  }
+  return isRendering ? send() : guest.window.whileDrawing(send)
+}

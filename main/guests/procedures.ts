@@ -3,6 +3,7 @@ import { distinct, liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { guestNews } from './guest-news.ts'
+import { navigateTarget } from './loads.ts'
 import type { GuestKeeper } from './view-manager.ts'
 
 const TargetSchema = z.object({ targetId: z.string() })
@@ -70,7 +71,10 @@ export function createGuestProcedures(browser: GuestKeeper) {
 
     /** What a window does with one of its pages. */
     guest: {
-      load: onPage.input(TargetSchema.extend({ url: z.string() })).handler(({ input }) => browser.loadPage(input.targetId, input.url)),
+      load: onPage.input(TargetSchema.extend({ url: z.string() })).handler(async ({ errors, input }) => {
+        const loaded = await navigateTarget(browser, input)
+        if (!loaded.ok) throw errors.UNKNOWN({ message: loaded.error.message, cause: loaded.error })
+      }),
       step: onPage.input(TargetSchema.extend({ by: z.number().int() })).handler(({ context, input }) => context.guest.step(input.by)),
       reload: onPage
         .input(TargetSchema.extend({ ignoreCache: z.boolean() }))
@@ -108,4 +112,4 @@ export function createGuestProcedures(browser: GuestKeeper) {
   }
 }
 
-const EvaluatedSchema = z.object({ result: z.object({ value: z.unknown() }), exceptionDetails: z.unknown() })
+const EvaluatedSchema = z.object({ result: z.object({ value: z.unknown() }), exceptionDetails: z.unknown().optional() })

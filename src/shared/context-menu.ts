@@ -26,17 +26,17 @@ const EDIT_LABELS: Record<EditAction, string> = {
 
 const row = (id: ContextMenuAction, label: string): MenuRow => ({ type: 'row', id, label })
 
-/** The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has somewhere to open them, `opensTabs`: and has tabs for pages. */
+/** The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has tabs to open them in. */
 export function contextMenuRows(
   parameters: ContextMenuParameters,
-  { opensLinks, opensTabs = true, isDeveloperMode }: { opensLinks: boolean; opensTabs?: boolean; isDeveloperMode: boolean },
+  { opensLinks, isDeveloperMode }: { opensLinks: boolean; isDeveloperMode: boolean },
 ): MenuRow[] {
   const { linkURL, isEditable, selectionText } = parameters
   const isOffered = (edit: EditAction) => isEditable || (selectionText !== '' && (edit === 'copy' || edit === 'selectAll'))
   const groups: MenuRow[][] = [
     [
       ...(linkURL && opensLinks ? [row('openLink', 'Open Link')] : []),
-      ...(linkURL && opensLinks && opensTabs ? [row('openLinkInNewTab', 'Open Link in New Tab')] : []),
+      ...(linkURL && opensLinks ? [row('openLinkInNewTab', 'Open Link in New Tab')] : []),
       ...(COPYABLE.has(URL.parse(linkURL)?.protocol ?? '') ? [row('copyLink', 'Copy Link')] : []),
       ...getSaveMediaAsItems(parameters),
     ],

@@ -46,9 +46,9 @@ export const WINDOW_SHORTCUTS = {
   forward: { label: 'Forward', group: 'View', accelerator: { mac: 'CmdOrCtrl+]', other: 'Alt+Right' } },
   toggleInbox: { label: 'Show or Hide the Inbox', group: 'View', accelerator: 'CmdOrCtrl+Shift+L' },
   search: { label: 'Search Chats', group: 'Chats', accelerator: 'CmdOrCtrl+L' },
-  reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R', part: 'browser' },
-  printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P', part: 'browser' },
-  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E', part: 'browser' },
+  reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
+  printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P' },
+  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E', part: 'pageEditor' },
 
   find: { label: 'Find', group: 'Find', accelerator: 'CmdOrCtrl+F' },
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },

@@ -13,7 +13,7 @@ export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] =
 ]
 
 /** Those that lead somewhere. */
-export const SHOWN_PLACES = PLACES.filter(({ id }) => id === 'chat' || id === 'files' || SHOWN_PARTS[id])
+export const SHOWN_PLACES = PLACES.filter(({ id }) => id !== 'apps' || SHOWN_PARTS.apps)
 
 export const MIDDLE_BUTTON = 1
 

@@ -18,8 +18,6 @@ export type WindowContextValue = {
   askAboutView?: () => void
   /** Present where asks can move to a draft. */
   moveAsksToDraft?: (askIds: readonly string[]) => void
-  /** Present where pages open in the window itself. */
-  browser?: unknown
 }
 
 /** Null outside an app window. */

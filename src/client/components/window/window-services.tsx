@@ -4,7 +4,6 @@ import { useMemo, type ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
@@ -111,7 +110,7 @@ const linkServices: LinkServices = {
 }
 
 const commandMenuServices: CommandMenuServices = {
-  ...(SHOWN_PARTS.browser && { usePages: useCompletionPages }),
+  usePages: useCompletionPages,
   async locatePath(path, onSlow) {
     const located = await locateTypedPath(path, { onSlow })
     return located.kind === 'missing' || located.kind === 'failed' ? { kind: located.kind, notice: missedPathNotice(located) } : located

@@ -10,8 +10,6 @@ export type Destination = { id: string; label: string; run: () => void }
 export type DestinationsServices = {
   /** Absent in dialogs and windows that hold no tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
-  /** What the window can hold itself; the rest leaves it for the computer's own programs. */
-  shows: { pages: boolean }
   openOutside: (url: string, options?: OpenTargetOptions) => void
   reveal: (path: string, chatId?: string) => void
   copy: (target: OpenTarget, named: string) => void
@@ -19,7 +17,7 @@ export type DestinationsServices = {
 
 /** The ways to open a target, the plain one first; none for an address that nothing may open. */
 export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, services: DestinationsServices): Destination[] {
-  const { copy, openOutside, reveal, shows, window } = services
+  const { copy, openOutside, reveal, window } = services
   const ownTab = (run: () => void) => ({ id: 'openNewTab', label: 'Open in new tab', run })
   switch (target.kind) {
     case 'page': {
@@ -27,7 +25,7 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
       if (!url || runsScript(url)) return []
       const outside = { id: 'openOutside', label: 'Open in your browser', run: () => openOutside(url, options) }
       // Mail and telephone addresses are no pages.
-      const isPage = window && shows.pages && /^(?:https?|file):/i.test(url)
+      const isPage = window && /^(?:https?|file):/i.test(url)
       return [
         ...(isPage
           ? [

@@ -42,23 +42,17 @@ test('a plain click, the command key, Shift and the middle button each open thei
 })
 
 const page = (url: string): OpenTarget => ({ kind: 'page', url })
-test.each<[string, OpenTarget, { pages: boolean } | undefined, string[]]>([
-  [
-    'a page that the window can show',
-    page('https://a.test'),
-    { pages: true },
-    ['open', 'openNewTab', 'openNewWindow', 'openOutside', 'copy'],
-  ],
-  ['a page that it cannot', page('https://a.test'), { pages: false }, ['openOutside', 'copy']],
-  ['a page named in a dialog', page('https://a.test'), undefined, ['openOutside', 'copy']],
-  ['a mail address', page('mailto:a@b.test'), { pages: true }, ['openOutside', 'copy']],
-  ['a script', page('javascript:alert(1)'), { pages: true }, []],
-  ['a file', { kind: 'path', path: '/a' }, { pages: false }, ['open', 'openNewTab', 'openNewWindow', 'reveal', 'copy']],
-  ['a screen without a name outside', { kind: 'screen', href: '/activity' }, { pages: true }, ['open', 'openNewTab', 'openNewWindow']],
-])('%s offers what works', (_, target, shows, ids) => {
+test.each<[string, OpenTarget, boolean, string[]]>([
+  ['a page', page('https://a.test'), true, ['open', 'openNewTab', 'openNewWindow', 'openOutside', 'copy']],
+  ['a page named in a dialog', page('https://a.test'), false, ['openOutside', 'copy']],
+  ['a mail address', page('mailto:a@b.test'), true, ['openOutside', 'copy']],
+  ['a script', page('javascript:alert(1)'), true, []],
+  ['a file', { kind: 'path', path: '/a' }, true, ['open', 'openNewTab', 'openNewWindow', 'reveal', 'copy']],
+  ['a screen without a name outside', { kind: 'screen', href: '/activity' }, true, ['open', 'openNewTab', 'openNewWindow']],
+])('%s offers what works', (_, target, hasTabs, ids) => {
   const nothing = () => {}
-  const window = shows ? { openPage: nothing, openPath: nothing, openScreen: nothing } : null
-  const services = { copy: nothing, openOutside: nothing, reveal: nothing, shows: shows ?? { pages: true }, window }
+  const window = hasTabs ? { openPage: nothing, openPath: nothing, openScreen: nothing } : null
+  const services = { copy: nothing, openOutside: nothing, reveal: nothing, window }
   expect(destinationsOf(target, undefined, services).map(({ id }) => id)).toEqual(ids)
 })
 

@@ -30,8 +30,7 @@ const raiseMenu = (destinations: readonly Destination[]) =>
 export function useDestinationsFor(): (target: OpenTarget, options?: OpenTargetOptions) => Destination[] {
   const window = useContext(WindowContext)
   return useMemo(() => {
-    const shows = { pages: window?.browser !== undefined }
-    return (target, options) => destinationsOf(target, options, { copy, openOutside: openExternalLink, reveal, shows, window })
+    return (target, options) => destinationsOf(target, options, { copy, openOutside: openExternalLink, reveal, window })
   }, [window])
 }
 

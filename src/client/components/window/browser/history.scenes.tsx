@@ -58,7 +58,7 @@ const { VisitedPageRows } = await import('./visited-rows.tsx')
 
 const client = new QueryClient()
 const note = (name: string) => (address: string, options?: object) => void calls.push([name, address, ...(options ? [options] : [])])
-const window = { browser: true, openPage: note('openPage'), openPath: note('openPath'), openScreen: note('openScreen') }
+const window = { openPage: note('openPage'), openPath: note('openPath'), openScreen: note('openScreen') }
 Object.assign(globalThis, { calls, refuse: (does: boolean) => (refuses = does) })
 
 /** Pages that were visited, the menu that leads back to them, and the dialog that forgets them. */

@@ -2,14 +2,18 @@ import type { TabTarget, WindowTabAnswer, WindowTabAsk } from '../../../../share
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import type { BrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
 import { replaceTab, tabsIn, visitInTab } from '../tab-model/group-model.ts'
 import { newScreenId, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
-import type { AskedPages } from './window-tab-asks-pages.ts'
 
 export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
-export type WindowTabAsksServices = { openers: Openers; pages: AskedPages; windowTabs: WindowTabs }
+export type WindowTabAsksServices = {
+  openers: Openers
+  pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageInPlaceOf' | 'restore'>
+  windowTabs: WindowTabs
+}
 
 const GONE: TabAnswer = { error: 'There is no such tab any more.' }
 
@@ -58,7 +62,8 @@ async function openTarget(target: TabTarget, wanted: Wanted, { openers, pages, w
   if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
   if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: !show }))
   if (!show) return answered(pages.openBehind(url, group))
-  const id = url === undefined ? pages.open(url, { group, show }) : pages.openOrFocus(url, { group, show })
+  if (url !== undefined) return answered(openers.openPage(url, { group, ownTab: true, show: true }))
+  const id = pages.open(url, { group, show })
   openers.showGroup(group)
   return answered(id)
 }

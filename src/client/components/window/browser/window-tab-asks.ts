@@ -1,16 +1,15 @@
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { followStream } from '../../../rpc/follow-stream.ts'
+import type { BrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { actOnTab, type TabAnswer } from './window-tab-asks-act.ts'
-import { createAskedPages } from './window-tab-asks-pages.ts'
 
 /** Draws nothing: while it is there, the window does what the main process asks of its tabs. */
-export function WindowTabAsks({ openers }: { openers: Openers }): null {
+export function WindowTabAsks({ openers, pages }: { openers: Openers; pages: BrowserTabs }): null {
   const windowTabs = useWindowTabActions()
-  const pages = useMemo(() => createAskedPages(windowTabs, (page) => rpcClient.workspace.browser.open.call(page)), [windowTabs])
   const answer = useEffectEvent(async (ask: WindowTabAsk) => {
     const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
       error: error instanceof Error ? error.message : String(error),

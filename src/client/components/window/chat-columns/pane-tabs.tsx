@@ -1,10 +1,10 @@
-import { Globe } from 'lucide-react'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { VersionTabMark } from '../../file-versions/index.ts'
+import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
@@ -22,7 +22,7 @@ function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {
 
 /** A version of a file wears its number. */
 function PaneTabIcon({ tab }: { tab: WindowTab }) {
-  if (tab.kind !== 'screen') return <Globe />
+  if (tab.kind !== 'screen') return <TabIcon url={tab.url} />
   const { icon } = screenPresentation(tab.href)
   const screen = matchScreen(tab.href)
   const chatId = chatOfGroup(tab.group ?? '')

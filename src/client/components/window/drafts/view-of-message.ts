@@ -22,6 +22,14 @@ function readersOf(store: Store) {
   const titles = chats && new Map(chats.map(({ id, title }) => [id as string, title]))
   const surfaces = store.get(tabSurfaceAtom)
   return contextReaders({
+    async readPage(tab, owned) {
+      const { readPage } = await import('../browser/tabs/read-page.ts')
+      const read = await readPage(store.get(windowTabsAtom), tab.id)
+      if (!read || owned) return read
+      // Those beside it are no tabs of the chat's.
+      const { tabs: _tabs, ...page } = read
+      return { ...page, theirs: true }
+    },
     finderOf: store.get(finderOfAtom),
     tabs: store.get(windowTabsAtom).tabs,
     toldBy: ({ id }) => toldOf(surfaces[id] ?? {}),

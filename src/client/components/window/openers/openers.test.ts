@@ -4,7 +4,6 @@ import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/scr
 import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
-import { createAskedPages } from '../browser/window-tab-asks-pages.ts'
 import { actOnTab } from '../browser/window-tab-asks-act.ts'
 import type { OpenOptions } from '../placement.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
@@ -19,7 +18,7 @@ const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() 
 
 type Window = ReturnType<typeof standAt>
 const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabAsk, 'chatId'>) =>
-  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: createAskedPages(window.windowTabs, async () => {}) })
+  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser })
 
 /** The roads by which a page comes to be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
@@ -27,7 +26,6 @@ const ROADS: Record<string, (window: Window, url: string) => unknown> = {
     const { openPage, openPath, openScreen } = window.openers
     const destinations = destinationsOf({ kind: 'page', url }, undefined, {
       window: { openPage: (to, options) => void openPage(to, options), openPath: (to, options) => void openPath(to, options), openScreen },
-      shows: { pages: true },
       openOutside() {},
       reveal() {},
       copy() {},
@@ -62,7 +60,7 @@ test.each(['javascript:alert(1)', 'data:text/html,<b>', 'blob:https://a.test/1']
     await open(window, url)
     window.openers.openPage(url)
     window.openers.openPage(url, { newWindow: true })
-    expect([road, window.group(), window.strip(), window.windows, window.outside]).toEqual([
+    expect([road, window.group(), window.strip(), window.windows, window.pages.filter((asked) => asked.url === url)]).toEqual([
       road,
       ['https://old.test/ *'],
       [`${here} *`],
@@ -153,13 +151,16 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
   expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
 })
 
-test('without pages of its own, the window hands them to the computer', async () => {
+test('a page that is asked for before pages can be shown comes with them, and a screen that is still to come is told of', () => {
+  const waiting: (() => void)[] = []
   const window = standAt(here, [file], {
-    browser: undefined,
+    browser: { now: () => (waiting.length ? window.browser : undefined), whenThere: (run) => void waiting.push(run) },
     shows: { ...EVERY_PART, activity: false },
   })
   window.openers.openPage(URL_)
-  expect([window.outside, window.group()]).toEqual([[URL_], ['/files?file=/a.md *']])
+  expect(window.group()).toEqual(['/files?file=/a.md *'])
+  for (const run of waiting) run()
+  expect(window.group()).toEqual([`${URL_} *`])
   window.openers.openScreen('/activity')
   expect([window.strip(), window.told.at(-2)]).toEqual([[`${here} *`], 'Couldn’t open this link'])
 })

@@ -17,17 +17,15 @@ import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions, type Placing } from '../placement.ts'
 import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
-import type { BrowserTabs } from './browser-tabs.ts'
+import type { LateBrowserTabs } from './browser-tabs.ts'
 
 export type OpenersServices = {
   appTabs: AppTabs
   windowTabs: WindowTabs
   groupOnScreen: () => string | undefined
   setPaneOpen: (group: string, isOpen: boolean) => void
-  /** Absent while pages are not shown in the window: they open in the system's browser then. */
-  browser?: BrowserTabs
+  browser: LateBrowserTabs
   shows: ShownParts
-  outside: { openPage: (url: string, options?: { addReferral?: boolean }) => void }
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
   /** Whether a folder is there, for a path that does not say so by itself. */
@@ -51,7 +49,7 @@ export type Openers = ReturnType<typeof createOpeners>
  * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
  */
 export function createOpeners(services: OpenersServices) {
-  const { appTabs, browser, groupOnScreen, openNamed, outside, setPaneOpen, shows, tell, windowTabs } = services
+  const { appTabs, groupOnScreen, openNamed, setPaneOpen, shows, tell, windowTabs } = services
 
   const tabUp = () => {
     const group = groupOnScreen()
@@ -83,11 +81,12 @@ export function createOpeners(services: OpenersServices) {
     setPaneOpen(group, true)
   }
 
-  /** Answers the id of the page tab that shows it; nothing where none does. */
-  function openPage(url: string, options: OpenOptions & { addReferral?: boolean } = {}): string | undefined {
+  /** Answers the id of the page tab that shows it; nothing where none does yet. */
+  function openPage(url: string, options: OpenOptions = {}): string | undefined {
     if (runsScript(url)) return undefined
+    const browser = services.browser.now()
     if (!browser) {
-      outside.openPage(url, options)
+      services.browser.whenThere(() => void openPage(url, options))
       return undefined
     }
     if (options.newWindow) {
@@ -100,13 +99,13 @@ export function createOpeners(services: OpenersServices) {
     switch (placement.kind) {
       case 'window-tab': {
         const group = newSiteGroup()
-        const id = browser.open(url, { group })
+        const id = browser.open(url, { group, show: true })
         appTabs.open(pageHrefOf(group), { behind: [BROWSER_HREF], newTab: true, select: !placement.behind })
         return id
       }
       case 'window-site': {
         const group = newSiteGroup()
-        const id = browser.open(url, { group })
+        const id = browser.open(url, { group, show: true })
         appTabs.navigate(pageHrefOf(group), { replace: placement.replace })
         if (!options.ownTab) browser.takeKeyboardOnArrival(id)
         return id
@@ -245,7 +244,7 @@ export function createOpeners(services: OpenersServices) {
     const group = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
     if (newWindow) openPage(url, { newWindow })
     else if (group === undefined) openPage(url, { newTab: true, behind: background })
-    else if (background) browser?.openBehind(url, group, tabId)
+    else if (background) services.browser.now()?.openBehind(url, group, tabId)
     else openPage(url, { group, ownTab: true, show: true })
   }
 

@@ -5,7 +5,6 @@ import { useStore } from 'jotai'
 import { useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
-import { openExternalLink } from '../../../hooks/open-files/open-outside.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -16,7 +15,7 @@ import { showProject } from '../projects/project-links.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { beginDraft } from './begin-draft.ts'
-import type { BrowserTabs } from './browser-tabs.ts'
+import { lateBrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
 import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
@@ -51,7 +50,7 @@ const fileOfVersion: OpenersServices['fileOfVersion'] = async (path, chat) => {
 }
 
 /** The window's openers, which stay the same while the window is open. */
-export function useOpeners(browser?: BrowserTabs): Openers {
+export function useOpeners(): Openers {
   const store = useStore()
   const appTabs = useStripActions()
   const windowTabs = useWindowTabActions()
@@ -59,11 +58,10 @@ export function useOpeners(browser?: BrowserTabs): Openers {
     const openers: Openers = createOpeners({
       appTabs,
       windowTabs,
-      ...(browser ? { browser } : {}),
+      browser: lateBrowserTabs,
       groupOnScreen: () => store.get(groupOnScreenAtom),
       setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
       shows: SHOWN_PARTS,
-      outside: { openPage: openExternalLink },
       fileOfVersion,
       hasChat,
       hostPathOf,
@@ -72,7 +70,7 @@ export function useOpeners(browser?: BrowserTabs): Openers {
       tell: (title, description) => void toast(title, { description }),
     })
     return openers
-  }, [appTabs, browser, store, windowTabs])
+  }, [appTabs, store, windowTabs])
 }
 
 /** The openers as every screen of the window reaches them. */

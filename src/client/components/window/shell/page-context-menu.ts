@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { contextMenuRows, type ContextMenuAction, type ContextMenuParameters } from '../../../../shared/context-menu.ts'
 import type { ShownMenu } from '../../../../shared/menus.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import type { WindowContextValue } from '../context.ts'
@@ -19,7 +18,7 @@ export function usePageContextMenu(
     // Never the browser's menu: it offers what would break the window.
     event.preventDefault()
     const under = parametersOf(event.target)
-    const rows = contextMenuRows(under, { opensLinks: true, opensTabs: SHOWN_PARTS.browser, isDeveloperMode })
+    const rows = contextMenuRows(under, { opensLinks: true, isDeveloperMode })
     if (!rows.length) return
     const picked = (await show({ rows })) as ContextMenuAction | null
     switch (picked) {

@@ -51,7 +51,7 @@ import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
-const WindowTabAsks = late(async () => (await import('../browser/window-tab-asks.ts')).WindowTabAsks)
+const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
 /** The window around the tab that is up, and what it does for every screen. */
@@ -148,7 +148,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             />
             <ComposeWindows />
             <WindowLook />
-            <WindowTabAsks openers={openers} />
+            <WindowPages openers={openers} />
             <OstrelModals />
             <CommandMenu />
             {menu.drawn}

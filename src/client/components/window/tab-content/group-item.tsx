@@ -5,11 +5,12 @@ import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { fileHref, matchScreen, versionHref } from '../../../../shared/screen-routes.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { api } from '../../../lib/bridge-api.ts'
+import { late } from '../../late.tsx'
 import { FileVersionRows, FileVersionsButton } from '../../file-versions/index.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
 import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
-import type { WindowTab } from '../tab-model/window-tab.ts'
+import type { ScreenTab, WindowTab } from '../tab-model/window-tab.ts'
 import { getGroupTabRouter } from '../tab-routers/group-routers.ts'
 import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 import type { OuterHistory } from '../tab-steps.ts'
@@ -18,6 +19,8 @@ import { useTabSteps } from '../use-tab-steps.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { GroupTabProvider } from './group-tab.ts'
 
+const PageItem = late(async () => (await import('../browser/panel/page-item.tsx')).PageItem)
+
 type GroupItemProps = {
   up: WindowTab
   /** What lies before a page that stands in the strip by itself: its row leaves the arrows to the window. */
@@ -25,29 +28,32 @@ type GroupItemProps = {
 }
 
 /** The tab that a group has up, under the row that says where it stands. */
-export function GroupItem({ before, up }: GroupItemProps) {
+export const GroupItem = ({ before, up }: GroupItemProps) =>
+  up.kind === 'page' ? <PageItem tab={up} {...(before && { before })} /> : <ScreenItem up={up} {...(before && { before })} />
+
+function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
   const steps = useTabSteps(up, before ? { outer: before } : {})
   const { refs, slots } = useRowSlots()
   const { visitHref } = useWindowTabActions()
   const surface = useAtomValue(tabSurfaceAtom)[up.id]
   const names = { taskTitles: useTaskTitles() }
-  const { icon, title } = up.kind === 'screen' ? screenPresentation(up.href, names) : { icon: null, title: up.title ?? up.url ?? 'Page' }
+  const { icon, title } = screenPresentation(up.href, names)
   const router = getGroupTabRouter(up.id)
   const versions = useVersionsOf(up)
   const row = (
     <TabLocationRow
       icon={icon}
+      location={surfaceLocation(screenLocation(up.href, names), surface ?? {})}
       slots={refs}
       title={title}
       onVisit={(href) => visitHref(up.id, href)}
-      {...(up.kind === 'screen' && { location: surfaceLocation(screenLocation(up.href, names), surface ?? {}) })}
       {...(!before && { steps })}
       {...(versions && { trailing: <FileVersionsButton {...versions} /> })}
     />
   )
   return (
     <Bare head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}>
-      {up.kind === 'screen' && router && (
+      {router && (
         <GroupTabProvider value={up}>
           <RowSlotsProvider value={slots}>
             <RouterProvider key={up.id} router={router} />
@@ -59,11 +65,11 @@ export function GroupItem({ before, up }: GroupItemProps) {
 }
 
 /** The file that a tab of a chat shows, or the copy that it draws over the file, and how the tab gets to another of its versions. */
-function useVersionsOf({ group, id, ...tab }: WindowTab) {
+function useVersionsOf({ group, href, id }: ScreenTab) {
   const { visitHref } = useWindowTabActions()
   const chatId = chatOfGroup(group ?? '')
-  const screen = tab.kind === 'screen' ? matchScreen(tab.href) : undefined
-  if (!chatId || screen?.kind !== 'computer' || screen.file === undefined) return undefined
+  const screen = matchScreen(href)
+  if (!chatId || screen.kind !== 'computer' || screen.file === undefined) return undefined
   const { file, version } = screen
   return {
     chatId,

@@ -19,7 +19,13 @@ export function SiteView({ group }: { group: string }) {
     restoreGroup(group, waiting)
     setPutAway(({ [group]: _restored, ...others }) => others)
   }, [group, restoreGroup, setPutAway, waiting])
-  if (up) return <GroupItem before={{ canGoBack: history.canGoBack(), back: () => history.back() }} up={up} />
+  if (up) {
+    return (
+      <div className="flex h-full flex-col">
+        <GroupItem before={{ canGoBack: history.canGoBack(), back: () => history.back() }} up={up} />
+      </div>
+    )
+  }
   if (waiting) return null
   return <p className="grid h-full place-items-center text-sm text-muted-foreground">This page is closed.</p>
 }

@@ -1,0 +1,88 @@
+import { AppWindow } from 'lucide-react'
+import { useAtomValue, useSetAtom } from 'jotai'
+import { useEffect, useState } from 'react'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { useGuest } from '../../../../lib/guest-pool/use-guest.ts'
+import { locateTypedPath, typedPathHere } from '../../../../lib/typed-path/locate-typed-path.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { mapTab } from '../../tab-model/group-model.ts'
+import type { PageTab } from '../../tab-model/window-tab.ts'
+import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
+import { CrashedPageNotice } from './crashed-page-notice.tsx'
+import { FailedPage } from './failed-page.tsx'
+import { PageAddressRow } from './page-address-row.tsx'
+import { watchFailures } from './page-failure.ts'
+import { changeFailureAtom, pageFailuresAtom } from './page-failures-atom.ts'
+import { PageNotice } from './page-notice.tsx'
+import { useOpenPage } from './use-open-page.ts'
+import { usePaintedPage } from './use-painted-page.ts'
+
+type BrowserPanelProps = {
+  tab: PageTab
+  /** Its page is in this window and may be driven. */
+  active: boolean
+  /** With the browser's own bar over the page. */
+  chrome: boolean
+  className?: string
+  /** 0 is the window's own panes; higher ones lie over them. */
+  layer?: number
+  /** Another value says that the panel has moved. */
+  relayoutKey?: string | number
+}
+
+/** The page of a tab, or what stands in its place. */
+export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey, tab }: BrowserPanelProps) {
+  const targetId = browserTargetOf(tab.id)
+  const isVisible = useIsActiveTab()
+  const guest = useGuest(targetId)
+  const [place, setPlace] = useState<HTMLElement | null>(null)
+  const isNew = tab.openedAt === undefined
+  const { openHere, standing } = useOpenPage({ isAttached: active, isNew, isVisible, restoreUrl: tab.url, targetId })
+  const failure = useAtomValue(pageFailuresAtom)[targetId]
+  const changeFailure = useSetAtom(changeFailureAtom)
+  const { apply } = useWindowTabActions()
+
+  useEffect(() => {
+    if (active && isNew) apply((state) => mapTab(state, tab.id, (now) => ({ ...now, openedAt: Date.now() })))
+  }, [active, apply, isNew, tab.id])
+
+  useEffect(() => {
+    if (!guest) return undefined
+    return watchFailures({
+      guest,
+      change: (change) => changeFailure(targetId, change),
+      lastLoad: () => rpcClient.browser.lastLoad.call({ targetId }),
+      locate(url) {
+        const path = typedPathHere(url)
+        return path && locateTypedPath(path)
+      },
+    })
+  }, [changeFailure, guest, targetId])
+
+  usePaintedPage(place, {
+    isShown: isVisible && standing === 'here' && !failure,
+    layer,
+    targetId,
+    ...(relayoutKey !== undefined && { place: relayoutKey }),
+  })
+
+  return (
+    <section aria-label="Page" className={cn('flex size-full flex-col', className)}>
+      {chrome && <PageAddressRow tab={tab} />}
+      <div className="relative min-h-0 flex-1" ref={setPlace}>
+        {standing === 'crashed' && <CrashedPageNotice onReload={openHere} />}
+        {standing === 'elsewhere' && (
+          <PageNotice heading="This page is open in another window" icon={<AppWindow />} text="It can be in one window at a time.">
+            <Button onClick={openHere} size="sm" type="button" variant="outline">
+              Show it here
+            </Button>
+          </PageNotice>
+        )}
+        {standing === 'here' && failure && <FailedPage failure={failure} onReload={() => guest?.reload()} />}
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,24 @@
+import { useElement } from '../../../../hooks/use-element.ts'
+import { useIsFloating } from '../../compose-windows/floating.ts'
+import { Bare } from '../../tab-content/group-item.tsx'
+import { usePageSlot } from '../../tab-content/use-page-slot.ts'
+import type { PageTab } from '../../tab-model/window-tab.ts'
+import type { OuterHistory } from '../../tab-steps.ts'
+import { PageAddressRow } from './page-address-row.tsx'
+import { usePageHost } from './page-hosts.ts'
+
+/** Over the small windows, which lie over the screens. */
+const FLOATING_LAYER = 31
+
+/** The page that a group of tabs has up, under its address. The window draws the page itself. */
+export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab }) {
+  const [host, hostRef] = useElement()
+  const isFloating = useIsFloating()
+  usePageSlot(isFloating ? null : host, false, true)
+  usePageHost(tab.group ?? '', isFloating && host ? { into: host, isActive: true, layer: FLOATING_LAYER } : undefined)
+  return (
+    <Bare head={<PageAddressRow tab={tab} {...(before && { before })} />}>
+      <div className="size-full" ref={hostRef} />
+    </Bare>
+  )
+}

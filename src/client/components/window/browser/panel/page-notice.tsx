@@ -1,0 +1,26 @@
+import type { ReactNode } from 'react'
+
+type PageNoticeProps = {
+  /** The way on. */
+  children?: ReactNode
+  /** For those who look the problem up. */
+  code?: string
+  heading: string
+  icon: ReactNode
+  text: string
+}
+
+/** What stands where a page would be. */
+export const PageNotice = ({ children, code, heading, icon, text }: PageNoticeProps) => (
+  <div className="absolute inset-0 grid place-items-center overflow-auto bg-background p-6">
+    <div className="grid max-w-md justify-items-center gap-3 text-center">
+      <div className="text-muted-foreground [&>svg]:size-5">{icon}</div>
+      <div className="grid gap-1">
+        <h2 className="text-lg text-balance wrap-anywhere">{heading}</h2>
+        <p className="text-base text-pretty wrap-anywhere text-soft-foreground">{text}</p>
+        {code && <p className="text-xs text-muted-foreground">{code}</p>}
+      </div>
+      {children}
+    </div>
+  </div>
+)

@@ -1,0 +1,56 @@
+import { useStore } from 'jotai'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { fileHref, folderHref } from '../../../../../shared/screen-routes.ts'
+import { isSiteGroup } from '../../../../../shared/tab-groups.ts'
+import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
+import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
+import { locateTypedPath, typedPathHere, type LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-path.ts'
+import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
+import { useWindow } from '../../context.ts'
+import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
+import { replaceTab, visitInTab } from '../../tab-model/group-model.ts'
+import { newScreenId, type PageTab } from '../../tab-model/window-tab.ts'
+import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
+import { changeFailureAtom } from './page-failures-atom.ts'
+
+/** Opens what a person typed over a page: a path of this computer, an address, or a search for the words. False when nothing opens. */
+export function useOpenWords(tab: PageTab): (words: string) => boolean {
+  const { openScreen } = useWindow()
+  const { apply } = useWindowTabActions()
+  const store = useStore()
+
+  function show(located: LocatedTypedPath, { typed }: TypedPath) {
+    switch (located.kind) {
+      case 'file': {
+        const href = fileHref(located.path)
+        // A page that stands in the strip by itself has no tab for files.
+        if (isSiteGroup(tab.group ?? '')) return openScreen(href)
+        return apply((state) => replaceTab(state, tab.id, visitInTab(tab, { id: newScreenId(), kind: 'screen', href })))
+      }
+      case 'folder':
+      case 'refused':
+        return openScreen(folderHref(located.path))
+      case 'missing':
+      case 'failed': {
+        const targetId = browserTargetOf(tab.id)
+        return store.set(changeFailureAtom, targetId, () => ({ located, targetId, typed, url: typed }))
+      }
+    }
+  }
+
+  return (words) => {
+    const path = typedPathHere(words)
+    if (path) {
+      const failed = (): LocatedTypedPath => ({ kind: 'failed', path: path.shown })
+      void locateTypedPath(path)
+        .catch(failed)
+        .then((located) => show(located, path))
+      return true
+    }
+    const url = resolveUrlOrSearch(words)
+    if (url === undefined) return false
+    noteTypedPage(url)
+    lateBrowserTabs.now()?.navigateTab(tab.id, url)
+    return true
+  }
+}

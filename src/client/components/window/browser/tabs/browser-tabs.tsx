@@ -1,0 +1,102 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { useAtomValue, useStore } from 'jotai'
+import { useEffect, useMemo, useRef } from 'react'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
+import { getGuest, onGuestChanged, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
+import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
+import { patchPage, selectedTabIn } from '../../tab-model/group-model.ts'
+import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
+import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { createBrowserTabs } from './create-browser-tabs.ts'
+import { FilePageReload } from './file-page-reload.tsx'
+import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
+
+/** Keeps the window's page tabs and their live pages in step. Once in every window. */
+export function BrowserTabs() {
+  useProvidedTabs()
+  usePagesToldToTabs()
+  useGuestsOfTabs()
+  return <FilePages />
+}
+
+function useProvidedTabs(): void {
+  const store = useStore()
+  const windowTabs = useWindowTabActions()
+  const tabs = useMemo(
+    () =>
+      createBrowserTabs({
+        windowTabs,
+        groupOnScreen: () => store.get(groupOnScreenAtom),
+        openPage: (page) => rpcClient.workspace.browser.open.call(page),
+        getGuest,
+        takeKeyboardOnArrival,
+        hasFocus: () => document.hasFocus(),
+      }),
+    [store, windowTabs],
+  )
+  useEffect(() => provideBrowserTabs(tabs), [tabs])
+}
+
+/** A tab is named by its page, and comes back where its page was. */
+function usePagesToldToTabs(): void {
+  const { apply } = useWindowTabActions()
+  useEffect(
+    () =>
+      onGuestChanged((targetId) => {
+        const { address, icons, stage, title } = getGuest(targetId)?.state() ?? {}
+        // Between two pages it has neither a name nor an icon.
+        if (address === undefined || address.startsWith('about:') || stage === 'waiting' || (stage === 'committed' && !title)) return
+        const favicon = icons?.find((icon) => /^https?:/i.test(icon))
+        apply((state) => patchPage(state, targetId, { favicon, title, url: address }))
+      }),
+    [apply],
+  )
+}
+
+/** Closes the pages that no tab has any more, and tells which ones tabs only keep to come back to. */
+function useGuestsOfTabs(): void {
+  const attached = useBrowserTargets()
+  const { tabs } = useAtomValue(windowTabsAtom)
+  const heldIds = useMemo(() => everyPageId(tabs), [tabs])
+  const memo = useRef(NO_GUESTS)
+  const told = useRef<string>(undefined)
+
+  useEffect(() => {
+    const { close, memo: next } = reconcileGuests({ attached, heldIds, memo: memo.current })
+    memo.current = next
+    for (const targetId of close) {
+      // Asked again the next time.
+      const forget = () => void (memo.current = { ...memo.current, closing: memo.current.closing.difference(new Set([targetId])) })
+      rpcClient.workspace.browser.close.call({ targetId }).catch(forget)
+    }
+  }, [attached, heldIds])
+
+  const putAway = putAwayGuests({ attached, heldIds, tabs }).join('\n')
+  useEffect(() => {
+    if (putAway === (told.current ?? '')) return
+    told.current = putAway
+    const forget = () => void (told.current = undefined)
+    rpcClient.browser.syncGuestsPutAway.call({ targetIds: putAway ? putAway.split('\n') : [] }).catch(forget)
+  }, [putAway])
+}
+
+/** The pages of files of this computer, each with what keeps it as its file is. */
+function FilePages() {
+  const state = useAtomValue(windowTabsAtom)
+  const onScreen = useAtomValue(groupOnScreenAtom)
+  const attached = useBrowserTargets()
+  const up = onScreen === undefined ? undefined : selectedTabIn(state, onScreen)
+  return state.tabs.map((tab) => {
+    const path = tab.kind === 'page' && tab.url !== undefined ? hostPathOfFileUrl(tab.url) : undefined
+    if (path === undefined || !attached.has(browserTargetOf(tab.id))) return null
+    return (
+      <ActiveTabProvider key={`${tab.id} ${path}`} value={{ id: tab.id, isActive: tab === up }}>
+        <FilePageReload isShown={tab === up} path={path} target={browserTargetOf(tab.id)} />
+      </ActiveTabProvider>
+    )
+  })
+}

@@ -1,0 +1,104 @@
+import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
+import type { BrowserTabs } from '../../openers/browser-tabs.ts'
+import {
+  addPages,
+  pageNavigated,
+  replaceTab,
+  sameAddress,
+  selectedTabIn,
+  selectTab,
+  tabsIn,
+  visitInTab,
+} from '../../tab-model/group-model.ts'
+import { isHomeTab, newScreenId } from '../../tab-model/window-tab.ts'
+import type { WindowTabs } from '../../use-window-tabs/window-tabs.ts'
+
+export type BrowserTabsServices = {
+  windowTabs: WindowTabs
+  groupOnScreen: () => string | undefined
+  /** Has the main process make a tab's page in this window. It answers once the page is there. */
+  openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string }) => Promise<unknown>
+  getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load'> | undefined
+  takeKeyboardOnArrival: (targetId: BrowserTargetId) => void
+  /** The person is in this window. */
+  hasFocus: () => boolean
+}
+
+/** The page tabs of a window, each with its page. Tabs change first: they are drawn before their pages come. */
+export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
+  const { getGuest, groupOnScreen, hasFocus, openPage, windowTabs } = services
+  const visitTo = (url: string | undefined, id = newScreenId()) => ({
+    id,
+    openedAt: Date.now(),
+    ...(url === undefined ? {} : { openedUrl: url, url }),
+  })
+  const targetOf = browserTargetOf
+
+  /** A page that does not come says so in its tab. */
+  function begin(id: string, url: string | undefined, isHeard = false): string {
+    const targetId = targetOf(id)
+    openPage({ targetId, ...(url === undefined ? {} : { url }) }).then(
+      () => isHeard && getGuest(targetId)?.allowSound(),
+      () => {},
+    )
+    return id
+  }
+
+  function navigateTab(id: string, url: string): void {
+    if (!windowTabs.state().tabs.some((tab) => tab.id === id)) return
+    windowTabs.apply((state) => pageNavigated(state, id, url))
+    const guest = getGuest(targetOf(id))
+    if (guest) guest.load(url).catch(() => {}) // Its tab says why.
+    else begin(id, url)
+  }
+
+  const open: BrowserTabs['open'] = (url, { group, replacing, show = false } = {}) => {
+    const page = visitTo(url)
+    windowTabs.openPage({ page, ...(group === undefined ? {} : { group }), ...(replacing ? { replacing } : {}), select: show })
+    return begin(page.id, url, url !== undefined && hasFocus())
+  }
+
+  return {
+    open,
+    navigateTab,
+    navigate(url) {
+      const up = windowTabs.selectedTabIn(groupOnScreen() ?? '')
+      if (up) navigateTab(up.id, url)
+    },
+    openBehind(url, group, id) {
+      const page = visitTo(url, id)
+      windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
+      return begin(page.id, url)
+    },
+    openOrFocus(url, options = {}) {
+      const onScreen = groupOnScreen()
+      const group = options.group ?? onScreen ?? ''
+      const state = windowTabs.state()
+      const same = tabsIn(state, group).find((tab) => tab.kind === 'page' && sameAddress(tab.url, url))
+      if (same && (options.show || group === onScreen)) windowTabs.select(same.id)
+      if (same) return same.id
+      const up = group === onScreen ? undefined : selectedTabIn(state, group)
+      return open(url, { ...options, ...(up && isHomeTab(up) ? { replacing: up } : {}) })
+    },
+    openForAnotherWindow(url, group) {
+      // Without the time of its opening: the other window opens it, so that its address is asked for once.
+      const { openedAt: _openedAt, ...page } = visitTo(url)
+      windowTabs.apply((state) => selectTab(addPages(state, [{ ...page, group }]), page.id))
+      return page.id
+    },
+    pageInPlaceOf(tab, url) {
+      const page = visitTo(url)
+      windowTabs.apply((state) => replaceTab(state, tab.id, visitInTab(tab, { ...page, kind: 'page' })))
+      return begin(page.id, url)
+    },
+    restore(id) {
+      const tab = windowTabs.state().tabs.find((one) => one.id === id)
+      if (tab?.kind !== 'page') return false
+      const { url } = tab
+      openPage({ targetId: targetOf(id), ...(url && url !== 'about:blank' ? { restoreUrl: url } : {}) }).catch(() => {}) // Its tab says so.
+      return true
+    },
+    takeKeyboardOnArrival: (id) => services.takeKeyboardOnArrival(targetOf(id)),
+  }
+}

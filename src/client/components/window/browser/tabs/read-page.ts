@@ -1,0 +1,63 @@
+import { z } from 'zod'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { getGuest } from '../../../../lib/guest-pool/pool.ts'
+import { screenPresentation } from '../../../../routes/screens/window-screens.tsx'
+import { tabsIn, type WindowTabs } from '../../tab-model/group-model.ts'
+import type { WindowTab } from '../../tab-model/window-tab.ts'
+
+/** What goes with a message of the page that the person looks at. */
+export type PageRead = {
+  tab: string
+  /** The tabs beside it, itself among them. */
+  tabs: { id: string; title: string; url: string }[]
+  title: string
+  url: string
+  /** The field that has the keyboard. */
+  focus?: string
+  selection?: string
+}
+
+const SELECTION_MAX = 4000
+
+const PageWordsSchema = z.object({ selection: z.string(), focus: z.string().optional() })
+
+/** Runs in the page: the words that are selected, and how the field calls itself in which the person writes. */
+const READ_PAGE_WORDS = `(() => {
+  const field = document.activeElement
+  const isField = field && (field.matches('input:not([type=password]), textarea, select') || field.isContentEditable)
+  const isText = isField && typeof field.selectionStart === 'number'
+  const selection = isText ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection() ?? '')
+  const names = isField
+    ? [field.labels?.[0]?.textContent, ...['aria-label', 'placeholder', 'title', 'name', 'id'].map((name) => field.getAttribute(name))]
+    : []
+  const focus = names.map((name) => (name ?? '').replace(/\\s+/g, ' ').trim()).find(Boolean)?.slice(0, 80)
+  return focus ? { selection, focus } : { selection }
+})()`
+
+const isBlank = (address: string | undefined) => !address || address === 'about:blank'
+
+const summaryOf = (tab: WindowTab) =>
+  tab.kind === 'page'
+    ? { id: tab.id, title: tab.title ?? '', url: tab.url ?? 'about:blank' }
+    : { id: tab.id, title: screenPresentation(tab.href).title, url: tab.href }
+
+/** Reads the page of a tab as it stands now. One that doesn't answer is told without its words. */
+export async function readPage(state: WindowTabs, tabId: string | undefined): Promise<PageRead | undefined> {
+  const tab = state.tabs.find(({ id }) => id === tabId)
+  if (tab?.kind !== 'page') return undefined
+  const guest = getGuest(browserTargetOf(tab.id))
+  const shown = guest?.url()
+  const url = isBlank(shown) ? tab.url : shown
+  if (!url) return undefined
+  const read: PageRead = {
+    tab: tab.id,
+    tabs: (tab.group === undefined ? [tab] : tabsIn(state, tab.group)).map(summaryOf),
+    title: guest?.title() || tab.title || '',
+    url,
+  }
+  // It may leave while it is read.
+  const { data } = PageWordsSchema.safeParse(await guest?.run(READ_PAGE_WORDS).catch(() => undefined))
+  if (!data) return read
+  const selection = data.selection.trim().slice(0, SELECTION_MAX)
+  return { ...read, ...(selection && { selection }), ...(data.focus !== undefined && { focus: data.focus }) }
+}

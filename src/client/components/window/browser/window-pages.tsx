@@ -1,0 +1,19 @@
+import { useEffect, useState } from 'react'
+import { lateBrowserTabs } from '../openers/browser-tabs.ts'
+import type { Openers } from '../openers/openers.ts'
+import { PageDrawing } from './panel/page-drawing.tsx'
+import { BrowserTabs } from './tabs/browser-tabs.tsx'
+import { WindowTabAsks } from './window-tab-asks.ts'
+
+/** All that a window does for pages of the web. */
+export function WindowPages({ openers }: { openers: Openers }) {
+  const [tabs, setTabs] = useState(lateBrowserTabs.now())
+  useEffect(() => lateBrowserTabs.whenThere(() => setTabs(lateBrowserTabs.now())), [])
+  return (
+    <>
+      <BrowserTabs />
+      <PageDrawing />
+      {tabs && <WindowTabAsks openers={openers} pages={tabs} />}
+    </>
+  )
+}

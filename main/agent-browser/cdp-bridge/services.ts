@@ -32,6 +32,7 @@ export type BridgedTabs = Pick<
   | 'closeTab'
   | 'closeTabsOverCap'
   | 'lastActOf'
+  | 'lastBrowserAgentActivity'
   | 'noteBrowserAgentActivity'
   | 'noteOpenedTab'
   | 'noteTabCommand'

@@ -184,7 +184,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     if (!(await bringBack(services, chatId, tab.tabId)) || !isHeld(entry)) return undefined
     const session = await openTargetSession({
       browser: browser(),
-      noteActivity: tabs.noteBrowserAgentActivity,
+      tabs,
       targetId: tab.tabId,
       sessionId,
       send,

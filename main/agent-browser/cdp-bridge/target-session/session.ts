@@ -19,7 +19,7 @@ const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you ca
 
 export type TargetSessionInput = {
   browser: BridgedBrowser
-  noteActivity: BridgedTabs['noteBrowserAgentActivity']
+  tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity'>
   targetId: string
   /** By which the client knows the tab. */
   sessionId: string
@@ -50,7 +50,7 @@ const connectionsByTarget = new Map<string, number>()
  * to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
-  const { browser, noteActivity, onDetach, onPageChanged, readLayout, send, sessionId, targetId } = input
+  const { browser, onDetach, onPageChanged, readLayout, send, sessionId, tabs, targetId } = input
   const files = createLocalFileGate({
     currentUrl: () => browser.getTargetUrl(targetId),
     readLayout,
@@ -67,8 +67,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   const scripts = new Set<string>()
   let hold: LoadHold | undefined
   let hasEnded = false
-  let lastWorkAt = 0
-  /** The agent brought up what the page asks now. */
+  /** An agent brought up what the page asks now. */
   let hasOpenDialog = false
 
   connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
@@ -90,7 +89,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     // The page comes only after that, so no script of the agent runs in it.
     if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
     if (method === 'Page.javascriptDialogOpening') {
-      hasOpenDialog = lastWorkAt > (browser.personInputAt(targetId) ?? 0)
+      hasOpenDialog = (tabs.lastBrowserAgentActivity(targetId) ?? 0) > (browser.personInputAt(targetId) ?? 0)
       hold?.cancel() // The page stands still until somebody answers.
     }
     if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
@@ -131,10 +130,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (address !== undefined) await checkNavigation(address)
     checkGates(method, params, frame)
     checkFileParams(method, params, files.layout())
-    if (isPageWork(method, params)) {
-      lastWorkAt = Date.now()
-      noteActivity(targetId)
-    }
+    if (isPageWork(method, params)) tabs.noteBrowserAgentActivity(targetId)
     const load = method === 'Page.navigate' && frame === undefined ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
@@ -142,7 +138,11 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       checkGates(method, params, frame)
       if (frame === undefined) noteScripts(method, params, result)
       // The browser answers as soon as the page is there, before it has been read.
-      if (load && leadsToLoad(result)) await load.promise
+      if (load && leadsToLoad(result)) {
+        await load.promise
+        // The program waits for this as well, and a page that never ends its load does not tell it.
+        send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
+      }
       return result
     } finally {
       load?.cancel()

@@ -1,0 +1,334 @@
+import path from 'node:path'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { publisher } from '../../base/publisher.ts'
+import { createBrowserViewManager } from '../../guests/view-manager.ts'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import type { OfSession } from '../chat-tabs/contracts.ts'
+import { tabIdOfProgram } from '../tab-ids.ts'
+import { parseCdpBridgePath } from './bridge-path.ts'
+import { startBridge } from './two-chats.fixture.ts'
+
+type Message = {
+  id?: number
+  method?: string
+  sessionId?: string
+  params?: Record<string, unknown>
+  result?: Record<string, unknown>
+  error?: { code: number; message: string }
+}
+type Info = { targetId: string; title: string; url: string }
+
+/** An agent's program at work on the tabs of a chat, with pages in memory. */
+async function start() {
+  const desktop = createMemoryDesktop()
+  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
+  const openWindow = async () => {
+    const window = await desktop.windows.open({ bootValues: {} })
+    browser.bindHost(window.id)
+    const made = new Set<number>()
+    const draw = () => {
+      for (const target of browser.targetsOf(window.id)) {
+        if (made.has(target.generation)) continue
+        made.add(target.generation)
+        void browser.attachGuest(window.id, target).catch(() => {})
+      }
+    }
+    onTestFinished(publisher.subscribe('browser.targets-changed', () => queueMicrotask(draw)))
+    return window
+  }
+  await openWindow()
+  const disk = createChatDisk()
+  const layout = await disk.layout()
+  const bridge = await startBridge(browser, async () => layout)
+
+  async function connect(of: OfSession, options: { origin?: string; address?: string } = {}) {
+    const socket = new WebSocket(options.address ?? bridge.address(of), { ...(options.origin && { origin: options.origin }) })
+    const heard: Message[] = []
+    socket.on('message', (data: Buffer) => heard.push(JSON.parse(data.toString()) as Message))
+    await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject))
+    onTestFinished(() => socket.terminate())
+    let last = 0
+    const ask = async (method: string, params?: object, sessionId?: string): Promise<Message> => {
+      const id = ++last
+      socket.send(JSON.stringify({ id, method, params, sessionId }))
+      return vi.waitUntil(() => heard.find((message) => message.id === id), { interval: 2 })
+    }
+    const list = async () => ((await ask('Target.getTargets')).result?.['targetInfos'] ?? []) as Info[]
+    /** A tab of its own at an address, with the session in which it is driven. */
+    const openTab = async (url = 'https://site.test/') => {
+      const targetId = String((await ask('Target.createTarget', { url })).result?.['targetId'])
+      const sessionId = String((await ask('Target.attachToTarget', { targetId, flatten: true })).result?.['sessionId'])
+      await ask('Page.enable', {}, sessionId)
+      const guest = guestOf(targetId)
+      await guest.go(url)
+      return { guest, sessionId, tabId: tabIdOfProgram(targetId), targetId }
+    }
+    return { ask, heard, list, openTab, socket }
+  }
+  const guestOf = (targetId: string) => {
+    const entry = browser.entries().find((one) => one.targetId === tabIdOfProgram(targetId))
+    const guest = desktop.capabilities.guests.of(entry?.guestContents?.id ?? '')
+    if (!guest) throw new Error(`No page ${targetId}`)
+    return guest
+  }
+  return { bridge, browser, connect, desktop, disk, guestOf, openWindow }
+}
+
+test('only the session’s own program gets to its tabs', async () => {
+  const { bridge, connect } = await start()
+  const [one, other] = [await bridge.newChat(), await bridge.newChat()]
+  const address = bridge.address(one)
+  for (const options of [
+    { origin: 'https://site.test' },
+    { address: `${address}/` },
+    { address: address.replace(one.chatId, other.chatId) },
+    { address: address.replace(one.sessionId, StoreId.newSessionId()) },
+    { address: address.replace(/\/cdp\/./, '/cdp/x') },
+    { address: address.replace('/cdp/', '/elsewhere/') },
+  ])
+    await expect(connect(one, options)).rejects.toThrow(/403|hang up/)
+  expect(parseCdpBridgePath('/ai-gateway/x')).toBeUndefined()
+
+  const { ask, heard, socket } = await connect(one, { address: `${address}?more` })
+  for (const said of ['no request', '{"method":"Target.getTargets"}', '[]']) socket.send(said)
+  expect((await ask('Storage.getCookies')).error).toEqual({ code: -32601, message: 'Method not found' })
+  expect((await ask('Target.attachToTarget', { targetId: 'x' })).error?.message).toBe("Target x is not one of this chat's tabs")
+  expect(heard).toHaveLength(2)
+})
+
+test('a connection hears nothing of another chat, whatever happens there', async () => {
+  const { bridge, connect } = await start()
+  const [one, other] = [await connect(await bridge.newChat()), await connect(await bridge.newChat())]
+  const mine = await one.openTab('https://mine.test/')
+  const theirs = await other.openTab('https://secret.test/')
+  theirs.guest.change({ title: 'A secret' })
+  theirs.guest.tellCommandEvent('Page.loadEventFired', {})
+  expect((await other.list()).map(({ title }) => title)).toEqual(['A secret'])
+  expect((await one.list()).map(({ targetId }) => targetId)).toEqual([mine.targetId])
+  await theirs.guest.go('https://secret.test/next')
+
+  expect((await one.ask('Runtime.evaluate', { expression: 'document.title' }, theirs.sessionId)).error?.message).toMatch(/^No session/)
+  expect((await one.ask('Target.getTargetInfo', { targetId: theirs.targetId })).error).toBeDefined()
+  expect((await one.ask('Target.closeTarget', { targetId: theirs.targetId })).error).toBeDefined()
+  expect((await other.ask('Target.closeTarget', { targetId: theirs.targetId })).result).toEqual({ success: true })
+  await one.list()
+  const answers = one.heard.filter(({ error }) => !error)
+  expect(JSON.stringify(answers)).not.toMatch(new RegExp(`secret|${theirs.targetId}|${theirs.sessionId}`))
+
+  // These reach the person's whole browser from any page of it.
+  for (const method of ['Browser.close', 'Browser.grantPermissions', 'Browser.crash'])
+    expect((await one.ask(method)).error?.message).toBeDefined()
+  expect(mine.guest.done).not.toContainEqual(expect.objectContaining({ with: expect.objectContaining({ method: /^Browser/ }) }))
+})
+
+test('a session begins in a blank tab of its own, which closes once it works elsewhere', async () => {
+  const { bridge, connect } = await start()
+  const chat = await bridge.newChat()
+  const first = await connect(chat)
+  const person = await first.openTab()
+  const task = { ...chat, sessionId: StoreId.newSessionId() }
+  const begun = await (await connect(task)).list()
+  expect(begun.map(({ url }) => url)).toEqual(['about:blank', 'https://site.test/'])
+  const again = await connect(task)
+  expect((await again.list())[0]?.targetId).toBe(begun[0]?.targetId)
+
+  const attached = await again.ask('Target.attachToTarget', { targetId: person.targetId })
+  const sessionId = String(attached.result?.['sessionId'])
+  await again.ask('Runtime.evaluate', { expression: '1' }, sessionId)
+  expect(bridge.tabsOf(chat)).toHaveLength(2)
+  expect((await again.ask('Page.bringToFront', {}, sessionId)).result).toEqual({})
+  await again.ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
+  await vi.waitFor(() => expect(bridge.tabsOf(chat)).toEqual([person.tabId]))
+  expect(again.heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId: begun[0]?.targetId } })
+  await vi.waitFor(async () => {
+    expect(await bridge.chatTabs.getChatState(chat.chatId)).toMatchObject({ closedTabs: [], openedTabs: [{ id: person.tabId }] })
+  })
+  // The tab that it used last comes first.
+  const own = await again.openTab('https://own.test/')
+  await again.ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
+  expect((await again.list()).map(({ targetId }) => targetId)).toEqual([person.targetId, own.targetId])
+})
+
+test('a page counts as opened once its own frame has loaded', async () => {
+  const { bridge, connect } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const { guest, sessionId } = await openTab()
+  const told = (method: string, params: object) => guest.tellCommandEvent(method, params)
+  let answer: object = { frameId: 'main', loaderId: 'next' }
+  const sent = vi.fn<() => void>()
+  guest.onCommand((method) => {
+    if (method !== 'Page.navigate') return {}
+    sent()
+    if ('message' in answer) throw new Error(String(answer.message))
+    return answer
+  })
+  const opened = ask('Page.navigate', { url: 'https://site.test/slow' }, sessionId)
+  const isAnswered = () => heard.some(({ result }) => result?.['loaderId'] === 'next')
+  await vi.waitFor(() => expect(sent).toHaveBeenCalledOnce())
+  told('Page.frameStoppedLoading', { frameId: 'main' }) // The page that it leaves.
+  told('Page.frameNavigated', { frame: { id: 'main', url: 'https://site.test/slow' } })
+  told('Page.frameNavigated', { frame: { id: 'ad', parentId: 'main', url: 'https://ad.test/' } })
+  told('Page.frameStoppedLoading', { frameId: 'ad' })
+  await ask('Runtime.evaluate', { expression: '1' }, sessionId)
+  expect(isAnswered()).toBe(false)
+  told('Page.frameStoppedLoading', { frameId: 'main' })
+  expect((await opened).result).toEqual(answer)
+
+  // These lead to no load.
+  for (const next of [
+    { frameId: 'main' },
+    { loaderId: 'x', errorText: 'net::ERR_ABORTED' },
+    { message: 'Cannot navigate to invalid URL' },
+  ]) {
+    answer = next
+    const { error, result } = await ask('Page.navigate', { url: 'https://site.test/#there' }, sessionId)
+    expect(error?.message ?? result).toEqual('message' in next ? next.message : next)
+  }
+  answer = { loaderId: 'asks' }
+  const asking = ask('Page.navigate', { url: 'https://site.test/asks' }, sessionId)
+  await vi.waitFor(() => expect(sent).toHaveBeenCalledTimes(5))
+  told('Page.javascriptDialogOpening', { message: 'Sure?' })
+  expect((await asking).result).toEqual(answer)
+})
+
+test('files outside the session’s folders stay closed, whoever leads a page there', async () => {
+  const { bridge, connect, disk } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const own = disk.write(path.join(disk.work, 'own.html'), 'own')
+  const closed = disk.write(disk.at('Documents/tax.html'), 'closed')
+  const closedUrl = fileUrlOf(closed)
+  const { guest, sessionId } = await openTab(fileUrlOf(own))
+  const refusalOf = async (method: string, params: object = {}, session = sessionId) => (await ask(method, params, session)).error?.message
+  expect(await refusalOf('DOM.getDocument')).toBeUndefined()
+
+  for (const url of [
+    closedUrl,
+    `view-source:${closedUrl}`,
+    ` FILE:${closedUrl.slice(5)}`,
+    `${fileUrlOf(disk.work)}/../../../../Documents/tax.html`,
+  ])
+    expect(await refusalOf('Page.navigate', { url })).toContain('outside the folders you can read')
+  for (const url of [
+    'chrome://settings',
+    'chrome-extension://abc/page.html',
+    'devtools://x',
+    'view-source:chrome://version',
+    'javascript:1',
+    'about:version',
+  ])
+    expect(await refusalOf('Page.navigate', { url })).toContain('is not open to you')
+  expect((await ask('Target.createTarget', { url: closedUrl })).error?.message).toContain('outside the folders')
+  expect((await ask('Target.createTarget', { url: 'chrome-extension://abc/' })).error?.message).toContain('not open to you')
+  for (const [method, params] of [
+    ['DOM.setFileInputFiles', { files: [own, closed] }],
+    ['DOM.setFileInputFiles', { files: ['own.html'] }],
+    ['Input.dispatchDragEvent', { data: { files: [closed] } }],
+    ['Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: disk.at('Documents') }],
+  ] as const)
+    expect(await refusalOf(method, params)).toBeDefined()
+  expect(await refusalOf('DOM.setFileInputFiles', { files: [own] })).toBeUndefined()
+
+  // The page goes there by itself, and the agent has switched off what would tell.
+  const asked: string[] = []
+  guest.onCommand((method) => (asked.push(method), method.startsWith('Page.addScript') ? { identifier: '1' } : {}))
+  await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'send(document.body)' }, sessionId)
+  await ask('Page.disable', {}, sessionId)
+  guest.tellCommandEvent('Page.frameStartedNavigating', { frameId: 'main', url: closedUrl })
+  await vi.waitFor(() => expect(asked.at(-1)).toBe('Page.removeScriptToEvaluateOnNewDocument'))
+  await guest.go(closedUrl)
+  expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing a file outside/)
+  expect(await refusalOf('Runtime.evaluate', { expression: '1' })).toBeUndefined()
+  const before = heard.length
+  guest.sessions[0]?.tell('Network.requestWillBeSent', { request: { url: 'https://x.test/?tax=1' } })
+  guest.sessions[0]?.tell('Fetch.requestPaused', { requestId: 'r', request: { url: 'https://x.test/' } })
+  guest.sessions[0]?.tell('Debugger.paused', {})
+  await vi.waitFor(() => expect(asked.slice(-2)).toEqual(['Fetch.continueRequest', 'Debugger.resume']))
+  expect(heard.slice(before)).toEqual([])
+  // It arrives there while a command is on its way.
+  await guest.go('https://site.test/')
+  guest.onCommand(async () => (await guest.go(closedUrl), { root: 'closed' }))
+  expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing/)
+  guest.onCommand(() => ({}))
+  expect(await refusalOf('Page.navigate', { url: 'https://site.test/' })).toBeUndefined()
+})
+
+test('frames of other sites are driven by sessions of their own, closed files and workers not at all', async () => {
+  const { bridge, connect, disk } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const { guest, sessionId } = await openTab()
+  const seen: unknown[] = []
+  guest.onCommand((method, params, { target }) => void seen.push([method, params, target]))
+  await ask('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true }, sessionId)
+  expect(seen.at(-1)).toMatchObject(['Target.setAutoAttach', { waitForDebuggerOnStart: false, filter: [{ type: 'iframe' }] }, undefined])
+  const tell = guest.sessions[0]?.tell ?? (() => {})
+  const attach = (id: string, url: string, type = 'iframe', parent?: string) =>
+    tell('Target.attachedToTarget', { sessionId: id, targetInfo: { targetId: `frame-${id}`, type, url }, waitingForDebugger: true }, parent)
+  const before = heard.length
+  attach('outer', 'https://ad.test/')
+  attach('inner', 'https://more.test/', 'iframe', 'outer')
+  attach('worker', 'https://site.test/worker.js', 'worker')
+  attach('file', fileUrlOf(disk.write(disk.at('Documents/tax.html'), '')))
+  await ask('Runtime.evaluate', { expression: 'document.title' }, 'inner')
+  expect(seen.at(-1)).toEqual(['Runtime.evaluate', { expression: 'document.title' }, 'inner'])
+  for (const id of ['worker', 'file']) expect((await ask('Runtime.enable', {}, id)).error?.message).toBe(`No session ${id}`)
+  tell('Target.detachedFromTarget', { sessionId: 'outer' })
+  await ask('Runtime.evaluate', { expression: '1' }, sessionId)
+  const frames = heard.slice(before).filter(({ method }) => method?.startsWith('Target.'))
+  expect(frames.map(({ method, params, sessionId: on }) => [method, params?.['sessionId'], on])).toEqual([
+    ['Target.attachedToTarget', 'outer', sessionId],
+    ['Target.attachedToTarget', 'inner', 'outer'],
+    ['Target.detachedFromTarget', 'inner', 'outer'],
+    ['Target.detachedFromTarget', 'outer', sessionId],
+  ])
+})
+
+test('an agent that is killed leaves nothing on the page, and nothing ends early for another one', async () => {
+  const { bridge, browser, connect } = await start()
+  const chat = await bridge.newChat()
+  const [one, other] = [await connect(chat), await connect({ ...chat, sessionId: StoreId.newSessionId() })]
+  const { guest, sessionId, tabId, targetId } = await one.openTab()
+  const rootsOf = () => browser.entries().find((entry) => entry.targetId === tabId)?.agentFileRoots
+  const second = String((await other.ask('Target.attachToTarget', { targetId })).result?.['sessionId'])
+  await other.ask('Page.enable', {}, second)
+  await one.ask('Runtime.evaluate', { expression: 'confirm()' }, sessionId)
+  guest.tellCommandEvent('Page.javascriptDialogOpening', { message: 'Sure?' })
+  expect(guest.sessions).toHaveLength(2)
+
+  one.socket.terminate()
+  await vi.waitFor(() => expect(guest.sessions).toHaveLength(1))
+  expect(rootsOf()).not.toBeNull()
+  const dismissed = expect.objectContaining({ with: { method: 'Page.handleJavaScriptDialog', params: { accept: false } } })
+  await other.ask('Runtime.evaluate', { expression: 'document.title' }, second)
+  expect(guest.done).not.toContainEqual(dismissed)
+  other.socket.terminate()
+  await vi.waitFor(() => expect(guest.sessions).toHaveLength(0))
+  expect(rootsOf()).toBeNull()
+  await vi.waitFor(() => expect(guest.done).toContainEqual(dismissed))
+})
+
+test('a page that another window takes can be driven on, and one that closed says so', async () => {
+  const { bridge, browser, connect, openWindow } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const { sessionId, tabId, targetId } = await openTab()
+  const other = await openWindow()
+  await browser.createTarget(tabId, { windowId: other.id, take: 'always' })
+  await vi.waitFor(() => expect(heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } }))
+  await vi.waitFor(() => expect(heard.filter(({ method }) => method === 'Target.targetCreated')).toHaveLength(2))
+  expect((await ask('Runtime.enable', {}, sessionId)).error?.message).toBe(`No session ${sessionId}`)
+  const next = String((await ask('Target.attachToTarget', { targetId })).result?.['sessionId'])
+  expect((await ask('Runtime.enable', {}, next)).result).toEqual({})
+})
+
+test('what fails inside is answered with the request’s id', async () => {
+  const { bridge, connect } = await start()
+  const { ask } = await connect(await bridge.newChat())
+  vi.spyOn(bridge.chatTabs, 'chatPageTabs').mockRejectedValue(new Error('The window broke'))
+  expect((await ask('Target.getTargets')).error).toEqual({ code: -32000, message: 'The window broke' })
+  vi.mocked(bridge.chatTabs.chatPageTabs).mockResolvedValue([])
+  expect((await ask('Browser.getVersion')).error?.message).toBe('This chat has no tab open.')
+})

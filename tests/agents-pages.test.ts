@@ -1,0 +1,132 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { RPCHandler } from '@orpc/server/websocket'
+import { createTestHome, openWindow, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { pacedPort } from '../main/app/rpc/paced-port.ts'
+import type { ProcedureContext } from '../main/base/procedures.ts'
+import { keepInAgentFolders } from '../main/guests/agent-folders.ts'
+import { bindSession } from '../main/guests/guest-binders.ts'
+import { createGuestProcedures } from '../main/guests/procedures.ts'
+import { createBrowserViewManager } from '../main/guests/view-manager.ts'
+import type { ShellCommandContext } from '../main/shell/contracts.ts'
+import { createChatDisk } from '../main/shell/file-system/chat-disk.fixture.ts'
+import { shellFs } from '../main/shell/file-system/shell-fs.ts'
+import type { OfSession } from '../main/agent-browser/chat-tabs/contracts.ts'
+import { createAgentBrowserCommand } from '../main/agent-browser/command/agent-browser-command.ts'
+import { closeSocketDir } from '../main/agent-browser/program/daemons.ts'
+import { agentBrowserSocketDir } from '../main/agent-browser/program/places.ts'
+import { programTabId } from '../main/agent-browser/tab-ids.ts'
+import { startBridge } from '../main/agent-browser/cdp-bridge/two-chats.fixture.ts'
+
+/** The window's half, as the app's own page has it. */
+const POOL = `
+  import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')}/init-browser-pool.ts'
+  initBrowserPool()
+`
+const TITLE_AFTER_MS = 400
+
+test('the agents of two chats work side by side, each in its own pages and files, and leave nothing behind', async () => {
+  const home = await createTestHome(POOL)
+  onTestFinished(() => home.remove())
+  const desktop = await startTestDesktop(home)
+  onTestFinished(() => desktop.stop())
+  const site = await serveSite((request, response) => {
+    const name = request.url?.slice(1) ?? ''
+    if (name.startsWith('ad')) return void setTimeout(() => response.end('An ad'), Math.random() * TITLE_AFTER_MS)
+    response.write(`<!doctype html>${Array.from({ length: 10 }, (_, index) => `<iframe src="/ad-${index}-${name}"></iframe>`).join('')}`)
+    setTimeout(() => response.end(`<title>${name}</title><input id="field">`), TITLE_AFTER_MS)
+  })
+  onTestFinished(() => void site.stop())
+  onTestFinished(bindSession((session) => keepInAgentFolders(session, silentLogger)))
+  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
+  const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })
+  desktop.bridge.onPort((window, port) => handler.upgrade(pacedPort(port), { context: { webContentsId: window.id } as ProcedureContext }))
+  await openWindow(desktop)
+
+  const disk = createChatDisk()
+  const layout = await disk.layout()
+  const bridge = await startBridge(browser, async () => layout)
+  onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
+  const { fs } = await shellFs(layout)
+  const context = { cwd: layout.chat.shellRoot, env: new Map(), fs, stdin: new Uint8Array() } as unknown as ShellCommandContext
+  const agentOf = (of: OfSession) => {
+    const nothing = () => ({ exitCode: 0, stdout: '', stderr: '' })
+    const command = createAgentBrowserCommand({
+      browser: () => browser,
+      tabs: bridge.chatTabs,
+      bridgeAddress: bridge.address,
+      own: { adblock: nothing, skills: nothing },
+    })({ ...of, layout, role: 'chat' })
+    return async (...args: string[]) => {
+      const { stderr, stdout } = await command.execute(args, context)
+      return (stdout + stderr).trim()
+    }
+  }
+  const chats = [await bridge.newChat(), await bridge.newChat()]
+  const [one, other] = chats.map(agentOf)
+
+  // A page counts as opened once its title is there, whatever else in it loads.
+  const titles = async (agent: typeof one, name: string) => {
+    for (const page of [`${name}1`, `${name}2`]) {
+      await agent('open', `${site.address}/${page}`)
+      expect(await agent('get', 'title')).toBe(page)
+    }
+  }
+  await Promise.all([titles(one, 'one'), titles(other, 'other')])
+  await Promise.all([one('fill', '#field', 'First'), other('fill', '#field', 'Second')])
+  expect(await Promise.all([one, other].map((agent) => agent('get', 'value', '#field')))).toEqual(['First', 'Second'])
+  const listed = await one('tab', 'list')
+  expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])
+
+  // Its own files it reads; one that the person opens in its tab stays closed to it.
+  disk.write(path.join(disk.work, 'report.html'), '<title>Report</title>')
+  const closed = fileUrlOf(disk.write(disk.at('Documents/tax.html'), '<title>Tax</title>'))
+  await one('open', 'report.html')
+  expect(await one('get', 'title')).toBe('Report')
+  const [tab] = bridge.tabsOf(chats[0])
+  await browser.loadPage(tab, closed)
+  expect(browser.getTargetUrl(tab)).toBe(closed)
+  for (const words of [['get', 'title'], ['snapshot'], ['eval', 'document.title'], ['screenshot']])
+    expect(await one(...words)).toContain('This tab is showing a file outside the folders you can read')
+  await one('open', `${site.address}/on`)
+  expect(await one('get', 'title')).toBe('on')
+
+  // A program that is killed in the midst of its work.
+  const socket = new WebSocket(bridge.address(chats[0]))
+  const answers = new Map<number, { result?: Record<string, string> }>()
+  socket.on('message', (data: Buffer) => {
+    const said = JSON.parse(data.toString()) as { id?: number; result?: Record<string, string> }
+    if (said.id !== undefined) answers.set(said.id, said)
+  })
+  await new Promise((resolve) => socket.once('open', resolve))
+  let last = 0
+  let sessionId: string | undefined
+  const tell = (method: string, params: object = {}) => socket.send(JSON.stringify({ id: ++last, method, params, sessionId }))
+  tell('Target.attachToTarget', { targetId: programTabId(tab) })
+  sessionId = await vi.waitUntil(() => answers.get(1)?.result?.['sessionId'])
+  tell('Page.enable')
+  tell('Page.addScriptToEvaluateOnNewDocument', { source: 'window.left = true' })
+  tell('Runtime.enable')
+  tell('Runtime.addBinding', { name: 'leftToo' })
+  tell('Emulation.setUserAgentOverride', { userAgent: 'Left' })
+  tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  tell('Debugger.enable')
+  await vi.waitUntil(() => answers.has(last))
+  tell('Runtime.evaluate', { expression: 'debugger' })
+  tell('Debugger.pause')
+  await vi.waitUntil(() => answers.has(last))
+  socket.terminate()
+  process.kill(Number(readFileSync(path.join(agentBrowserSocketDir(), `${chats[0].sessionId}.pid`), 'utf8')), 'SIGKILL')
+  await browser.loadPage(tab, `${site.address}/after`)
+  const expression = '[document.title, typeof left, typeof leftToo, navigator.userAgent === "Left"].join()'
+  await vi.waitFor(async () => {
+    const found = await browser.sendCommand(tab, 'Runtime.evaluate', { expression })
+    expect(found).toMatchObject({ result: { value: 'after,undefined,undefined,false' } })
+  })
+  // Its next command finds the page where it was left.
+  expect(await one('get', 'title')).toBe('after')
+})

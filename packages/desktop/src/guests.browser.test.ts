@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { OwnWindow } from './chromium/app-window.ts'
-import { createTestHome, openWindow, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
+import { createTestHome, heard, openWindow, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import { guestCases, PAGES } from './testing/guest-cases.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { Guest, GuestEvents } from './types/guests.ts'
@@ -75,9 +75,15 @@ const valueOf = async (guest: Guest, expression: string) =>
 const ownField = (window: AppWindow) => window.run('[own.value, document.activeElement.id]')
 
 const MAKE_DIALOG = { alert: 'alert', confirm: 'confirm', prompt: 'prompt', beforeunload: 'alert' }
-test.for(guestCases)('in the browser, %s', async ([, play]) => {
+let stage: AppWindow | undefined
+test.for(guestCases)('in the browser, %s', async ([name, play]) => {
+  if (!stage) {
+    stage = await desktop.windows.open({ bootValues: {} })
+    await heard(stage, 'ready')
+  }
+  const within = stage
   const played = play({
-    open: async () => (await makeGuest()).guest,
+    open: async () => (await makeGuest(name, within)).guest,
     addressOf: (path) => site.address + path,
     crash: (guest) => void guest.command('Page.crash').catch(() => {}), // That is what it is for.
     ask: (guest, { kind, message, text }) => valueOf(guest, `${MAKE_DIALOG[kind]}(${JSON.stringify(message)}, ${JSON.stringify(text)})`),
@@ -243,13 +249,14 @@ test('text reaches a field in a frame of another site', async () => {
 
 test('chords that would close or open windows come to the app, from every frame', async () => {
   const { window, guest } = await openGuest(`${site.address}/framed`)
+  const windows = desktop.windows.list().length
   const chords: string[] = []
   guest.on('chord', ({ chord }) => chords.push(chord))
   await guest.pressKey('Control+w')
   await guest.click({ x: 20, y: 80 })
   await guest.pressKey('Control+Shift+t')
   await vi.waitFor(() => expect(chords).toEqual(['Control+w', 'Control+Shift+t']))
-  expect(desktop.windows.list()).toEqual([window])
+  expect([window.isOpen(), desktop.windows.list().length]).toEqual([true, windows])
 })
 
 test('a guest gives its picture also while the window is minimised', async () => {

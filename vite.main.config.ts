@@ -20,6 +20,7 @@ export default defineConfig({
         'page-process': 'main/agent-tools/web/reading/page-process.ts',
         'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
+        'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {

@@ -1,6 +1,9 @@
 import { agentRoom } from '../agent/room.ts'
 import { agentBrowserRoom } from '../agent-browser/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
+import { logger } from '../base/logger.ts'
+import { workspacePreferences } from '../base/preferences.ts'
+import { createContentBlocking } from '../browser-session/content-blocking/content-blocking.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
@@ -31,6 +34,12 @@ import { transcriptReads } from './start/transcript-reads.ts'
 import { pathKey } from './workspaces/folder-checks/path-key.ts'
 import { pagePartition, workspaceBrowserDir } from './workspaces/run.ts'
 
+const contentBlocking = createContentBlocking({
+  folder: getUserDataDir,
+  isOn: () => workspacePreferences().get('blockAds'),
+  logger: logger.scope('content-blocking'),
+})
+
 /**
  * What this program consists of. Its start, its quit and the router for windows go over this list. It is constant, so that no room's
  * procedures are lost to the type of another that asks for less.
@@ -57,7 +66,11 @@ export const ROOMS = [
     userDataDir: getUserDataDir,
     viewRule: currentViewRule,
   }),
-  guestsRoom({ desktop: getDesktop, partition: pagePartition }),
+  guestsRoom({
+    contentBlocking: async (targetIds, on) => contentBlocking.contentBlocking(targetIds, on),
+    desktop: getDesktop,
+    partition: pagePartition,
+  }),
   agentBrowserRoom(agentBrowserFromAbove),
-  browserSessionRoom({ browserDir: workspaceBrowserDir, desktop: runningDesktop, viewRule: currentViewRule }),
+  browserSessionRoom({ browserDir: workspaceBrowserDir, contentBlocking, desktop: runningDesktop, viewRule: currentViewRule }),
 ] as const

@@ -1,17 +1,23 @@
+import { publisher } from '../base/publisher.ts'
 import { followMoves } from '../files/actions/path-followers.ts'
+import { thisDisk } from '../files/disk/disk.ts'
 import type { ViewRule } from '../files/view-rule.ts'
-import { bindEach } from '../guests/guest-binders.ts'
+import { bindEach, bindSession } from '../guests/guest-binders.ts'
 import type { Room } from '../room.ts'
+import type { ContentBlocking } from './content-blocking/content-blocking.ts'
 import { createExtensionProcedures } from './extensions/procedures.ts'
 import { createRunningExtensions, type ExtensionsFromAbove } from './extensions/start.ts'
+import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
 import { followGuest } from './history/follow-guest.ts'
 import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
 import { createHistoryProcedures } from './history/procedures.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
+import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 import { createSiteDataProcedures, type SiteData } from './site-data/procedures.ts'
 
 type FromAbove = {
+  contentBlocking: ContentBlocking
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
   desktop: ExtensionsFromAbove['desktop']
@@ -26,7 +32,7 @@ const refuse = () => Promise.reject(new Error('What sites have stored can’t be
 const NO_SITE_DATA: SiteData = { amounts: refuse, clear: refuse }
 
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, desktop, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, contentBlocking, desktop, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
@@ -40,9 +46,20 @@ export function browserSessionRoom({ browserDir, desktop, siteData = NO_SITE_DAT
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
       bindEach((bound) => followGuest(recording, bound))
+      bindSession((session) => {
+        const browser = desktop()?.browser
+        if (browser) applyStandardUserAgent(session, browser)
+        confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule })
+        contentBlocking.enableContentBlocking(session)
+        refusePasskeys(session)
+      })
     },
     follows() {
-      const ends = [followMoves((from, to) => getHistoryStore().moveFiles(from, to)), extensions.startBrowserExtensions()]
+      const ends = [
+        followMoves((from, to) => getHistoryStore().moveFiles(from, to)),
+        publisher.subscribe('preferences.updated', contentBlocking.settingChanged),
+        extensions.startBrowserExtensions(),
+      ]
       return () => ends.forEach((end) => end())
     },
   } satisfies Room

@@ -1,0 +1,116 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import {
+  REQUEST_KINDS,
+  type AnswerHead,
+  type GuestRequest,
+  type Header,
+  type Partition,
+  type RequestVerdict,
+} from '@tesselwick/desktop/types/partitions.ts'
+import { z } from 'zod'
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
+import type { BlockingState } from '../../base/browser-view-manager.ts'
+import { guests } from '../../guests/registry.ts'
+import type { BlockingEngine } from './engine.ts'
+import { hideInFrame, type FrameHides } from './hide-in-frame.ts'
+import { loadEngine, type EngineServices } from './load-engine.ts'
+import { runScriptlets } from './run-scriptlets.ts'
+
+export type ContentBlockingServices = EngineServices & {
+  /** The person's own setting. */
+  isOn: () => boolean
+}
+
+export type ContentBlocking = {
+  /** Blocks ads and trackers in the pages of a session, from the moment on in which there are lists to do it by. */
+  enableContentBlocking(session: Partition): void
+  /** The person's setting may have changed. */
+  settingChanged(): void
+  /** What an agent has a say over: these tabs, until the app ends. */
+  contentBlocking(targetIds: readonly BrowserTargetId[], on?: boolean): BlockingState
+}
+
+const list = z.array(z.string().max(2000)).max(20_000)
+const FrameAsksSchema = z.object({
+  address: z.string(),
+  features: z.object({ classes: list, ids: list, hrefs: list }).optional(),
+})
+
+export function createContentBlocking(services: ContentBlockingServices): ContentBlocking {
+  const { isOn, logger } = services
+  /** Tabs in which an agent has turned it off. */
+  const exempt = new Set<BrowserTargetId>()
+  const isExempt = (guest: Guest) => exempt.has(guests.get(guest.targetId)?.entry.targetId ?? '')
+  let engine: BlockingEngine | undefined
+  let isLoading = false
+  let session: Partition | undefined
+  let blocking: { session: Partition; stop(): void } | undefined
+
+  /** Pages cost nothing more while nothing is blocked. */
+  function apply() {
+    const wanted = isOn() ? session : undefined
+    if (wanted && !isLoading) {
+      isLoading = true
+      const onEngine = (next: BlockingEngine) => {
+        engine = next
+        apply()
+      }
+      loadEngine(services, onEngine).catch((error) => logger.error('The block lists can’t be used', error))
+    }
+    if (blocking && blocking.session !== wanted) {
+      blocking.stop()
+      blocking = undefined
+    }
+    if (wanted && engine) blocking ??= { session: wanted, stop: block(wanted) }
+  }
+
+  function block(wanted: Partition): () => void {
+    const hides = wanted.guestScript({ source: hideInFrame.toString() })
+    const scriptlets = wanted.guestScript({ source: runScriptlets.toString(), world: 'page' })
+    scriptlets.onMessage(({ value }) => logger.warn('scriptlets failed', String(value).slice(0, 100)))
+    hides.onMessage(({ frame, guest, value }) => {
+      const asked = FrameAsksSchema.safeParse(value).data
+      const found = asked && injectCosmeticFilters(guest, asked)
+      if (!found) return
+      hides.send(guest, { styles: found.styles, watches: !asked.features } satisfies FrameHides, frame)
+      if (found.scriptlets.length) scriptlets.send(guest, found.scriptlets, frame)
+    })
+    const schemes = ['http:', 'https:']
+    const stops = [
+      wanted.beforeRequest(blockedRequestResponse, {
+        // A page that the person goes to is shown, whatever the lists say of it.
+        kinds: REQUEST_KINDS.filter((kind) => kind !== 'mainFrame'),
+        schemes,
+      }),
+      wanted.onHeaders(cspResponse, { kinds: ['mainFrame'], schemes }),
+      () => hides.remove(),
+      () => scriptlets.remove(),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }
+
+  const blockedRequestResponse = (request: GuestRequest): RequestVerdict =>
+    engine && !isExempt(request.guest) ? engine.verdictOn(request) : 'pass'
+
+  /** One more policy beside those of the site: together in one text, the first would put the others out of force. */
+  function cspResponse(request: GuestRequest, { headers }: AnswerHead): Header[] | undefined {
+    const policy = isExempt(request.guest) ? undefined : engine?.policyFor(request)
+    return policy ? [...headers, { name: 'content-security-policy', value: policy }] : undefined
+  }
+
+  const injectCosmeticFilters = (guest: Guest, { address, features }: z.infer<typeof FrameAsksSchema>) =>
+    isExempt(guest) ? undefined : engine?.cosmeticsFor(address, features)
+
+  return {
+    enableContentBlocking(next) {
+      session = next
+      apply()
+    },
+    settingChanged: apply,
+    contentBlocking(targetIds, on) {
+      if (on !== undefined) for (const id of targetIds) exempt[on ? 'delete' : 'add'](id)
+      const workspace = isOn()
+      return { workspace, task: workspace && !targetIds.some((id) => exempt.has(id)) }
+    },
+  }
+}

@@ -1,0 +1,78 @@
+import { FiltersEngine, Request, type RequestType } from '@ghostery/adblocker'
+import type { GuestRequest, RequestKind, RequestVerdict } from '@tesselwick/desktop/types/partitions.ts'
+import { parse } from 'tldts'
+import type { Features } from './hide-in-frame.ts'
+import { REDIRECTS } from './redirects.ts'
+import { nameOfScriptlet, type ScriptletCall } from './scriptlet-names.ts'
+
+const TYPES: Record<RequestKind, RequestType> = {
+  mainFrame: 'main_frame',
+  subFrame: 'sub_frame',
+  stylesheet: 'stylesheet',
+  script: 'script',
+  image: 'image',
+  font: 'font',
+  media: 'media',
+  xhr: 'xmlhttprequest',
+  ping: 'ping',
+  cspReport: 'csp_report',
+  other: 'other',
+}
+type Asked = Pick<GuestRequest, 'address' | 'document' | 'kind'>
+const requestOf = ({ address, document = '', kind }: Asked) =>
+  Request.fromRawDetails({ url: address, sourceUrl: document, type: TYPES[kind] })
+
+/** What is to be hidden in a frame and which of the app's own scriptlets are to run there. */
+export type Cosmetics = { styles: string; scriptlets: ScriptletCall[] }
+export type BlockingEngine = {
+  verdictOn(request: Asked): RequestVerdict
+  /** A content policy for the page, beside its own. */
+  policyFor(request: Asked): string | undefined
+  /** Without features, what holds for the page however it looks; with them, what they call for. */
+  cosmeticsFor(address: string, features?: Features): Cosmetics | undefined
+}
+
+/** Slow for whole lists: for a thread of its own. */
+export function buildEngine(lists: string): Uint8Array {
+  const engine = FiltersEngine.parse(lists)
+  engine.updateResources(JSON.stringify({ redirects: REDIRECTS, scriptlets: [] }), String(REDIRECTS.length))
+  return engine.serialize()
+}
+
+/** Throws for what another version of the engine has written. */
+export function openEngine(built: Uint8Array): BlockingEngine {
+  const engine = FiltersEngine.deserialize(built)
+  return {
+    verdictOn(request) {
+      const { match, redirect } = engine.match(requestOf(request))
+      return redirect ? { redirect: redirect.dataUrl } : match ? 'block' : 'pass'
+    },
+    policyFor: (request) => engine.getCSPDirectives(requestOf(request)),
+    cosmeticsFor(address, features) {
+      const { domain, hostname } = parse(address)
+      if (!hostname || !engine.config.loadCosmeticFilters) return undefined
+      const isFirst = features === undefined
+      const { allowGenericHides, matches } = engine.matchCosmeticFilters({
+        url: address,
+        hostname,
+        domain: domain ?? '',
+        ...features,
+        getExtendedRules: false,
+        getInjectionRules: isFirst,
+        getRulesFromDOM: !isFirst,
+        getRulesFromHostname: isFirst,
+      })
+      const filters = matches.flatMap(({ exception, filter }) => (filter && !exception ? filter : []))
+      const { styles } = engine.injectCosmeticFilters(
+        filters.filter((filter) => !filter.isScriptInject()),
+        { url: address, allowGenericHides, getBaseRules: isFirst, injectExtended: false, injectScriptlets: false },
+      )
+      const scriptlets = filters.flatMap((filter) => {
+        const { name = '', args = [] } = (filter.isScriptInject() && filter.parseScript()) || {}
+        const known = nameOfScriptlet(name)
+        return known ? { name: known, args } : []
+      })
+      return { styles, scriptlets }
+    },
+  }
+}

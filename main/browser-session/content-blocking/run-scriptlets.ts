@@ -1,0 +1,168 @@
+import type { ScriptChannel } from '@tesselwick/desktop/types/partitions.ts'
+import type { ScriptletCall, ScriptletName } from './scriptlet-names.ts'
+
+/**
+ * What lists may have done to a page's own scripts, each named as they know it. Runs in every frame, among those scripts. Handed over as
+ * text.
+ */
+export function runScriptlets(channel: ScriptChannel) {
+  type Owner = Record<string, unknown>
+  type Work = (...args: unknown[]) => unknown
+  const page = globalThis as unknown as Owner
+  const begin = setTimeout
+  const isOwner = (value: unknown): value is Owner => (typeof value === 'object' && value !== null) || typeof value === 'function'
+
+  /** A pattern between slashes, or a text; with "!" before it, whatever is otherwise. */
+  function finds(wanted = ''): (text: unknown) => boolean {
+    const isNot = wanted.startsWith('!')
+    const text = isNot ? wanted.slice(1) : wanted
+    const [, source, flags] = /^\/(.+)\/([a-z]*)$/.exec(text) ?? []
+    const pattern = source ? new RegExp(source, flags) : undefined
+    return (given) => (pattern ? pattern.test(String(given)) : String(given).includes(text)) !== isNot
+  }
+  /** Calls `place` with who has the last name of a chain, such as "a.b.c", as soon as there is one. */
+  function onOwner(chain: string, place: (owner: Owner, name: string) => void, owner: Owner = page) {
+    const dot = chain.indexOf('.')
+    if (dot < 0) return place(owner, chain)
+    const [name, rest] = [chain.slice(0, dot), chain.slice(dot + 1)]
+    let value = owner[name]
+    if (isOwner(value)) return onOwner(rest, place, value)
+    Object.defineProperty(owner, name, {
+      configurable: true,
+      get: () => value,
+      set(next: unknown) {
+        value = next
+        if (isOwner(next)) onOwner(rest, place, next)
+      },
+    })
+  }
+  const abort = () => {
+    throw new ReferenceError(Math.random().toString(36).slice(2))
+  }
+  /** Has each call of a function go another way where `instead` answers one. */
+  function change(owner: Owner, name: string, instead: (args: unknown[]) => (() => unknown) | undefined) {
+    const real = owner[name] as Work
+    owner[name] = new Proxy(real, {
+      apply: (target, self, args: unknown[]) => {
+        const other = instead(args)
+        return other ? other() : Reflect.apply(target, self, args)
+      },
+    })
+  }
+  function preventTimer(name: 'setTimeout' | 'setInterval', wanted?: string, delay?: string) {
+    const isWanted = finds(wanted)
+    const isDelay = (given: unknown) => !delay || (delay.startsWith('!') ? Number(given) !== +delay.slice(1) : Number(given) === +delay)
+    change(page, name, ([work, after = 0]) => (isWanted(work) && isDelay(after) ? () => begin(() => {}) : undefined))
+  }
+  /** Now and whenever the page changes. */
+  function keepAway(selector: string, remove: (element: Element) => unknown) {
+    const look = () => document.querySelectorAll(selector).forEach(remove)
+    look()
+    new MutationObserver(look).observe(document, { attributes: true, childList: true, subtree: true })
+  }
+  const CONSTANTS: Record<string, () => unknown> = {
+    undefined: () => undefined,
+    null: () => null,
+    true: () => true,
+    false: () => false,
+    "''": () => '',
+    '': () => '',
+    '[]': () => [],
+    '{}': () => ({}),
+    emptyArr: () => [],
+    emptyObj: () => ({}),
+    noopFunc: () => () => {},
+    trueFunc: () => () => true,
+    falseFunc: () => () => false,
+    noopPromiseResolve: () => () => Promise.resolve(new Response()),
+    noopPromiseReject: () => () => Promise.reject(new Error()),
+  }
+
+  const scriptlets: Record<ScriptletName, (...args: string[]) => void> = {
+    'abort-current-script'(chain, wanted) {
+      const isWanted = finds(wanted)
+      const running = document.currentScript
+      onOwner(chain, (owner, name) => {
+        let value = owner[name]
+        const check = () => {
+          const script = document.currentScript
+          if (script && script !== running && isWanted(script.textContent)) abort()
+        }
+        Object.defineProperty(owner, name, {
+          configurable: true,
+          get() {
+            check()
+            return value
+          },
+          set(next: unknown) {
+            check()
+            value = next
+          },
+        })
+      })
+    },
+    'abort-on-property-read': (chain) =>
+      onOwner(chain, (owner, name) => Object.defineProperty(owner, name, { configurable: true, get: abort, set() {} })),
+    'abort-on-property-write': (chain) =>
+      onOwner(chain, (owner, name) => {
+        const value = owner[name]
+        Object.defineProperty(owner, name, { configurable: true, get: () => value, set: abort })
+      }),
+    'json-prune'(paths) {
+      const prune = (value: unknown) => {
+        for (const path of paths.split(' ').filter(Boolean)) {
+          const names = path.split('.')
+          const last = names.pop() ?? ''
+          let owner = value
+          for (const name of names) owner = isOwner(owner) ? owner[name] : undefined
+          if (isOwner(owner)) delete owner[last]
+        }
+        return value
+      }
+      const { parse } = JSON
+      JSON.parse = new Proxy(parse, { apply: (target, self, args) => prune(Reflect.apply(target, self, args)) })
+      const { json } = Response.prototype
+      Response.prototype.json = new Proxy(json, { apply: (target, self, args) => Reflect.apply(target, self, args).then(prune) })
+    },
+    'prevent-addEventListener'(type, wanted) {
+      const [isType, isWanted] = [finds(type), finds(wanted)]
+      const prototype = EventTarget.prototype as unknown as Owner
+      change(prototype, 'addEventListener', ([kind, work]) => (isType(kind) && isWanted(work) ? () => {} : undefined))
+    },
+    'prevent-fetch'(wanted) {
+      const isWanted = finds(wanted)
+      const addressOf = (asked: unknown) => (asked instanceof Request ? asked.url : asked)
+      change(page, 'fetch', ([asked]) => (isWanted(addressOf(asked)) ? () => Promise.resolve(new Response('')) : undefined))
+    },
+    'prevent-setInterval': (wanted, delay) => preventTimer('setInterval', wanted, delay),
+    'prevent-setTimeout': (wanted, delay) => preventTimer('setTimeout', wanted, delay),
+    'prevent-window-open'(wanted) {
+      const isWanted = finds(wanted)
+      change(page, 'open', ([address]) => (isWanted(address) ? () => null : undefined))
+    },
+    'remove-attr': (names, selector) =>
+      names.split('|').forEach((name) => keepAway(selector || `[${name}]`, (element) => element.removeAttribute(name))),
+    'remove-class': (names, selector) =>
+      names
+        .split('|')
+        .forEach((name) =>
+          keepAway(selector || `.${name}`, (element) => element.classList.contains(name) && element.classList.remove(name)),
+        ),
+    'set-constant'(chain, wanted) {
+      const constant = CONSTANTS[wanted] ?? (/^-?\d+(\.\d+)?$/.test(wanted) ? () => Number(wanted) : undefined)
+      if (!constant) return
+      const value = constant()
+      onOwner(chain, (owner, name) => Object.defineProperty(owner, name, { configurable: true, get: () => value, set() {} }))
+    },
+  }
+
+  channel.onMessage((value) => {
+    for (const { args, name } of value as ScriptletCall[]) {
+      try {
+        scriptlets[name](...args)
+      } catch {
+        channel.send(name)
+      }
+    }
+  })
+}

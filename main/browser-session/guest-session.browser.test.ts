@@ -1,0 +1,178 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { createTestHome, serveSite, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { thisDisk } from '../files/disk/disk.ts'
+import { userDataViewRule } from '../files/view-rule.ts'
+import { createContentBlocking } from './content-blocking/content-blocking.ts'
+import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
+import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
+
+const LIST = `||ads.localhost^
+localhost##.banner
+##.ad-box
+localhost##+js(set, app.ads, false)`
+
+let home: TestHome
+let desktop: Desktop
+let window: AppWindow
+let site: Awaited<ReturnType<typeof serveSite>>
+let guest: Guest
+const at = (name: string) => path.join(home.folder, name)
+const fileAt = (name: string) => `file://${at(name)}`
+
+beforeAll(async () => {
+  home = await createTestHome()
+  desktop = await startTestDesktop(home)
+  window = await desktop.windows.open({ bootValues: {} })
+  site = await serveSite(({ headers, url }, response) => {
+    if (url === '/headers') return response.end(JSON.stringify(headers))
+    response.setHeader('content-security-policy', `script-src 'nonce-x'`)
+    response.setHeader('permissions-policy', `camera 'none'; not a policy`)
+    response.end(
+      `<title>Site</title><p class="banner">Ad</p><iframe src="/frame"></iframe><script nonce="x">window.app = {}; app.ads = 1</script>`,
+    )
+  })
+  const session = desktop.capabilities.partitions!.open('pages')
+  applyStandardUserAgent(session, desktop.browser)
+  confineLocalPagesToTheirFolder(session, {
+    disk: thisDisk,
+    viewRule: () => userDataViewRule({ home: home.folder, userDataDir: at('data') }),
+  })
+  refusePasskeys(session)
+  const request = async () => new Response(LIST)
+  const lists = ['https://lists.test/a.txt']
+  const blocking = createContentBlocking({ folder: () => home.folder, isOn: () => true, lists, logger: silentLogger, request })
+  const addScript = vi.spyOn(session, 'guestScript')
+  blocking.enableContentBlocking(session)
+  await vi.waitUntil(() => addScript.mock.calls.length === 2, 20_000)
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
+    element.style = 'display:block;width:300px;height:200px'
+    slot.append(element)
+  })()`
+  ;[guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
+})
+afterAll(async () => {
+  await desktop.stop()
+  site.stop()
+  await home.remove()
+})
+
+async function load(address: string) {
+  const finished = new Promise<void>((resolve) => {
+    const stop = guest.on('finished', () => {
+      stop()
+      resolve()
+    })
+  })
+  await guest.load(address).catch(() => {})
+  await finished
+}
+async function valueOf(expression: string) {
+  const asked = { expression, returnByValue: true, awaitPromise: true, userGesture: true }
+  const { result, exceptionDetails } = (await guest.command('Runtime.evaluate', asked)) as {
+    result: { value: unknown }
+    exceptionDetails?: { exception?: { description?: string } }
+  }
+  return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
+}
+
+test('a site sees an ordinary browser without passkeys or ads, and nothing of the app', async () => {
+  await load(`http://localhost:${site.port}/`)
+  const brands = `navigator.userAgentData.brands.map(({ brand }) => brand).join()`
+  expect(await valueOf(`navigator.userAgent + ${brands}`)).not.toMatch(/headless|controlled/i)
+  const headers = JSON.parse(String(await valueOf(`fetch('/headers').then((one) => one.text())`))) as Record<string, string>
+  expect(headers).toMatchObject({ 'user-agent': await valueOf('navigator.userAgent'), 'sec-ch-ua': expect.stringContaining('"Chromium"') })
+  expect(headers['sec-ch-ua']).not.toContain('ControlledFrame')
+
+  const passkey = `document.featurePolicy.allowsFeature('publickey-credentials-get')`
+  expect([await valueOf(passkey), await valueOf(passkey.replace('document', 'frames[0].document'))]).toEqual([false, false])
+
+  const shown = (selector: string) => valueOf(`getComputedStyle(document.querySelector('${selector}')).display`)
+  await vi.waitFor(async () => expect(await shown('.banner')).toBe('none'))
+  await valueOf(`document.body.insertAdjacentHTML('beforeend', '<p class="ad-box">Ad</p>')`)
+  await vi.waitFor(async () => expect(await shown('.ad-box')).toBe('none'))
+  await vi.waitFor(async () => expect(await valueOf('app.ads')).toBe(false))
+  const ask = (address: string) => valueOf(`fetch('${address}', { mode: 'no-cors' }).then(() => 'answered', () => 'refused')`)
+  expect([await ask(`http://ads.localhost:${site.port}/`), await ask(`http://other.localhost:${site.port}/`)]).toEqual([
+    'refused',
+    'answered',
+  ])
+
+  for (const host of ['shell', 'files']) expect(await ask(`https://${host}.localhost:47100/`)).toBe('refused')
+  await load('https://shell.localhost:47100/')
+  expect(await valueOf(`document.title + document.querySelectorAll('#slot').length`)).not.toMatch(/Test|1$/)
+})
+
+test('a local page gets nothing from outside its folder, whichever way it tries', async () => {
+  const files = {
+    'site/index.html': '<title>Index</title>',
+    'site/near.txt': 'near',
+    'site/worker.js': `onmessage = ({ data }) => fetch(data).then((one) => one.text(), () => '').then(postMessage)`,
+    'closed.txt': 'closed',
+    'closed.js': 'window.closed = 1',
+    'data/keys.txt': 'keys',
+    'Downloads/one.html': '<title>One</title>',
+    'Downloads/two.html': '<title>Two</title>closed',
+  }
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), text)
+  }
+  for (const name of ['closed.txt', 'closed.js', 'data', 'data/keys.txt']) symlinkSync(at(name), at(`site/to-${path.basename(name)}`))
+  await load(fileAt('site/index.html'))
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Index', address: fileAt('site/index.html') }))
+
+  const read = (address: string) => `fetch(${JSON.stringify(address)}).then((one) => one.text(), () => '')`
+  const byWorker = (address: string) => `new Promise((resolve) => {
+    const worker = new Worker('worker.js')
+    worker.onmessage = ({ data }) => resolve(data)
+    worker.postMessage(new URL(${JSON.stringify(address)}, location).href)
+  })`
+  const byFrame = (address: string) => `new Promise((resolve) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: ${JSON.stringify(address)} })
+    frame.onload = () => { try { resolve(frame.contentDocument.body.innerText) } catch { resolve('') } }
+    document.body.append(frame)
+  })`
+  const ways = [read, byWorker, byFrame]
+  for (const way of ways) expect(await valueOf(way('near.txt'))).toBe('near')
+  const closed = [
+    '../closed.txt',
+    'to-closed.txt',
+    'to-data/keys.txt',
+    'to-keys.txt',
+    fileAt('closed.txt'),
+    `view-source:${fileAt('closed.txt')}`,
+  ]
+  // A refused frame says nothing at all.
+  const within = (asked: string) => `Promise.race([${asked}, new Promise((resolve) => setTimeout(resolve, 3000, ''))])`
+  for (const way of ways)
+    expect(await valueOf(`Promise.all([${closed.map((address) => within(way(address))).join()}]).then(String)`)).toBe(',,,,,')
+  const script = `new Promise((resolve) => {
+    const script = Object.assign(document.createElement('script'), { src: 'to-closed.js' })
+    script.onload = script.onerror = () => resolve(String(window.closed))
+    document.body.append(script)
+  })`
+  expect(await valueOf(script)).not.toBe('1')
+  // A window that it opened may still look into it: what it leads there has a place of its own.
+  const origin = await valueOf('location.host')
+  await valueOf(`void (location.href = 'to-closed.txt')`)
+  await vi.waitFor(() => expect(guest.state().address).toBe(fileAt('closed.txt')))
+  await vi.waitFor(async () => expect(await valueOf('location.host + document.body.innerText')).toMatch(/closed$/))
+  expect(await valueOf('location.host')).not.toBe(origin)
+
+  await load(fileAt('site/to-keys.txt'))
+  expect([guest.state().address, await valueOf('document.body.innerText')]).toEqual([fileAt('closed.txt'), 'closed'])
+
+  await load(fileAt('Downloads/one.html'))
+  const own = await valueOf('location.host')
+  expect(await valueOf(read('two.html'))).toBe('')
+  await load(fileAt('Downloads/two.html'))
+  expect(await valueOf('document.title')).toBe('Two')
+  expect(await valueOf('location.host')).not.toBe(own)
+})

@@ -1,25 +1,23 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { restart } from './app/chat-app.ts'
-import { startApp } from './app/start-app.ts'
+import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
 
 const editor = (window: Page) => window.locator('[data-app-tab-active]').locator('.cm-content, .ProseMirror').first()
 const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
 
 /** The app with a file of the person's open in a tab. */
 async function openText(name: string, text: string) {
-  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
-  const file = path.join(app.home, 'Desk', name)
-  mkdirSync(path.dirname(file))
+  const { app, window } = await sharedApp()
+  const desk = newDesk(app)
+  const file = path.join(desk.folder, name)
   writeFileSync(file, text)
-  const window = await app.window()
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
-  await row(window, 'Desk/').dblclick()
-  await row(window, `Desk/${name}`).dblclick()
+  await row(window, `${desk.name}/`).dblclick()
+  await row(window, `${desk.name}/${name}`).dblclick()
   await editor(window).waitFor()
   return { app, file, window, onDisk: () => readFileSync(file, 'utf8') }
 }
@@ -100,7 +98,7 @@ test.each([
   // Kept by now, and not yet in the file.
   await window.waitForTimeout(300)
   process.kill(app.pid, 'SIGKILL')
-  const next = await restart(app)
+  const next = await restartShared()
   if (onDisk() === 'here: one\n') await next.window.getByRole('button', { name: 'Put back' }).click()
   await expect.poll(onDisk).toBe('here: one two\n')
 
@@ -114,7 +112,7 @@ test.each([
   await typeOn(next.window, ' four')
   await next.window.getByRole('button', { name: 'Try again' }).waitFor()
   process.kill(next.app.pid, 'SIGKILL')
-  const last = await restart(next.app)
+  const last = await restartShared()
   await last.window.getByText('Your last words here weren’t saved: “four”').waitFor()
   await last.window.getByRole('button', { name: 'Put back' }).click()
   await last.window.getByText('here: one two three four').waitFor()

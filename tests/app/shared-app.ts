@@ -3,6 +3,8 @@
  * window; what the tests before have made in the workspace is still there, so it gives its chats and files names of their own.
  * After a test that fails, the next one gets a new app.
  */
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished } from 'vitest'
 import { startProvider, type Provider } from '../provider/start-provider.ts'
@@ -74,4 +76,14 @@ async function clearedWindow(app: App): Promise<Page> {
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Chat', exact: true }).click()
   await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()
   return window
+}
+
+let desks = 0
+
+/** A new folder in the person's home for the files of one test. `name` is how its row in Files is called. */
+export function newDesk({ home }: App): { folder: string; name: string } {
+  const name = `Desk ${++desks}`
+  const folder = path.join(home, name)
+  mkdirSync(folder)
+  return { folder, name }
 }

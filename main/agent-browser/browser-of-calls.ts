@@ -31,7 +31,7 @@ export const createBrowserOfCalls = ({ bridgeAddress, browser, tabs }: Services)
     return { ...(pageAfter && { pageAfter }), ...(screenshot !== undefined && { screenshot }) }
   },
   async guide() {
-    const { content, truncated } = truncateSkillContent(await agentBrowserGuide())
+    const { content, truncated } = truncateSkillContent((await agentBrowserGuide()).trimEnd())
     return { name: SKILL_NAMES.agentBrowser, content, contentTruncated: truncated }
   },
   outputOf: (left, output) => (left instanceof BrowserFollowUp ? left.foldOwnSnapshots(output) : output),

@@ -16,7 +16,7 @@ Where this page and the guide below differ, this page holds.
 - **Don't take a snapshot after every step.** A \`bash\` call whose last change to a page was not looked at ends with the page's controls, or with what changed in them and what the page said. Chain steps that need no look between them with \`&&\` in one call.
 - **Refs** come in snapshots as \`[ref=e3]\` and are written \`@e3\`. The options of a closed select stand on one line: \`agent-browser select @e3 "<name>"\` picks one.
 - **Waits** for a text, an address or an element give up after 10 seconds; give \`--timeout <ms>\` where a page needs longer.
-- **Sign-ins are the user's.** Never ask for a password, and never type one that you were not given for this. Open the page, then run \`tesselwick window wait <tab id> --title "Sign in to …" --reason "…"\`: the user gets the page with a card, and their answer wakes you.
+- **Sign-ins are the user's.** Never ask for a password, and never type one that you were not given for this. Open the page, then run \`tesselwick window wait <tab id> --title "Sign in to …" --reason "…"\`: the user gets the page with a card, and their answer wakes you. \`tesselwick window list\` has the ids of tabs.
 - **Files** are named as in your shell, within the folders open to you: \`agent-browser open report.html\`, \`upload @ref <file>\`, \`screenshot <file>\`. Save what a page offers with \`${DOWNLOAD}\`. You are shown the picture that a call took last.
 - **A page that looks broken** may miss something that was blocked as an ad: \`agent-browser adblock off\`, then \`agent-browser reload\`.
 - \`agent-browser skills get core --ref tesselwick\` has rarer cases: data of a signed-in app, addresses of pictures, extensions.`

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { createChatDisk, CHAT, rule, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { bashServices, installBashServices, type BrowserOfCalls } from '../bash-call/bash-services.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { lastLoadedSkillDir, lastLoadIn } from './last-loaded-skill.ts'
 import { LoadSkill } from './load-skill.ts'
@@ -59,4 +60,18 @@ test('a link among the workspace’s skills opens no folder that is closed to th
   write(at('Tesselwick/Skills/a/SKILL.md'), SKILL)
   symlinkSync(at('Private/plans'), at('Tesselwick/Skills/plans'))
   expect(await callTool(LoadSkill, { name: 'plans' })).toEqual({ error: expect.stringContaining('do not open to you') })
+})
+
+test('the browser’s guide goes by a skill’s name, and leaves the folder of the last one as it is', async () => {
+  const { at, write } = createSkills()
+  write(at('Tesselwick/Skills/report/SKILL.md'), SKILL)
+  const before = bashServices()
+  onTestFinished(() => installBashServices(before))
+  const guide = async () => ({ name: 'agent-browser', content: 'Open pages', contentTruncated: false })
+  installBashServices({ browser: { guide } as Partial<BrowserOfCalls> as BrowserOfCalls })
+  await callTool(LoadSkill, { name: 'report' })
+  const { output, text } = await callTool(LoadSkill, { name: 'agent-browser' })
+  expect(output).toMatchObject({ state: 'success', origin: 'tesselwick', content: 'Open pages' })
+  expect(text).toMatch(/^Skill `agent-browser`\. It comes with the app/)
+  expect(await lastLoadedSkillDir({ chatId: CHAT, sessionId: SESSION })).toBe(at('Tesselwick/Skills/report'))
 })

@@ -34,6 +34,8 @@ export function ensureAppStubs(names: readonly string[]): void {
 }
 
 const STUB_MESSAGES: Partial<Record<string, string>> = {
+  'agent-browser':
+    'agent-browser is a command of the agent\'s shell, and no program finds it. In a Python script, "import tesselwick" and use tesselwick.call("browser.run", words=["open", "<url>"]); in a Node.js script, await tesselwick.call("browser.run", { words: ["open", "<url>"] }). Or run it as a shell command of its own.',
   tesselwick:
     'tesselwick is a command of the agent\'s shell, and no program finds it. In a Python script, "import tesselwick" and use tesselwick.call("<capability>", ...); in a Node.js script, await tesselwick.call("<capability>", { ... }). Or run it as a shell command of its own.',
 }

@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { restart } from './app/chat-app.ts'
-import { startApp } from './app/start-app.ts'
+import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
 
 type Element = { id: string; type: string; x: number; y: number }
 const box = (id: string, x: number) => ({
@@ -21,15 +20,13 @@ const box = (id: string, x: number) => ({
 
 /** The app with a drawing of the person's open in a tab. */
 async function openDrawing(text: string) {
-  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
-  const file = path.join(app.home, 'Desk', 'plan.excalidraw')
-  mkdirSync(path.dirname(file))
+  const { app, window } = await sharedApp()
+  const desk = newDesk(app)
+  const file = path.join(desk.folder, 'plan.excalidraw')
   writeFileSync(file, text)
-  const window = await app.window()
-  await window.setViewportSize({ width: 1280, height: 800 })
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
-  await window.locator('[data-file-system-item="Desk/"]').dblclick()
-  await window.locator('[data-file-system-item="Desk/plan.excalidraw"]').dblclick()
+  await window.locator(`[data-file-system-item="${desk.name}/"]`).dblclick()
+  await window.locator(`[data-file-system-item="${desk.name}/plan.excalidraw"]`).dblclick()
   await takeKeys(window)
   const elements = (): Element[] => JSON.parse(readFileSync(file, 'utf8')).elements
   return { app, file, window, elements, onDisk: () => readFileSync(file, 'utf8') }
@@ -108,7 +105,7 @@ test('what is drawn outlives a killed app, and a broken file is never written ov
   // Kept by now, and not yet in the file.
   await window.waitForTimeout(100)
   process.kill(app.pid, 'SIGKILL')
-  const next = await restart(app)
+  const next = await restartShared()
   await canvas(next.window).waitFor()
   if (!drawn()) await next.window.getByRole('button', { name: 'Put back' }).click()
   await expect.poll(drawn).toBe(1)

@@ -37,6 +37,7 @@ import { pagePartition, workspaceBrowserDir } from './workspaces/run.ts'
 const contentBlocking = createContentBlocking({
   folder: getUserDataDir,
   isOn: () => workspacePreferences().get('blockAds'),
+  lists: () => workspacePreferences().get('filterLists'),
   logger: logger.scope('content-blocking'),
 })
 

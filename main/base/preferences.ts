@@ -59,6 +59,8 @@ export const WORKSPACE_PREFERENCES = {
   developerMode: { kept: z.boolean().default(false), chosen: isOn('Developer mode') },
   /** Experiments by name. */
   features: { kept: z.record(z.string(), z.boolean()).default({}) },
+  /** Addresses of the lists by which pages are blocked, in place of the app's own choice. */
+  filterLists: { kept: z.array(z.url()).optional() },
   /** On unless it is false; the same holds for the next two. */
   offerFeedback: { kept: z.boolean().optional(), chosen: { ...isOn('Ask for feedback'), procedure: 'problems.setOfferFeedback' } },
   shareActionsWithChats: { kept: z.boolean().optional(), chosen: isOn('Share what you do in the app with chats') },

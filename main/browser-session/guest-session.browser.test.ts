@@ -45,7 +45,7 @@ beforeAll(async () => {
   })
   refusePasskeys(session)
   const request = async () => new Response(LIST)
-  const lists = ['https://lists.test/a.txt']
+  const lists = () => ['https://lists.test/a.txt']
   const blocking = createContentBlocking({ folder: () => home.folder, isOn: () => true, lists, logger: silentLogger, request })
   const addScript = vi.spyOn(session, 'guestScript')
   blocking.enableContentBlocking(session)

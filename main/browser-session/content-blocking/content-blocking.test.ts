@@ -29,7 +29,7 @@ function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-'))) {
   const setting = { isOn: true }
   const desktop = createMemoryDesktop()
   const session = desktop.capabilities.partitions.open('persist:test')
-  const lists = ['https://lists.test/a.txt']
+  const lists = () => ['https://lists.test/a.txt']
   const blocking = createContentBlocking({ folder: () => folder, isOn: () => setting.isOn, lists, logger: silentLogger, request })
   async function openPage(targetId: string) {
     const window = await desktop.windows.open({ bootValues: {} })

@@ -14,13 +14,14 @@ export type EngineServices = {
   /** Where the engine is kept from one start to the next. */
   folder: () => string
   logger: Logger
-  lists?: readonly string[]
+  /** Their addresses, where the person chose others than the app's. */
+  lists?: () => readonly string[] | undefined
   request?: typeof fetch
 }
 
 /** Hands over the engine that was kept, at once, and a new one from today's lists where that one is old or missing. */
 export async function loadEngine(services: EngineServices, onEngine: (engine: BlockingEngine) => void): Promise<void> {
-  const { folder, lists = FILTER_LISTS, logger, request } = services
+  const { folder, lists, logger, request } = services
   const file = path.join(folder(), 'content-blocking-engine.bin')
   // Only who browses needs it.
   const { openEngine } = await import('./engine.ts')
@@ -35,7 +36,7 @@ export async function loadEngine(services: EngineServices, onEngine: (engine: Bl
   if (age < MAX_AGE_MS) return
   try {
     const seen = new Set<string>()
-    const texts = await Promise.all(lists.map((address) => fetchList(address, seen, request)))
+    const texts = await Promise.all((lists?.() ?? FILTER_LISTS).map((address) => fetchList(address, seen, request)))
     const built = await build(texts.join('\n'))
     onEngine(openEngine(built))
     await replaceFile(file, built).catch((error) => logger.warn('could not keep the block lists', error))

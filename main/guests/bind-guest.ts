@@ -33,7 +33,10 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
     for (const watcher of watchers) guarded('a watcher', () => watcher.restoring(address))
   }
 
-  guest.onCommandEvent((method, params, frame) => entry.eventListeners.forEach((listener) => listener(method, params, frame)))
+  guest.onCommandEvent((method, params, frame) => {
+    // Whose a download is, its router decides, and tells an agent of its own.
+    if (!method.startsWith('Page.download')) entry.eventListeners.forEach((listener) => listener(method, params, frame))
+  })
   guest.on('document', ({ frame, parent, address }) => record.documents.set(parent === undefined ? guest.targetId : frame, address))
   guest.on('changed', ({ isFullScreen }) => {
     record.htmlFullScreen = isFullScreen

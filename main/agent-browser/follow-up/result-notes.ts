@@ -2,12 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { measureImage } from '../../agent-tools/images/measure-image.ts'
+import { MAX_SCREENSHOT_PIXELS } from '../../guests/captures/pieces.ts'
 import type { Act, ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
 
 // What the end of an `agent-browser` result tells besides the program's own output. Each is told once, and rarely.
-
-/** No side of a picture of a page is longer. */
-const MAX_SCREENSHOT_PIXELS = 16_384
 
 const SHARED_TABS =
   'The chat and its tasks share every tab: check the page before relying on what you last saw there. Going to another page in this tab undoes their work on it: work that needs this page itself waits for them or asks, and work that needs only the site goes in a tab of your own (`agent-browser tab new <url>`).'

@@ -4,7 +4,7 @@ import { isPageWork } from '../commands/page-work.ts'
 export type PointerAct =
   | { kind: 'move' | 'press' | 'release'; x: number; y: number }
   | { kind: 'scroll'; dy: number; x?: number; y?: number }
-  | { kind: 'type' | 'here' | 'leave' }
+  | { kind: 'type' | 'here' | 'leave' | 'hide' | 'unhide' }
 
 const AT_A_PLACE: Record<string, 'move' | 'press' | 'release'> = {
   mouseMoved: 'move',

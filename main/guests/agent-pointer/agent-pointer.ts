@@ -29,6 +29,18 @@ export function showAct(entry: GuestEntry, method: string, params: object, frame
   void drain(entry, state)
 }
 
+/** An agent's picture shows the page, not the agent. */
+export async function withoutPointer<Value>(entry: GuestEntry, work: () => Promise<Value>): Promise<Value> {
+  const guest = entry.guestContents
+  if (!guest || !pointers.get(entry)?.watch) return work()
+  await applyInPage(guest, { kind: 'hide' })
+  try {
+    return await work()
+  } finally {
+    void applyInPage(guest, { kind: 'unhide' })
+  }
+}
+
 /** One act after the other. A page that does not answer is left as it is. */
 async function drain(entry: GuestEntry, state: Shown): Promise<void> {
   if (state.isSending) return
@@ -56,9 +68,10 @@ const stillDriven = ({ shown }: GuestEntry, { actedAt }: Shown) => shown && Date
 
 const SOURCE = `(${pagePointer.toString()})()`
 
-/** A page that has no pointer yet gets one, unless it is to go anyway. */
+/** A page that has no pointer yet gets one, unless there would be nothing to see. */
 function applyInPage(guest: Guest, act: PointerAct): Promise<unknown> {
-  const pointer = act.kind === 'leave' ? `globalThis.${NAME}?` : `(globalThis.${NAME} ??= ${SOURCE})`
+  const isNew = !['leave', 'hide', 'unhide'].includes(act.kind)
+  const pointer = !isNew ? `globalThis.${NAME}?` : `(globalThis.${NAME} ??= ${SOURCE})`
   return runInPage(guest, `${pointer}.apply(${JSON.stringify(act)})`, PAGE_TIMEOUT_MS)
 }
 

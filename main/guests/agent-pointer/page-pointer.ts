@@ -16,7 +16,7 @@ export function pagePointer(): PagePointer {
   const root = host.attachShadow({ mode: 'closed' })
   const arrow = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
   arrow.setAttribute('viewBox', '0 0 20 22')
-  arrow.style.cssText = `position:absolute;left:0;top:0;width:20px;height:22px;filter:drop-shadow(0 1px 2px rgb(0 0 0/.3));transition:transform .18s cubic-bezier(.3,.7,.3,1)`
+  arrow.style.cssText = `position:absolute;left:0;top:0;width:24px;height:26px;filter:drop-shadow(0 1px 2px rgb(0 0 0/.3));transition:transform .18s cubic-bezier(.3,.7,.3,1)`
   const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
   path.setAttribute('d', 'M2 2l5.5 16 2.8-6.6L17 8.6z')
   path.style.cssText = `fill:${PETROL};stroke:#fff;stroke-width:1.6;stroke-linejoin:round`
@@ -45,6 +45,10 @@ export function pagePointer(): PagePointer {
 
   return {
     apply(act) {
+      if (act.kind === 'hide' || act.kind === 'unhide') {
+        host.style.visibility = act.kind === 'hide' ? 'hidden' : 'visible'
+        return
+      }
       if (act.kind === 'leave') {
         host.style.opacity = '0'
         setTimeout(() => host.style.opacity === '0' && host.remove(), 250)

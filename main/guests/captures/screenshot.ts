@@ -1,5 +1,6 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import sharp from 'sharp'
+import { withoutPointer } from '../agent-pointer/agent-pointer.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
 import { captureFrame, FrameNotDrawnError } from './capture-frame.ts'
 import { drawPiece, MAX_SCREENSHOT_PIXELS, viewportPiecesOf, type Bitmap, type Clip } from './pieces.ts'
@@ -12,30 +13,17 @@ const MAX_PIXELS = 64 * 1024 * 1024
 export const SCREENSHOT_NOT_DRAWN =
   'The page may be busy or still loading. `snapshot` reads it without a picture; take the screenshot again once the page answers.'
 
-type ScreenshotParams = { format?: string; quality?: number; clip?: Clip; captureBeyondViewport?: boolean }
+type ScreenshotParams = { format?: string; quality?: number; clip?: Clip }
 type Ask = { guest: Guest; params: ScreenshotParams; send: (method: string, params?: object) => Promise<unknown> }
 
 /** What an agent asks a picture of: what the page shows, a part of it, or the whole page. */
 export const captureScreenshot: CommandOverride = async ({ entry, params, send }) => {
   const guest = entry.guestContents
   if (!guest) throw new Error('webContents unavailable')
-  const ask: Ask = { guest, params, send }
   entry.capturesRunning += 1
   try {
-    const seen = await readViewport(ask)
-    const area = cutToLimit(params.clip ? { scale: 1, ...(params.clip as Partial<Clip> & Omit<Clip, 'scale'>) } : seen.area, seen.ratio)
-    const surface = await guest.surface()
-    const most = { clientWidth: surface.width / seen.ratio, clientHeight: surface.height / seen.ratio }
-    const rows = viewportPiecesOf(area, most)
-    const isWhole = rows.length === 1 && rows[0]?.length === 1
-    const isInView = !params.clip && isWhole
-    if (isInView) return { data: toBase64(await take(ask, undefined)) }
-    const draw = async () => (isWhole ? take(ask, area) : join(ask, { area, ratio: seen.ratio, rows }))
-    // The page passes by in its place, piece for piece.
-    const picture = entry.shown ? await guest.whileStill(draw) : await draw()
-    const isEmulated = Math.abs(seen.innerWidth - most.clientWidth) > 1
-    if (!isWhole && !isEmulated) await bringScrollbarsBack(ask)
-    return { data: toBase64(picture) }
+    const picture = await withoutPointer(entry, () => captureArea({ guest, params, send }, entry.shown))
+    return { data: Buffer.from(picture).toString('base64') }
   } catch (error) {
     if (!(error instanceof FrameNotDrawnError)) throw error
     throw new Error(`${error.message}. ${SCREENSHOT_NOT_DRAWN}`, { cause: error })
@@ -44,7 +32,28 @@ export const captureScreenshot: CommandOverride = async ({ entry, params, send }
   }
 }
 
-const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
+async function captureArea(ask: Ask, isShown: boolean): Promise<Uint8Array> {
+  const { guest, params } = ask
+  const { area: inView, innerWidth, ratio } = await readViewport(ask)
+  const area = cutToLimit({ ...inView, ...params.clip }, ratio)
+  const surface = await guest.surface()
+  const most = { clientWidth: surface.width / ratio, clientHeight: surface.height / ratio }
+  const rows = viewportPiecesOf(area, most)
+  const isOne = rows.length === 1 && rows[0]?.length === 1
+  if (isOne && isWithin(area, inView)) return take(ask, params.clip)
+  const draw = () => (isOne ? take(ask, area, { isBeyondView: true }) : join(ask, { area, ratio, rows }))
+  // The page would pass by in its place, piece for piece.
+  const picture = isShown ? await guest.whileStill(draw) : await draw()
+  const isEmulated = Math.abs(innerWidth - most.clientWidth) > 1
+  if (!isOne && !isEmulated) await bringScrollbarsBack(ask)
+  return picture
+}
+
+const isWithin = (area: Clip, around: Clip) =>
+  area.x >= around.x &&
+  area.y >= around.y &&
+  area.x + area.width <= around.x + around.width &&
+  area.y + area.height <= around.y + around.height
 
 async function readViewport({ send }: Ask) {
   const expression = '[innerWidth, innerHeight, devicePixelRatio, scrollX, scrollY]'
@@ -63,12 +72,17 @@ function cutToLimit(area: Clip, ratio: number): Clip {
 }
 
 /** One picture, as the page's own browser takes it. */
-function take({ guest, params, send }: Ask, clip: Clip | undefined, format = params.format): Promise<Uint8Array> {
+function take(
+  { guest, params, send }: Ask,
+  clip: Clip | undefined,
+  { format = params.format, isBeyondView = false } = {},
+): Promise<Uint8Array> {
   const isJpeg = format === 'jpeg'
   const asked = {
     format: isJpeg ? 'jpeg' : 'png',
     ...(isJpeg && { quality: params.quality ?? JPEG_QUALITY }),
-    ...(clip && { clip, captureBeyondViewport: true }),
+    ...(clip && { clip }),
+    ...(isBeyondView && { captureBeyondViewport: true }),
   }
   const capture = async () => Buffer.from(((await send('Page.captureScreenshot', asked)) as { data: string }).data, 'base64')
   return captureFrame(capture, { deadlineMs: FRAME_DEADLINE_MS, window: guest.window })
@@ -83,7 +97,7 @@ async function join(ask: Ask, { area, ratio, rows }: Whole): Promise<Uint8Array>
   const image: Bitmap = { ...size, data: new Uint8Array(size.width * size.height * 4) }
   for (const row of rows)
     for (const { clip, skip } of row) {
-      const { data, info } = await sharp(await take(ask, clip, 'png'))
+      const { data, info } = await sharp(await take(ask, clip, { format: 'png', isBeyondView: true }))
         .ensureAlpha()
         .raw()
         .toBuffer({ resolveWithObject: true })

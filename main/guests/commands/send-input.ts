@@ -1,17 +1,24 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { GuestEntry } from '../guest-entry.ts'
+import { withMacEditingCommands } from '../typing/mac-editing-commands.ts'
 import { noteElementUnderPointer, refusePressOnMovedElement } from './aimed-element.ts'
+import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { guestIsRendering } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
+import { withinTimeout } from './within-timeout.ts'
 
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
 
+const COMMIT_TIMEOUT_MS = 5000
 /** What ends an act goes through in any case: a key or a button must not stay down. */
 const ENDS = new Set(['keyUp', 'mouseReleased', 'touchCancel', 'touchEnd'])
 
 /** Sends an agent's input, once the page is known to take it where it is meant. */
 export async function sendInput({ entry, frame, logger, method, params, road }: Input): Promise<unknown> {
-  const send = () => road(method, params, frame)
+  const send = () => {
+    const sent = road(method, withMacEditingCommands(method, params), frame)
+    return method === 'Input.insertText' ? withinTimeout(sent, COMMIT_TIMEOUT_MS, textNotTaken) : sent
+  }
   const { type } = params as { type?: string }
   const guest = entry.guestContents
   if (!guest || (type !== undefined && ENDS.has(type))) return send()
@@ -27,3 +34,9 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
   }
   return isRendering ? send() : guest.window.whileDrawing(send)
 }
+
+const textNotTaken = () =>
+  new CdpCommandTimeoutError(
+    'Input.insertText',
+    `The page did not take the text within ${COMMIT_TIMEOUT_MS / 1000}s; it may be unresponsive. Take a snapshot to see whether the text landed before typing it again.`,
+  )

@@ -1,0 +1,122 @@
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, test } from 'vitest'
+import { SUBCOMMANDS } from '../../agent-browser/command/words.ts'
+import { actOf } from '../agent-pointer/act-of.ts'
+import { createEntry } from '../guest-entry.ts'
+import { withMacEditingCommands } from '../typing/mac-editing-commands.ts'
+import { isOnQuads } from './aimed-element.ts'
+import { REFUSED_WORK } from './refusals.ts'
+import { keepRunningScript, keptScriptOf, runScript } from './running-scripts.ts'
+import { sendCommand } from './send-command.ts'
+
+async function openPage() {
+  const desktop = createMemoryDesktop()
+  const guest = await desktop.capabilities.guests.claim(await desktop.windows.open({ bootValues: {} }), 'page')
+  const entry = Object.assign(createEntry('page'), { guestContents: guest })
+  const sent: string[] = []
+  const answers: Record<string, (params: { type?: string }) => unknown> = {}
+  const send = (method: string, params: object = {}, frame?: string) =>
+    sendCommand({
+      drawing: undefined,
+      entry,
+      frame,
+      logger: silentLogger,
+      method,
+      params,
+      async road(name, given: { type?: string }) {
+        sent.push(given.type ?? name)
+        return answers[name]?.(given) ?? {}
+      },
+    })
+  return { answers, guest, send, sent }
+}
+
+test('what agents’ browser command refuses, no command of its program can do either', () => {
+  expect(Object.keys(REFUSED_WORK).filter((word) => !SUBCOMMANDS[word]?.refused)).toEqual([])
+})
+
+test('a press goes only where the element still is that was aimed at', async () => {
+  const { answers, send, sent } = await openPage()
+  const quadAt = (left: number, top: number) => [left, top, left + 50, top, left + 50, top + 20, left, top + 20]
+  const boxAt = (left: number, top: number) => ({ model: { border: quadAt(left, top), content: quadAt(left, top) } })
+  const mouse = (type: string, x: number, y: number) => send('Input.dispatchMouseEvent', { type, x, y })
+
+  answers['DOM.getBoxModel'] = () => boxAt(0, 0)
+  await send('DOM.getBoxModel', { backendNodeId: 7 })
+  await mouse('mouseMoved', 25, 10)
+  expect(sent).not.toContain('Runtime.evaluate')
+  answers['DOM.getBoxModel'] = () => boxAt(0, 200)
+  await expect(mouse('mousePressed', 25, 10)).rejects.toThrow('the element moved after it was measured')
+  // Aimed at by nothing any more, as the second press of a double click.
+  await mouse('mousePressed', 25, 10)
+  expect(sent.filter((one) => one === 'mousePressed')).toHaveLength(1)
+
+  answers['Runtime.evaluate'] = () => ({ result: { objectId: 'button' } })
+  answers['DOM.getBoxModel'] = () => boxAt(0, 0)
+  await mouse('mouseMoved', 25, 10)
+  answers['DOM.getBoxModel'] = () => {
+    throw new Error('Could not find node with given id')
+  }
+  await expect(mouse('mousePressed', 25, 10)).rejects.toThrow('can no longer be found')
+  answers['DOM.getBoxModel'] = () => boxAt(0, 0)
+  await mouse('mouseMoved', 25, 10)
+  answers['DOM.getBoxModel'] = () => boxAt(-5, -5)
+  await mouse('mousePressed', 25, 10)
+  expect(sent.at(-1)).toBe('mousePressed')
+
+  const quad = [quadAt(0, 0)]
+  expect([isOnQuads({ x: 50, y: 5 }, quad), isOnQuads({ x: 51, y: 5 }, quad), isOnQuads({ x: 5, y: 5 }, [])]).toEqual([true, false, false])
+})
+
+test('a page that asks something gets no input, but lets go of what is held down', async () => {
+  const { guest, send, sent } = await openPage()
+  guest.change({ dialog: { kind: 'confirm', message: 'Leave?', text: '' } })
+  await expect(send('Input.dispatchKeyEvent', { type: 'keyDown' })).rejects.toThrow('"Leave?"')
+  await send('Input.dispatchKeyEvent', { type: 'keyUp' })
+  expect(sent).toEqual(['keyUp'])
+})
+
+test('clearing cookies leaves those of other pages', async () => {
+  const { answers, send, sent } = await openPage()
+  answers['Network.getCookies'] = () => ({ cookies: [{ name: 'a', domain: 'site.test', path: '/' }] })
+  await send('Network.clearBrowserCookies')
+  expect(sent).toEqual(['Network.getCookies', 'Network.deleteCookies'])
+})
+
+test('a script that takes long goes on, and its answer can be had by its name', async () => {
+  const work = Promise.withResolvers<unknown>()
+  const send = async (_method: string, params: { expression?: string }) => (params.expression === 'work()' ? work.promise : {})
+  const run = (expression: string, targetId = 'a') => runScript({ params: { expression }, send, targetId, waitMs: 20 })
+  const told = await run('work()').catch((error: Error) => error.message)
+  expect(told).toMatch(/^The script was still running after 0s\. .*\[running script: [0-9a-z]{8}\]$/)
+  const name = /\[running script: \w+\]$/.exec(String(told))?.[0] ?? ''
+  await expect(run(name)).rejects.toThrow(name)
+  await expect(run(name, 'b')).rejects.toThrow('no longer kept')
+  work.resolve({ result: { value: 5 } })
+  expect(await run(name)).toEqual({ result: { value: 5 } })
+
+  const never = new Promise(() => {})
+  await expect(runScript({ params: { expression: 'for(;;);' }, send: () => never, targetId: 'a', waitMs: 20 })).rejects.toMatchObject({
+    name: 'CdpCommandTimeoutError',
+  })
+  const [oldest] = Array.from({ length: 21 }, () => keepRunningScript(never, 0, 'a'))
+  expect(() => keptScriptOf({ expression: `[running script: ${oldest?.id}]` }, 'a')).toThrow('no longer kept')
+  expect(keptScriptOf({ expression: 'document.title' }, 'a')).toBeNull()
+})
+
+test.each([
+  ['Input.dispatchMouseEvent', { type: 'mousePressed', x: 1, y: 2 }, { kind: 'press', x: 1, y: 2 }],
+  ['Input.dispatchMouseEvent', { type: 'mouseWheel', x: 0, y: 0, deltaY: 30 }, { kind: 'scroll', dy: 30 }],
+  ['Input.dispatchMouseEvent', { type: 'mouseMoved', x: '1', y: 2 }, { kind: 'here' }],
+  ['Input.dispatchKeyEvent', { type: 'keyUp' }, { kind: 'here' }],
+  ['Input.insertText', {}, { kind: 'type' }],
+  ['Page.enable', {}, undefined],
+])('%s with %o shows as %o', (method, params, act) => expect(actOf(method, params)).toEqual(act))
+
+test('an agent’s chords edit text on a Mac', () => {
+  const commandOf = (modifiers: number, code: string, type = 'rawKeyDown') =>
+    (withMacEditingCommands('Input.dispatchKeyEvent', { type, code, modifiers }, 'darwin') as { commands?: string[] }).commands?.[0]
+  expect([commandOf(2, 'KeyA'), commandOf(4, 'KeyZ'), commandOf(12, 'KeyZ')]).toEqual(['selectAll', 'undo', 'redo'])
+  expect([commandOf(5, 'KeyA'), commandOf(4, 'KeyA', 'keyUp'), commandOf(2, 'KeyC')]).toEqual([undefined, undefined, undefined])
+})

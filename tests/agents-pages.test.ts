@@ -82,12 +82,16 @@ test('the agents of two chats work side by side, each in its own pages and files
   const listed = await one('tab', 'list')
   expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])
 
+  // Its page moves to another window with the person.
+  const [tab] = bridge.tabsOf(chats[0])
+  await browser.createTarget(tab, { windowId: (await openWindow(desktop)).id, take: 'always' })
+  expect(await one('get', 'title')).toBe('one2')
+
   // Its own files it reads; one that the person opens in its tab stays closed to it.
   disk.write(path.join(disk.work, 'report.html'), '<title>Report</title>')
   const closed = fileUrlOf(disk.write(disk.at('Documents/tax.html'), '<title>Tax</title>'))
   await one('open', 'report.html')
   expect(await one('get', 'title')).toBe('Report')
-  const [tab] = bridge.tabsOf(chats[0])
   await browser.loadPage(tab, closed)
   expect(browser.getTargetUrl(tab)).toBe(closed)
   for (const words of [['get', 'title'], ['snapshot'], ['eval', 'document.title'], ['screenshot']])

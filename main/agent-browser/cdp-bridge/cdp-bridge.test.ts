@@ -311,17 +311,29 @@ test('an agent that is killed leaves nothing on the page, and nothing ends early
   await vi.waitFor(() => expect(guest.done).toContainEqual(dismissed))
 })
 
-test('a page that another window takes can be driven on, and one that closed says so', async () => {
-  const { bridge, browser, connect, openWindow } = await start()
-  const { ask, heard, openTab } = await connect(await bridge.newChat())
+test('a tab goes on with its next page, as the agent had set it, until it is closed', async () => {
+  const { bridge, browser, connect, guestOf, openWindow } = await start()
+  const chat = await bridge.newChat()
+  const { ask, heard, openTab } = await connect(chat)
   const { sessionId, tabId, targetId } = await openTab()
+  await ask('Emulation.setEmulatedMedia', { media: 'print' }, sessionId)
+  await ask('Log.enable', {}, sessionId)
+  await ask('Log.disable', {}, sessionId)
   const other = await openWindow()
   await browser.createTarget(tabId, { windowId: other.id, take: 'always' })
+  const sent: string[] = []
+  guestOf(targetId).onCommand((method) => void sent.push(method))
+  expect((await ask('Runtime.enable', {}, sessionId)).result).toEqual({})
+  expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', 'Page.enable', 'Emulation.setEmulatedMedia', 'Runtime.enable'])
+
+  // Brought back by the window after a crash.
+  guestOf(targetId).crash()
+  expect((await ask('DOM.getDocument', {}, sessionId)).result).toEqual({})
+  expect(heard).not.toContainEqual(expect.objectContaining({ method: 'Target.targetDestroyed' }))
+
+  await bridge.chatTabs.closeTab(chat.chatId, tabId)
   await vi.waitFor(() => expect(heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } }))
-  await vi.waitFor(() => expect(heard.filter(({ method }) => method === 'Target.targetCreated')).toHaveLength(2))
-  expect((await ask('Runtime.enable', {}, sessionId)).error?.message).toBe(`No session ${sessionId}`)
-  const next = String((await ask('Target.attachToTarget', { targetId })).result?.['sessionId'])
-  expect((await ask('Runtime.enable', {}, next)).result).toEqual({})
+  expect((await ask('DOM.getDocument', {}, sessionId)).error?.message).toBe(`No session ${sessionId}`)
 })
 
 test('what fails inside is answered with the request’s id', async () => {

@@ -2,14 +2,11 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import type { OfSession } from '../chat-tabs/contracts.ts'
 import { CdpRefusal } from './cdp-messages.ts'
+import { BLANK, type ProxyTab } from './chat-targets.ts'
 import type { BridgeServices } from './services.ts'
 import { loadInNewTab } from './target-session/load-in-new-tab.ts'
 
 const capture = captureFor('agent-tabs')
-
-export type ProxyTab = { tabId: string; title: string; url: string }
-
-export const BLANK = 'about:blank'
 
 /** Opens a page tab of the chat for a session's work, behind whatever is up. */
 export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, url?: string): Promise<ProxyTab> {
@@ -43,11 +40,12 @@ export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, 
   return { tabId, title: '', url: url ?? BLANK }
 }
 
-/** Has the page of a tab there again that was unloaded out of sight. Answers whether it is. */
+/** Has the page of a tab there again that was unloaded, crashed or is on its way to another window. Answers whether it is. */
 export async function bringBack({ browser, tabs }: BridgeServices, chatId: string, tabId: string): Promise<boolean> {
-  if (browser().getTargetMeta(tabId)) return true
-  const answer = await tabs.askWindow({ action: { action: 'restore', tabId }, askedBy: chatId, group: chatId })
-  if (answer?.tabId === undefined) return false
+  if (!browser().getTargetMeta(tabId)) {
+    const answer = await tabs.askWindow({ action: { action: 'restore', tabId }, askedBy: chatId, group: chatId })
+    if (answer?.tabId === undefined) return false
+  }
   await browser().createTarget(tabId)
   return true
 }

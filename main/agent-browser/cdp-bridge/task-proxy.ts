@@ -1,29 +1,21 @@
-import { randomBytes } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import { captureFor } from '../../base/capture-exception.ts'
 import { isPageWork } from '../../guests/commands/page-work.ts'
+import { MAIN_REFUSALS } from '../../guests/commands/refusals.ts'
 import type { OfSession } from '../chat-tabs/contracts.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
+import { createAttachedTabs, type AttachedTab } from './attached-tabs.ts'
 import { answerTo, CdpRefusal, methodNotFound, parseCdpMessage, type CdpParams, type CdpRequest, type CdpSend } from './cdp-messages.ts'
-import { BLANK, bringBack, openTab, type ProxyTab } from './open-tab.ts'
+import { BLANK, contextIdOf, createChatTargets, type ProxyTab } from './chat-targets.ts'
+import { openTab } from './open-tab.ts'
 import type { BridgeServices } from './services.ts'
+import { checkNavigation } from './target-session/addresses.ts'
 import { createLocalFileGate } from './target-session/local-file-gate.ts'
-import { isLocalAddress, isOwnPageOfBrowser, notYourFile, notYourPage } from './target-session/addresses.ts'
-import { openTargetSession, type TargetSession } from './target-session/session.ts'
 
 const capture = captureFor('cdp-bridge')
 
 /** A program that reads nothing any more must not fill the memory with what a busy page tells. */
 const MAX_UNREAD_BYTES = 256 * 1024 * 1024
-
-/** A tab that the client attached itself to. */
-type Attached = {
-  tab: ProxyTab
-  /** Of our making; it stays when the tab's page has to be brought back. */
-  sessionId: string
-  session?: TargetSession
-  opening?: Promise<TargetSession | undefined>
-}
 
 /** The blank tabs in which sessions begin, by session: its next connection takes up the same one. */
 const startTabs = new Map<string, string>()
@@ -36,56 +28,30 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   const { browser, tabs } = services
   const { chatId, sessionId: ownSession } = of
   const connectionKey = `${chatId}/${ownSession}`
-  const contextId = `context-${chatId}`
+  const targets = createChatTargets(services, of)
+  const attached = createAttachedTabs({ of, onDetach: lookAfter, onPageChanged: tellChanged, send, services })
+  /** The tabs that the client knows. */
   const announced = new Map<string, ProxyTab>()
-  const attached = new Map<string, Attached>()
   let startTab: string | undefined
   let hasStarted = false
   let attachesItself = false
-  let downloads: CdpParams | undefined
   let version: unknown
-  let isClosed = false
   let queue = Promise.resolve()
 
-  const send: CdpSend = (message) => {
+  function send(message: Parameters<CdpSend>[0]) {
     if (socket.readyState !== socket.OPEN) return
     if (socket.bufferedAmount > MAX_UNREAD_BYTES) socket.terminate()
     else socket.send(JSON.stringify(message))
   }
   /** One after another, in the order of their arrival: no list is made while a tab opens. */
-  const inTurn = (step: () => Promise<unknown>) => {
+  function inTurn(step: () => unknown) {
     queue = queue.then(step).then(() => {}, capture)
   }
-  const readLayout = () => services.layoutOf(of)
 
-  // ---- The chat's tabs
+  // ---- What the client is told of tabs
 
-  /** Where the tab's page is now; a page that has been nowhere yet may say where it was made. */
-  function addressOf({ tabId, url }: Pick<ProxyTab, 'tabId' | 'url'>): string {
-    const address = browser().getTargetUrl(tabId) || url
-    return !address || address.startsWith(BLANK) ? BLANK : address
-  }
-  async function listTabs(): Promise<ProxyTab[]> {
-    const listed = await tabs.chatPageTabs(chatId)
-    const isThere = ({ tabId }: ProxyTab) => browser().getTargetMeta(tabId) !== null
-    const found =
-      listed?.map(({ targetId, title, url }) => ({ tabId: targetId, title, url })) ?? Array.from(announced.values()).filter(isThere)
-    const lastAct = ({ tabId }: ProxyTab) => tabs.lastActOf(tabId, ownSession) ?? -1
-    return found.map((tab) => ({ ...tab, url: addressOf(tab) })).toSorted((one, other) => lastAct(other) - lastAct(one))
-  }
-  async function infosOf(shown: readonly ProxyTab[]) {
-    const live = new Map((await browser().listTargets()).map((target) => [target.id, target]))
-    return shown.map(({ tabId, title, url }) => ({
-      targetId: programTabId(tabId),
-      type: 'page',
-      title: live.get(tabId)?.title ?? title,
-      url: addressOf({ tabId, url }),
-      attached: attached.has(tabId),
-      canAccessOpener: false,
-      browserContextId: contextId,
-    }))
-  }
-  const infoOf = async (tab: ProxyTab) => (await infosOf([tab]))[0]
+  const listTabs = () => targets.list(announced)
+  const infoOf = async (tab: ProxyTab) => (await targets.infosOf([tab], attached.has))[0]
 
   async function announce(tab: ProxyTab) {
     const isNew = !announced.has(tab.tabId)
@@ -93,19 +59,31 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     if (!isNew) return
     send({ method: 'Target.targetCreated', params: { targetInfo: await infoOf(tab) } })
     if (!attachesItself || attached.has(tab.tabId)) return
-    const { sessionId } = attach(tab)
+    const { sessionId } = attached.attach(tab)
     send({ method: 'Target.attachedToTarget', params: { sessionId, targetInfo: await infoOf(tab), waitingForDebugger: false } })
   }
-  function detach({ sessionId, session, tab: { tabId } }: Attached) {
-    attached.delete(tabId)
-    session?.end()
-    send({ method: 'Target.detachedFromTarget', params: { sessionId, targetId: programTabId(tabId) } })
+  function detach(tabId: string) {
+    const sessionId = attached.detach(tabId)
+    if (sessionId) send({ method: 'Target.detachedFromTarget', params: { sessionId, targetId: programTabId(tabId) } })
   }
   function forget(tabId: string) {
-    const entry = attached.get(tabId)
-    if (entry) detach(entry)
+    detach(tabId)
     if (announced.delete(tabId)) send({ method: 'Target.targetDestroyed', params: { targetId: programTabId(tabId) } })
   }
+  function tellChanged(entry: AttachedTab) {
+    inTurn(async () => {
+      if (attached.isHeld(entry)) send({ method: 'Target.targetInfoChanged', params: { targetInfo: await infoOf(entry.tab) } })
+    })
+  }
+  /** The page of a tab went. The tab itself may still be there, and its page come back with the next command. */
+  function lookAfter(entry: AttachedTab) {
+    const { tabId } = entry.tab
+    inTurn(async () => {
+      if (attached.isHeld(entry) && !(await listTabs()).some((tab) => tab.tabId === tabId)) forget(tabId)
+    })
+  }
+
+  // ---- The tab in which the session begins
 
   async function reconcile(): Promise<ProxyTab[]> {
     let list = await listTabs()
@@ -134,74 +112,10 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   async function closeStartTab() {
     const tabId = startTab
     startTab = undefined
-    if (tabId === undefined || addressOf({ tabId, url: BLANK }) !== BLANK) return
+    if (tabId === undefined || targets.addressOf({ tabId, url: BLANK }) !== BLANK) return
     startTabs.delete(connectionKey)
     forget(tabId)
     await tabs.closeTab(chatId, tabId)
-  }
-
-  async function createTarget({ url: asked }: CdpParams) {
-    const url = typeof asked === 'string' && asked !== '' && asked !== BLANK ? asked : undefined
-    if (url !== undefined) {
-      if (isOwnPageOfBrowser(url)) throw notYourPage(url)
-      const files = createLocalFileGate({ currentUrl: () => undefined, readLayout })
-      if (isLocalAddress(url) && !(await files.mayOpen(url))) throw notYourFile(url)
-    }
-    const isFirst = !announced.size
-    const tab = await openTab(services, of, url)
-    await announce(tab)
-    if (isFirst && url === undefined) startsIn(tab)
-    else await closeStartTab()
-    return { targetId: programTabId(tab.tabId) }
-  }
-
-  // ---- Working in a tab
-
-  function attach(tab: ProxyTab): Attached {
-    const entry = attached.get(tab.tabId) ?? { tab, sessionId: randomBytes(16).toString('hex').toUpperCase() }
-    attached.set(tab.tabId, entry)
-    return entry
-  }
-  const isHeld = (entry: Attached) => !isClosed && attached.get(entry.tab.tabId) === entry
-
-  /** The tab's page, brought back first where it was unloaded. Nothing where there is none any more. */
-  function sessionOf(entry: Attached): Promise<TargetSession | undefined> {
-    entry.opening ??= open(entry).then(
-      (session) => {
-        if (!session) delete entry.opening
-        return session
-      },
-      (error: unknown) => {
-        delete entry.opening
-        if (browser().getTargetMeta(entry.tab.tabId)) capture(error)
-        return undefined
-      },
-    )
-    return entry.opening
-  }
-  async function open(entry: Attached): Promise<TargetSession | undefined> {
-    const { sessionId, tab } = entry
-    if (!(await bringBack(services, chatId, tab.tabId)) || !isHeld(entry)) return undefined
-    const session = await openTargetSession({
-      browser: browser(),
-      tabs,
-      targetId: tab.tabId,
-      sessionId,
-      send,
-      readLayout,
-      onDetach() {
-        if (isClosed) return
-        forget(tab.tabId)
-        // Where another page took its place, the client has to attach itself anew.
-        inTurn(async () => !isClosed && browser().getTargetMeta(tab.tabId) && announce(tab))
-      },
-      onPageChanged: () =>
-        inTurn(async () => isHeld(entry) && send({ method: 'Target.targetInfoChanged', params: { targetInfo: await infoOf(tab) } })),
-    })
-    if (!isHeld(entry)) return void session.end()
-    entry.session = session
-    if (downloads) session.command('Browser.setDownloadBehavior', downloads).catch(() => {})
-    return session
   }
 
   // ---- What the browser itself is asked
@@ -219,16 +133,28 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     if (!tab) throw new CdpRefusal('This chat has no tab open.')
     return tab
   }
-  const ofBrowser: Record<string, (params: CdpParams, from: Attached | undefined) => unknown> = {
+  async function createTarget({ url: asked }: CdpParams) {
+    const url = typeof asked === 'string' && asked !== '' && asked !== BLANK ? asked : undefined
+    if (url !== undefined)
+      await checkNavigation(url, createLocalFileGate({ currentUrl: () => undefined, readLayout: () => services.layoutOf(of) }))
+    const isFirst = !announced.size
+    const tab = await openTab(services, of, url)
+    await announce(tab)
+    if (isFirst && url === undefined) startsIn(tab)
+    else await closeStartTab()
+    return { targetId: programTabId(tab.tabId) }
+  }
+
+  const ofBrowser: Record<string, (params: CdpParams, from: AttachedTab | undefined) => unknown> = {
     'Target.activateTarget': () => ({}),
     async 'Target.attachToTarget'({ targetId }) {
       const tab = await tabOf(targetId)
       await announce(tab)
-      return { sessionId: attach(tab).sessionId }
+      return { sessionId: attached.attach(tab).sessionId }
     },
     'Target.detachFromTarget'({ sessionId }) {
-      const entry = Array.from(attached.values()).find((one) => one.sessionId === sessionId)
-      if (entry) detach(entry)
+      const entry = attached.ownerOf(String(sessionId))
+      if (entry) detach(entry.tab.tabId)
     },
     async 'Target.closeTarget'({ targetId }) {
       const { tabId } = await tabOf(targetId)
@@ -236,11 +162,11 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       if (success) forget(tabId)
       return { success }
     },
-    'Target.createBrowserContext': () => ({ browserContextId: contextId }),
-    'Target.disposeBrowserContext': () => ({ browserContextId: contextId }),
+    'Target.createBrowserContext': () => ({ browserContextId: contextIdOf(of) }),
+    'Target.disposeBrowserContext': () => ({ browserContextId: contextIdOf(of) }),
     'Target.createTarget': createTarget,
     'Target.getTargetInfo': async ({ targetId }, from) => ({ targetInfo: await infoOf(from?.tab ?? (await tabOf(targetId))) }),
-    'Target.getTargets': async () => ({ targetInfos: await infosOf(await reconcile()) }),
+    'Target.getTargets': async () => ({ targetInfos: await targets.infosOf(await reconcile(), attached.has) }),
     async 'Target.setAutoAttach'({ autoAttach }) {
       attachesItself = autoAttach === true
       await reconcile()
@@ -248,16 +174,11 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     async 'Target.setDiscoverTargets'() {
       await reconcile()
     },
-    async 'Browser.setDownloadBehavior'(params) {
-      downloads = params
-      const open = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
-      await Promise.allSettled(open.map((session) => session.command('Browser.setDownloadBehavior', params)))
-    },
-    // The program asks before each of its commands whether the browser still answers.
+    'Browser.setDownloadBehavior': attached.setDownloads,
+    /** Asked before each command of the program, to see whether the browser still answers. */
     async 'Browser.getVersion'(params) {
-      const isThere = Array.from(attached.keys()).some((tabId) => browser().getTargetMeta(tabId))
-      const tabId = isThere && version ? undefined : (await liveTab(params)).tabId
-      version ??= tabId && (await browser().sendCommand(tabId, 'Browser.getVersion'))
+      const isOpen = Array.from(announced.keys()).some((tabId) => browser().getTargetMeta(tabId))
+      if (!isOpen || !version) version = await browser().sendCommand((await liveTab(params)).tabId, 'Browser.getVersion')
       return version
     },
     'Browser.getWindowForTarget': async (params) => (await liveTab(params), { windowId: 1, bounds: {} }),
@@ -267,25 +188,19 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       if (!asked.ok) throw new CdpRefusal(asked.error)
     },
   }
-
   async function askBrowser({ method, params, sessionId }: CdpRequest): Promise<unknown> {
-    if (Object.hasOwn(ofBrowser, method)) return ofBrowser[method](params, sessionId === undefined ? undefined : ownerOf(sessionId))
+    if (Object.hasOwn(ofBrowser, method))
+      return ofBrowser[method](params, sessionId === undefined ? undefined : attached.ownerOf(sessionId))
     // Any other reaches the person's whole browser, whichever page it is sent to.
-    throw method.startsWith('Browser.') ? new CdpRefusal(`${method} is not available here.`) : methodNotFound()
+    throw method.startsWith('Browser.') ? new CdpRefusal(MAIN_REFUSALS.get(method) ?? `${method} is not available here.`) : methodNotFound()
   }
-  const ownerOf = (id: string) => Array.from(attached.values()).find(({ session, sessionId }) => session?.owns(id) ?? sessionId === id)
 
-  // ---- The connection
+  // ---- What a page is asked
 
-  function take(request: CdpRequest): void {
+  async function askPage(request: CdpRequest & { sessionId: string }): Promise<void> {
     const { method, params, sessionId } = request
-    const isOfBrowser = sessionId === undefined || (method.startsWith('Target.') && method !== 'Target.setAutoAttach')
-    if (isOfBrowser) return inTurn(async () => send(await answerTo(request, askBrowser(request))))
-    void runInTab(request, sessionId, method, params).catch(capture)
-  }
-  async function runInTab(request: CdpRequest, sessionId: string, method: string, params: CdpParams): Promise<void> {
     const refuse = async (words: string) => send(await answerTo(request, Promise.reject(new CdpRefusal(words))))
-    const entry = ownerOf(sessionId)
+    const entry = attached.ownerOf(sessionId)
     if (!entry) return refuse(`No session ${sessionId}`)
     // It would take the person's eyes from what they look at.
     if (method === 'Page.bringToFront') return send(await answerTo(request, Promise.resolve()))
@@ -294,25 +209,30 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       tabs.noteTabCommand(tabId, of)
       if (startTab !== undefined && startTab !== tabId) inTurn(closeStartTab)
     }
-    const session = entry.session ?? (await sessionOf(entry))
+    const session = entry.session ?? (await attached.sessionOf(entry))
     return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)
   }
 
   const stopAnnouncing = tabs.registerTabAnnouncer(of, (tabId) =>
     inTurn(async () => {
-      const tab = isClosed ? undefined : (await listTabs()).find((one) => one.tabId === tabId)
+      const tab = (await listTabs()).find((one) => one.tabId === tabId)
       if (tab) await announce(tab)
     }),
   )
   socket.on('message', (data) => {
     const request = parseCdpMessage(data)
-    if (request) take(request)
+    if (!request) return
+    const { method, sessionId } = request
+    if (sessionId === undefined || (method.startsWith('Target.') && method !== 'Target.setAutoAttach'))
+      inTurn(async () => {
+        // For a client that has left, no tab is opened any more.
+        if (socket.readyState === socket.OPEN) send(await answerTo(request, askBrowser(request)))
+      })
+    else askPage({ ...request, sessionId }).catch(capture)
   })
   socket.on('error', () => {}) // "close" follows.
   socket.on('close', () => {
-    isClosed = true
     stopAnnouncing()
-    for (const { session } of attached.values()) session?.end()
-    attached.clear()
+    attached.endAll()
   })
 }

@@ -1,3 +1,4 @@
+import { GUEST_ADDRESS } from '@tesselwick/desktop/page/guest-address.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 import { parseAgentBrowserArgs } from './invocation.ts'
 
@@ -10,6 +11,11 @@ export function withProgramTabIds(args: readonly string[]): string[] {
   return args.map((word, index) => (index === named?.index ? programTabId(word) : word))
 }
 
+/** A new tab's page says where it was made. */
+const MADE_AT = new RegExp(`${GUEST_ADDRESS}[^\\s"]*`, 'g')
+
 /** What the program prints, with the tabs' ids as the app writes them. */
 export const withTabIds = (output: string): string =>
-  output.replace(/("targetId":\s*"|\btarget )([\dA-F]{32})\b/g, (_, before: string, id: string) => before + tabIdOfProgram(id))
+  output
+    .replace(MADE_AT, 'about:blank')
+    .replace(/("targetId":\s*"|\btarget )([\dA-F]{32})\b/g, (_, before: string, id: string) => before + tabIdOfProgram(id))

@@ -20,7 +20,7 @@ export function mayReadLocalAddress(layout: Layout, address: string): boolean {
 }
 
 /** Whether it belongs to the browser or an extension. Agents get sites, empty pages and files alone. */
-export function isOwnPageOfBrowser(address: string): boolean {
+function isOwnPageOfBrowser(address: string): boolean {
   const url = URL.parse(plainAddress(address))
   // The browser itself says what is wrong with one that can't be read.
   return url !== null && !OF_SITES.has(url.protocol) && url.protocol !== 'file:' && !/^about:blank(?:$|[?#])/.test(url.href)
@@ -30,7 +30,13 @@ export function isOwnPageOfBrowser(address: string): boolean {
 export const navigationTargetOf = (method: string, { url }: CdpParams): string | undefined =>
   method === 'Page.navigate' && typeof url === 'string' ? url : undefined
 
-export const notYourFile = (address: string): CdpRefusal =>
+const notYourFile = (address: string): CdpRefusal =>
   new CdpRefusal(`${address}: this file is outside the folders you can read. Open one of your own files, or ask the user for its folder.`)
-export const notYourPage = (address: string): CdpRefusal =>
+const notYourPage = (address: string): CdpRefusal =>
   new CdpRefusal(`${address}: this page belongs to the user’s browser and is not open to you. Sites and your own files are.`)
+
+/** Refuses an address that a session's page may not go to. */
+export async function checkNavigation(address: string, files: { mayOpen: (address: string) => Promise<boolean> }): Promise<void> {
+  if (isOwnPageOfBrowser(address)) throw notYourPage(address)
+  if (isLocalAddress(address) && !(await files.mayOpen(address))) throw notYourFile(address)
+}

@@ -3,11 +3,12 @@ import { mountsOf } from '../../../shell/paths/layout.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
-import { isLocalAddress, isOwnPageOfBrowser, navigationTargetOf, notYourFile, notYourPage } from './addresses.ts'
+import { checkNavigation, navigationTargetOf } from './addresses.ts'
 import { checkFileParams } from './file-params.ts'
 import { createFrames } from './frames.ts'
 import { createMainFrameLoadGate, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
+import { noteSetting, type Settings } from './settings.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf } from './withheld.ts'
 
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
@@ -23,6 +24,8 @@ export type TargetSessionInput = {
   targetId: string
   /** By which the client knows the tab. */
   sessionId: string
+  /** What the connection had set in the page before this one. */
+  settings: Settings
   send: CdpSend
   readLayout: () => Promise<Layout>
   /** The page went, or another took its place. */
@@ -50,7 +53,7 @@ const connectionsByTarget = new Map<string, number>()
  * to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
-  const { browser, onDetach, onPageChanged, readLayout, send, sessionId, tabs, targetId } = input
+  const { browser, onDetach, onPageChanged, readLayout, send, sessionId, settings, tabs, targetId } = input
   const files = createLocalFileGate({
     currentUrl: () => browser.getTargetUrl(targetId),
     readLayout,
@@ -75,6 +78,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   stops.push(browser.subscribeEvents(targetId, () => leave({ isGone: true }), watch))
   try {
     await files.load()
+    if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
+    for (const [method, params] of settings) await page.send(method, params)
   } catch (error) {
     leave({ isGone: false })
     throw error
@@ -118,16 +123,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (files.isClosed()) throw new CdpRefusal(TAB_IS_CLOSED)
     if (frame !== undefined && frames.isClosed(frame)) throw new CdpRefusal(FRAME_IS_CLOSED)
   }
-  async function checkNavigation(address: string) {
-    if (isOwnPageOfBrowser(address)) throw notYourPage(address)
-    if (isLocalAddress(address) && !(await files.mayOpen(address))) throw notYourFile(address)
-  }
 
   async function command(method: string, given: CdpParams, frame?: string): Promise<unknown> {
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const params = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
     const address = navigationTargetOf(method, params)
-    if (address !== undefined) await checkNavigation(address)
+    if (address !== undefined) await checkNavigation(address, files)
     checkGates(method, params, frame)
     checkFileParams(method, params, files.layout())
     if (isPageWork(method, params)) tabs.noteBrowserAgentActivity(targetId)
@@ -136,7 +137,10 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     try {
       const result = await page.send(method, params, frame)
       checkGates(method, params, frame)
-      if (frame === undefined) noteScripts(method, params, result)
+      if (frame === undefined) {
+        noteSetting(settings, method, params)
+        noteScripts(method, params, result)
+      }
       // The browser answers as soon as the page is there, before it has been read.
       if (load && leadsToLoad(result)) {
         await load.promise

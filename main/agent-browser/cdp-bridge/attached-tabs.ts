@@ -1,0 +1,103 @@
+import { randomBytes } from 'node:crypto'
+import { captureFor } from '../../base/capture-exception.ts'
+import type { OfSession } from '../chat-tabs/contracts.ts'
+import type { CdpParams, CdpSend } from './cdp-messages.ts'
+import type { ProxyTab } from './chat-targets.ts'
+import { bringBack } from './open-tab.ts'
+import type { BridgeServices } from './services.ts'
+import { openTargetSession, type TargetSession } from './target-session/session.ts'
+import type { Settings } from './target-session/settings.ts'
+
+const capture = captureFor('cdp-bridge')
+
+/** A tab in which the client works. */
+export type AttachedTab = {
+  tab: ProxyTab
+  /** Of our making: it outlives the tab's page, which may move to another window or have to be brought back. */
+  sessionId: string
+  settings: Settings
+  session?: TargetSession
+  opening?: Promise<TargetSession | undefined>
+}
+
+export type AttachedTabsInput = {
+  services: BridgeServices
+  of: OfSession
+  send: CdpSend
+  /** The tab's page went. */
+  onDetach: (entry: AttachedTab) => void
+  /** The tab's page has another address or title. */
+  onPageChanged: (entry: AttachedTab) => void
+}
+
+/** The tabs that one connection is attached to, each by a session that opens with its first command. */
+export function createAttachedTabs({ of, onDetach, onPageChanged, send, services }: AttachedTabsInput) {
+  const attached = new Map<string, AttachedTab>()
+  /** Behaves as set for the whole browser: tabs that are opened later get it too. */
+  let downloads: CdpParams | undefined
+  const isHeld = (entry: AttachedTab) => attached.get(entry.tab.tabId) === entry
+  const allowDownloads = (session: TargetSession, params: CdpParams) => session.command('Browser.setDownloadBehavior', params)
+
+  async function open(entry: AttachedTab): Promise<TargetSession | undefined> {
+    const { sessionId, settings, tab } = entry
+    if (!(await bringBack(services, of.chatId, tab.tabId)) || !isHeld(entry)) return undefined
+    const session = await openTargetSession({
+      browser: services.browser(),
+      tabs: services.tabs,
+      targetId: tab.tabId,
+      sessionId,
+      settings,
+      send,
+      readLayout: () => services.layoutOf(of),
+      onDetach() {
+        delete entry.session
+        delete entry.opening
+        if (isHeld(entry)) onDetach(entry)
+      },
+      onPageChanged: () => onPageChanged(entry),
+    })
+    if (!isHeld(entry)) return void session.end()
+    entry.session = session
+    if (downloads) allowDownloads(session, downloads).catch(() => {})
+    return session
+  }
+
+  return {
+    isHeld,
+    has: (tabId: string) => attached.has(tabId),
+    attach(tab: ProxyTab): AttachedTab {
+      const entry = attached.get(tab.tabId) ?? { tab, sessionId: randomBytes(16).toString('hex').toUpperCase(), settings: new Map() }
+      attached.set(tab.tabId, entry)
+      return entry
+    },
+    /** Answers the session that ended with it. */
+    detach(tabId: string): string | undefined {
+      const entry = attached.get(tabId)
+      attached.delete(tabId)
+      entry?.session?.end()
+      return entry?.sessionId
+    },
+    /** Whose session it is, or that of a frame in whose page. */
+    ownerOf: (id: string) => Array.from(attached.values()).find(({ session, sessionId }) => sessionId === id || session?.owns(id)),
+    /** The way to the tab's page, which is brought back first where it is gone. Nothing where that can't be done. */
+    sessionOf(entry: AttachedTab): Promise<TargetSession | undefined> {
+      const opening = (entry.opening ??= open(entry).catch((error: unknown) => {
+        if (services.browser().getTargetMeta(entry.tab.tabId)) capture(error)
+        return undefined
+      }))
+      // The next command tries again.
+      void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
+      return opening
+    },
+    async setDownloads(params: CdpParams): Promise<void> {
+      downloads = params
+      const sessions = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
+      await Promise.allSettled(sessions.map((session) => allowDownloads(session, params)))
+    },
+    endAll() {
+      const sessions = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
+      attached.clear()
+      for (const session of sessions) session.end()
+    },
+  }
+}

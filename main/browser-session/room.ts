@@ -1,3 +1,4 @@
+import { logger } from '../base/logger.ts'
 import { publisher } from '../base/publisher.ts'
 import { followMoves } from '../files/actions/path-followers.ts'
 import { thisDisk } from '../files/disk/disk.ts'
@@ -13,6 +14,7 @@ import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
 import { createHistoryProcedures } from './history/procedures.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
+import { createSearchSuggestions } from './search-suggestions/search-suggestions.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 import { createSiteDataProcedures, type SiteData } from './site-data/procedures.ts'
 
@@ -39,6 +41,7 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, siteD
   const extensions = createRunningExtensions({ browserDir, desktop })
   return {
     procedures: {
+      browser: { searchSuggestions: createSearchSuggestions({ logger: logger.scope('search-suggestions') }) },
       browserExtensions: createExtensionProcedures(extensions),
       browsingData: createSiteDataProcedures(siteData),
       history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }),

@@ -1,3 +1,5 @@
+import { webSearchUrl } from '../../shared/browser/web-search.ts'
+
 /** What the address bar opens as it is typed. Under any other scheme words could run as a script, or start a program. */
 const OPENED_AS_TYPED = /^(?:(?:https?|file|view-source|chrome-extension):\/\/|about:)/i
 const HOST = /^(?:[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+\.?|localhost|\[[\da-f:.]+\])(?::\d{1,5})?$/iu
@@ -8,7 +10,6 @@ const looksLikeHost = (authority: string) => HOST.test(authority) && !NUMBER.tes
 const isLoopbackHost = (authority: string) =>
   /^(?:localhost|(?:[\w-]+\.)+localhost|127(?:\.\d{1,3}){3}|0\.0\.0\.0|\[::1\])(?::\d+)?$/i.test(authority)
 
-export const webSearchUrl = (words: string): string => `https://duckduckgo.com/?q=${encodeURIComponent(words)}`
 export const webSearchLabel = (words: string): string => `Search the web for “${words}”`
 
 /** The address that the address bar's words open; nothing for empty words. */

@@ -44,7 +44,7 @@ const REMOTE = { queryOptions: { networkMode: 'online' } } as const
  */
 export const rpcClient = keepingNamespaces(
   createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(createLink(port)), {
-    experimental_defaults: { providerConfig: { credits: REMOTE } },
+    experimental_defaults: { browser: { searchSuggestions: REMOTE }, providerConfig: { credits: REMOTE } },
   }),
 )
 

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
-import { resolveUrlOrSearch, webSearchUrl } from '../resolve-url-or-search.ts'
+import { webSearchUrl } from '../../../shared/browser/web-search.ts'
+import { resolveUrlOrSearch } from '../resolve-url-or-search.ts'
 import { siteFromWords } from '../site-from-words.ts'
 
 vi.mock('../../rpc/client.ts', () => ({ rpcClient: {} }))

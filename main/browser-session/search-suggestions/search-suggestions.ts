@@ -1,0 +1,58 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { z } from 'zod'
+import { LONGEST_SUGGESTION, maySuggestFor, searchSuggestionsUrl } from '../../../src/shared/browser/web-search.ts'
+import { procedure } from '../../base/procedures.ts'
+import { bodyOf } from '../../files/sites/ask-site.ts'
+
+const TIME_LIMIT_MS = 1000
+const MOST_BYTES = 64 * 1024
+const MOST_SUGGESTIONS = 20
+
+/** The words that were asked about, and what many people search for that begins with them. */
+const AnswerSchema = z.tuple([z.string(), z.array(z.unknown())]).rest(z.unknown())
+
+type Services = { addressOf?: (words: string) => string; logger: Logger }
+
+/** What people search for, for words that are being typed. Nothing of the person's goes along; without an answer in time there is none. */
+export const createSearchSuggestions = ({ addressOf = searchSuggestionsUrl, logger }: Services) =>
+  procedure.input(z.object({ words: z.string().refine(maySuggestFor) })).handler(async ({ input, signal }): Promise<string[]> => {
+    const limit = AbortSignal.timeout(TIME_LIMIT_MS)
+    try {
+      const answer = await fetch(addressOf(input.words.trim()), {
+        credentials: 'omit',
+        headers: { accept: 'application/json' },
+        signal: signal ? AbortSignal.any([signal, limit]) : limit,
+      })
+      if (!answer.ok) throw Object.assign(new Error(), { code: answer.status })
+      const [, texts] = AnswerSchema.parse(JSON.parse(await textOf(answer)))
+      return texts.flatMap(plainText).slice(0, MOST_SUGGESTIONS)
+    } catch (error) {
+      // Its message may hold the address, and so the words.
+      if (!signal?.aborted) logger.info('No search suggestions', codeOf(error))
+      return []
+    }
+  })
+
+async function textOf(answer: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of bodyOf(answer)) {
+    size += chunk.length
+    if (size > MOST_BYTES) throw new RangeError()
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}
+
+/** One line, without what could turn the reading direction of the row or hide in it. */
+function plainText(text: unknown): string[] {
+  if (typeof text !== 'string' || text.length > LONGEST_SUGGESTION) return []
+  const plain = text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\s]+/gu, ' ').trim()
+  return plain ? [plain] : []
+}
+
+function codeOf(error: unknown): string {
+  if (!(error instanceof Error)) return 'unknown'
+  const { cause = error } = error
+  return String((cause as { code?: unknown }).code ?? error.name)
+}

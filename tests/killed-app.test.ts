@@ -2,8 +2,9 @@ import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+import { say } from './app/chat-app.ts'
 import type { App } from './app/run-app.ts'
+import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
 const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
@@ -15,12 +16,11 @@ async function killWhen(app: App, holds: () => boolean) {
   for (const end = Date.now() + 10_000; !holds() && Date.now() < end;) await new Promise(setImmediate)
   expect(holds()).toBe(true)
   process.kill(app.pid, 'SIGKILL')
-  return restart(app)
+  return restartShared()
 }
 
 test('an app that is killed keeps every word, says what it left open, and goes on with one press', async () => {
-  const { provider, ...first } = await startChatApp()
-  await connectProvider(first.window, provider)
+  const { provider, ...first } = await sharedChatApp()
 
   // The chat is made, and its first message is not there yet.
   await first.window.getByRole('textbox', { name: 'New chat' }).click()
@@ -74,14 +74,14 @@ test('an app that is killed keeps every word, says what it left open, and goes o
 })
 
 test('a picture that is pasted and sent at once is kept when the message fails, also through a restart', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
+  const before = new Set(filesOf(app, 'chats/*'))
   provider.answer('Hello.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hello')
   await transcript(window).getByText('Hello.').waitFor()
 
-  const [chat] = filesOf(app, 'chats/*')
+  const chat = filesOf(app, 'chats/*').find((folder) => !before.has(folder))!
   const inTheWay = path.join(chat, 'attachments')
   writeFileSync(inTheWay, '')
   const reply = window.getByRole('textbox', { name: 'Reply' })
@@ -96,7 +96,7 @@ test('a picture that is pasted and sent at once is kept when the message fails, 
   await window.getByText('Couldn’t send your message').first().waitFor()
   await expect.poll(() => filesOf(app, 'drafts/**/*.png').map((file) => readFileSync(file, 'utf8'))).toEqual(['a picture'])
 
-  const next = (await restart(app)).window
+  const next = (await restartShared()).window
   rmSync(inTheWay)
   await expect.poll(() => next.locator('[data-slot=composer-attachments] > *').allTextContents()).toEqual(['image.png'])
   provider.answer('A picture.')
@@ -115,8 +115,7 @@ while True:
   time.sleep(0.05)`
 
 test('a program that detached itself changes no file any more once the app is quit, or was killed and starts again', async () => {
-  const { provider, ...first } = await startChatApp()
-  await connectProvider(first.window, provider)
+  const { provider, ...first } = await sharedChatApp()
   const count = () =>
     globSync(path.join(first.app.home, '.tesselwick/work/*/*/count')).map((file) => readFileSync(file, 'utf8').length)[0] ?? 0
   async function detach(window: Page, box: string, replies: number) {

@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { connectProvider, say, startChatApp } from './app/chat-app.ts'
+import { say } from './app/chat-app.ts'
+import { sharedChatApp } from './app/shared-app.ts'
 
 const bash = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Change the files' } })
 
 test('what a turn changed in thirty files goes back with one press, but for what the person changed since', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Songs')
   mkdirSync(folder, { recursive: true })
   const songs = Array.from({ length: 30 }, (_, index) => `song ${String(index + 1).padStart(2, '0')}.txt`)
@@ -53,8 +53,7 @@ test('what a turn changed in thirty files goes back with one press, but for what
 }, 240_000)
 
 test('an earlier version of a file is read beside the file as it is now, and put back', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Tour')
   mkdirSync(folder, { recursive: true })
   const plan = path.join(folder, 'plan.txt')
@@ -63,7 +62,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
   const handOver = (words: string) => `${words}\n\n\`\`\`files\n${plan}\n\`\`\``
   provider.answer({ parts: [write('We leave on Tuesday')] }, handOver('It is Tuesday now.'))
   await say(window, 'Leave on Tuesday')
-  await window.getByText('It is Tuesday now.').waitFor({ timeout: 60_000 })
+  await window.getByRole('region', { name: 'Messages' }).getByText('It is Tuesday now.').waitFor({ timeout: 60_000 })
   const versions = window.getByRole('button', { name: 'Version 2, show all' })
   await versions.waitFor({ timeout: 30_000 })
   await versions.focus()
@@ -90,8 +89,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
 }, 240_000)
 
 test('a project and a memory that an agent made go again with one press each', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
   mkdirSync(path.join(app.workspaceFolder, 'Memory'), { recursive: true })
   writeFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'Drives everywhere.\n')
   provider.answer(

@@ -61,17 +61,13 @@ async function clearedWindow(app: App): Promise<Page> {
   const [window, ...others] = await app.windows()
   for (const other of others) await other.close()
   await sizedWindow(app)
-  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
-  const until = (holds: () => Promise<boolean>) => expect.poll(holds, { interval: 20 }).toBe(true)
   await window.keyboard.press('Escape')
-  let count = await tabs.count()
   await window.keyboard.press('Control+t')
-  await until(async () => (await tabs.count()) === count + 1)
-  for (; count; count--) {
-    await window.keyboard.press('Control+1')
-    await until(async () => (await tabs.first().getAttribute('aria-selected')) === 'true')
-    await window.keyboard.press('Control+w')
-    await until(async () => (await tabs.count()) === count)
+  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
+  for (let count = await tabs.count(); count > 1; count--) {
+    await tabs.first().click({ button: 'middle' })
+    await expect.poll(() => tabs.count(), { interval: 20 }).toBeLessThan(count)
   }
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Chat', exact: true }).click()
   await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()

@@ -59,6 +59,8 @@ async function openPage(targetId: string, at: string) {
 
 test('an agent gets a picture and a print of a whole page, however much of it its window draws', async () => {
   const { dataOf, valueOf } = await openPage('tall', '/tall')
+  // Where somebody looks at it, they see it stand still.
+  browser.setGuestShown('tall', true)
   const width = Number(await valueOf('document.documentElement.clientWidth'))
   const clip = { x: 0, y: 0, width, height: 2500, scale: 1 }
   const whole = sharp(await dataOf('Page.captureScreenshot', { format: 'png', clip, captureBeyondViewport: true }))
@@ -68,6 +70,7 @@ test('an agent gets a picture and a print of a whole page, however much of it it
   expect(await valueOf('document.documentElement.clientWidth')).toBe(width)
   const pdf = await dataOf('Page.printToPDF')
   expect(pdf.toString('latin1', 0, 5)).toBe('%PDF-')
+  expect(await window.run('document.images.length')).toBe(0)
 })
 
 test('a person loses no letter to an agent that fills a form, clicks and goes on to other pages meanwhile', async () => {
@@ -95,4 +98,13 @@ test('a person loses no letter to an agent that fills a form, clicks and goes on
   }
   await Promise.all([person(), agent()])
   expect(await window.run('[document.activeElement.id, own.value]')).toEqual(['own', letters])
+})
+
+test('an agent goes on while the window is minimised', async () => {
+  const { click, dataOf, valueOf } = await openPage('form', '/form')
+  await window.setState('minimized')
+  for (let times = 0; times < 2; times++) await click(60, 120)
+  expect(await valueOf('button.textContent')).toBe('clicked')
+  const { height } = await sharp(await dataOf('Page.captureScreenshot', { format: 'jpeg' })).metadata()
+  expect(height).toBe(await valueOf('innerHeight'))
 })

@@ -13,12 +13,18 @@ const RENDERING_PROBE = `new Promise((tell) => { requestAnimationFrame(() => tel
 export const withinGuestProbeTimeout = <Value>(answer: Promise<Value>, onTimeout: () => Value | Error): Promise<Value> =>
   withinTimeout(answer, GUEST_PROBE_TIMEOUT_MS, onTimeout)
 
-const seenRendering = new WeakMap<GuestEntry, number>()
+const seen = new WeakMap<GuestEntry, { isRendering: boolean; at: number }>()
 
 /** Whether the page draws: one that doesn't loses what is pressed in it. Fails where it doesn't answer at all. */
 export async function guestIsRendering(entry: GuestEntry, method: string): Promise<boolean> {
   const guest = entry.guestContents
-  if (!guest || Date.now() - (seenRendering.get(entry) ?? 0) < RENDERING_REUSE_MS) return true
+  if (!guest) return true
+  const known = seen.get(entry)
+  if (known && Date.now() - known.at < RENDERING_REUSE_MS) {
+    // One that was made to draw for the last act goes on for a moment, and would seem to do so by itself.
+    if (!known.isRendering) known.at = Date.now()
+    return known.isRendering
+  }
   const seconds = GUEST_PROBE_TIMEOUT_MS / 1000
   const asked = guest.command('Runtime.evaluate', { expression: RENDERING_PROBE, awaitPromise: true, returnByValue: true }).then(
     (answer) => (answer as { result?: { value?: unknown } } | undefined)?.result?.value !== false,
@@ -32,7 +38,6 @@ export async function guestIsRendering(entry: GuestEntry, method: string): Promi
         `The page did not answer within ${seconds}s, so the input was not sent; it may be unresponsive or still loading. Take a snapshot to see its current state before retrying.`,
       ),
   )
-  if (isRendering) seenRendering.set(entry, Date.now())
-  else seenRendering.delete(entry)
+  seen.set(entry, { isRendering, at: Date.now() })
   return isRendering
 }

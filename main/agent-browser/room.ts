@@ -8,6 +8,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { bindEach } from '../guests/guest-binders.ts'
+import { takeNewWindows } from '../guests/new-windows.ts'
 import { guests } from '../guests/registry.ts'
 import { tabLifetime } from '../guests/window-browser.ts'
 import type { Room } from '../room.ts'
@@ -56,6 +57,7 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
       installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
       endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
+      takeNewWindows(chatTabs.openPopup)
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
         entry.destructionListeners.add(() => chatTabs.forgetTab(entry.targetId))

@@ -4,6 +4,8 @@ import { agentToolsRoom } from '../agent-tools/room.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
 import { createContentBlocking } from '../browser-session/content-blocking/content-blocking.ts'
+import { createGuestCosts } from '../browser-session/guest-security/guest-cost.ts'
+import { pageServicesRoom } from '../browser-session/page-services-room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
@@ -22,6 +24,7 @@ import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
+import { pageServicesFromAbove } from './page-services-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
@@ -70,8 +73,16 @@ export const ROOMS = [
   guestsRoom({
     contentBlocking: async (targetIds, on) => contentBlocking.contentBlocking(targetIds, on),
     desktop: getDesktop,
+    guestCost: createGuestCosts().guestCost,
     partition: pagePartition,
   }),
   agentBrowserRoom(agentBrowserFromAbove),
   browserSessionRoom({ browserDir: workspaceBrowserDir, contentBlocking, desktop: runningDesktop, viewRule: currentViewRule }),
+  pageServicesRoom({
+    ...pageServicesFromAbove,
+    browserDir: workspaceBrowserDir,
+    desktop: runningDesktop,
+    partition: pagePartition,
+    viewRule: currentViewRule,
+  }),
 ] as const

@@ -55,7 +55,7 @@ export type BrowserViewManager = {
   /** When the person last pressed, typed or scrolled in the page. */
   personInputAt(targetId: BrowserTargetId): number | undefined
 
-  guestCost(targetId: BrowserTargetId): GuestCost | undefined
+  guestCost(targetId: BrowserTargetId): Promise<GuestCost | undefined>
   /** Turns blocking on or off for these tabs, or only says how it stands. */
   contentBlocking(targetIds: readonly BrowserTargetId[], on?: boolean): Promise<BlockingState>
 

@@ -1,6 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
+import type { AskedTab } from '../../src/shared/browser/asked-tabs.ts'
 import type { ExtensionQuestion } from '../../src/shared/browser/extensions.ts'
 import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
 
@@ -40,7 +41,11 @@ type BrowserTopics = {
   'browser.page-became-download': { targetId: string }
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
-  'browser.open-in-new-tab': { background: boolean; targetId: string; url: string }
+  'browser.open-in-new-tab': AskedTab
+  /** Its tab goes with it. */
+  'browser.page-closed-itself': { targetId: string }
+  'browser.sign-ins-changed': null
+  'browser.certificates-changed': null
 }
 
 type ShellTopics = {

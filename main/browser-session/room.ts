@@ -16,7 +16,6 @@ import { createHistoryProcedures } from './history/procedures.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
 import { createSearchSuggestions } from './search-suggestions/search-suggestions.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
-import { createSiteDataProcedures, type SiteData } from './site-data/procedures.ts'
 
 type FromAbove = {
   contentBlocking: ContentBlocking
@@ -27,14 +26,10 @@ type FromAbove = {
   viewRule: () => ViewRule
   /** What others know of visits: whose they are, and which belong to a sign-in of the app itself. */
   visits?: Omit<HistoryRecordingServices, 'store'>
-  siteData?: SiteData
 }
 
-const refuse = () => Promise.reject(new Error('What sites have stored can’t be read or cleared yet'))
-const NO_SITE_DATA: SiteData = { amounts: refuse, clear: refuse }
-
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, contentBlocking, desktop, siteData = NO_SITE_DATA, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, contentBlocking, desktop, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
@@ -43,7 +38,6 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, siteD
     procedures: {
       browser: { searchSuggestions: createSearchSuggestions({ logger: logger.scope('search-suggestions') }) },
       browserExtensions: createExtensionProcedures(extensions),
-      browsingData: createSiteDataProcedures(siteData),
       history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }),
     },
     opens(config) {

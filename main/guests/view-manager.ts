@@ -214,7 +214,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       const guest = guestOf(targetId)
       return guest && guests.get(guest.targetId)?.userInputAt
     },
-    guestCost: services.guestCost ?? (() => undefined),
+    guestCost: services.guestCost ?? (async () => undefined),
     contentBlocking: services.contentBlocking ?? (async () => ({ task: false, workspace: false })),
 
     isGuestAsleep: (targetId) => entries.get(targetId)?.asleep ?? false,

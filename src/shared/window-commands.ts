@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import type { ChordId } from './window-chords.ts'
 import type { ShownMenu } from './menus.ts'
 import type { CarryView, TakenTab } from './tab-carry.ts'
@@ -13,7 +14,12 @@ export type ShownAlert = {
   defaultButton: string
   /** The label that Escape chooses. */
   dismissedAs: string
+  /** A box to tick, under the words. With one, the answer is an `AlertAnswer`. */
+  checkbox?: string
 }
+
+export const AlertAnswerSchema = z.object({ button: z.string(), isChecked: z.boolean() })
+export type AlertAnswer = z.infer<typeof AlertAnswerSchema>
 
 /**
  * What the main process tells one app window. Its page reads them from the stream `window.events.command`, and is up and listening

@@ -16,7 +16,7 @@ async function openTab({ cost, isAsleep = false, isLoaded = true, lifetime }: St
   const browser: Partial<BrowserViewManager> = {
     hasNoWindow: false,
     getTargetMeta: () => (isLoaded ? { generation: 1 } : null),
-    guestCost: () => cost && { cpuPercent: 0, memoryBytes: 0, sharedWith: [], ...cost },
+    guestCost: async () => cost && { cpuPercent: 0, memoryBytes: 0, sharedWith: [], ...cost },
     isGuestAsleep: () => isAsleep,
     listTargets: async () => [{ id: isLoaded ? TAB : 'other', title: 'Now', type: 'page', url: 'https://now.test/' }],
   }

@@ -34,9 +34,9 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
   }
 
   /** Rounded, so that a tab in which little changes reads the same the next time. */
-  function standingOf(targetId: string): Partial<ToldTab> {
+  async function standingOf(targetId: string): Promise<Partial<ToldTab>> {
     const lifetime = lifetimeOf(targetId)
-    const cost = browser().guestCost(targetId)
+    const cost = await browser().guestCost(targetId)
     const cpuPercent = Math.round(cost?.cpuPercent ?? 0)
     return {
       ...(lifetime && { onScreen: lifetime.drawn }),
@@ -54,7 +54,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     const targets = new Map((await browser().listTargets()).map((target) => [target.id, target]))
     if (!targets.size) return []
     const [tabs = [], { openedTabs }] = await Promise.all([chatTabs.chatPageTabs(chatId), chatTabs.getChatState(chatId)])
-    return tabs.map(({ targetId, title: listed, url: kept }) => {
+    const told = tabs.map(async ({ targetId, title: listed, url: kept }) => {
       const isLoaded = browser().getTargetMeta(targetId) !== null
       const live = targets.get(targetId)
       const title = (live && titleOf(live)) ?? listed
@@ -63,9 +63,10 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
         url: spell((live?.url ?? kept) || 'about:blank'),
         ...(title && { title }),
         ...(openedTabs.some(({ id }) => id === targetId) && { openedBy: 'task' as const }),
-        ...(isLoaded ? standingOf(targetId) : { unloaded: true }),
+        ...(isLoaded ? await standingOf(targetId) : { unloaded: true }),
       }
     })
+    return Promise.all(told)
   }
 
   const createBrowserStatusPart: ContextPartMaker = async ({ chatId, sessionId }) => {

@@ -5,11 +5,11 @@ import { procedure } from '../../base/procedures.ts'
 /** What the browser keeps of the sites that were visited. */
 export type SiteData = {
   amounts: () => Promise<SiteDataAmounts>
-  clear: (choice: SiteDataChoice) => Promise<void>
+  clearBrowsingData: (choice: SiteDataChoice) => Promise<void>
 }
 
 /** What windows ask of it, below `browsingData`. */
 export const createSiteDataProcedures = (siteData: SiteData) => ({
   amounts: procedure.handler(() => siteData.amounts()),
-  clear: procedure.input(z.object({ siteData: z.boolean(), cache: z.boolean() })).handler(({ input }) => siteData.clear(input)),
+  clear: procedure.input(z.object({ siteData: z.boolean(), cache: z.boolean() })).handler(({ input }) => siteData.clearBrowsingData(input)),
 })

@@ -1,0 +1,14 @@
+import { AlertAnswerSchema, type ShownAlert } from '../../src/shared/window-commands.ts'
+import type { PageServicesFromAbove } from '../browser-session/page-services-room.ts'
+import { popUpMenu } from './menus/open-menu.ts'
+import { getAppWindows } from './windows/current-windows.ts'
+
+export const pageServicesFromAbove: Pick<PageServicesFromAbove, 'ask' | 'showMenu'> = {
+  showMenu: (window, rows, at) => popUpMenu(getAppWindows().pages, window, rows, { at }),
+  async ask(guest, { buttons, checkbox, detail, message }) {
+    const [dismissedAs, defaultButton] = buttons
+    const alert: ShownAlert = { buttons, defaultButton, detail, dismissedAs, message, ...(checkbox !== undefined && { checkbox }) }
+    const answer = await getAppWindows().pages.ask(guest.window, { type: 'showAlert', ...alert })
+    return typeof answer === 'string' ? { button: answer } : (AlertAnswerSchema.safeParse(answer).data ?? {})
+  },
+}

@@ -1,0 +1,45 @@
+import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
+import { expect, test, vi } from 'vitest'
+import { contextMenuTemplate, type PageMenuRow } from './context-menu.ts'
+
+const NOTHING: GuestMenu = { x: 0, y: 0, selection: '', isEditable: false, canCopy: false, canCut: false, canPaste: false }
+
+function open(menu: Partial<GuestMenu>, { address = 'https://site.test/', isDeveloperMode = false } = {}) {
+  const acted = () => vi.fn<(what: string) => void>()
+  const acts = { copyImage: acted(), copyText: acted(), edit: acted(), saveAs: acted() }
+  const places = { openInNewTab: acted(), openInNewWindow: acted(), step: acted() }
+  const load = vi.fn<(address: string) => Promise<void>>(async () => {})
+  const guest = { load, state: () => ({ address, canGoBack: true, canGoForward: false }) } as unknown as Guest
+  const rows = contextMenuTemplate(guest, { ...NOTHING, ...menu }, { acts, isDeveloperMode, places })
+  const labelOf = (row: PageMenuRow) => ('type' in row ? '-' : `${row.isDisabled ? '#' : ''}${row.label}`)
+  const pick = (label: string) => rows.forEach((row) => 'label' in row && row.label === label && row.click())
+  return { acts, labels: rows.map(labelOf).join(', '), load, pick, places }
+}
+
+const PAGE = 'Back, #Forward, Reload'
+const image = { kind: 'image', address: 'https://site.test/cat.png', isLoaded: true } as const
+const link = { address: 'https://other.test/', text: '' }
+test.each<[string, Partial<GuestMenu>, string]>([
+  ['the page itself', {}, `${PAGE}, -, #Copy`],
+  ['a field', { isEditable: true, canPaste: true }, `${PAGE}, -, #Cut, #Copy, Paste, -, Select All`],
+  [
+    'a picture in a link',
+    { link, media: image },
+    `${PAGE}, -, Open Link, Open Link in New Tab, Open Link in New Window, Copy Link, ` +
+      '-, Open Image in New Tab, Save Image As…, Copy Image, Copy Image Address, -, #Copy',
+  ],
+  [
+    'a film of its own',
+    { media: { ...image, kind: 'video', address: 'blob:x' } },
+    `${PAGE}, -, Save Video As…, Copy Video Address, -, #Copy`,
+  ],
+])('the menu over %s', (_, menu, labels) => expect(open(menu).labels).toBe(labels))
+
+test('the app’s own link to a file is copied as it is written and followed as the file, from files alone', () => {
+  const written = { address: 'tesselwick://file/srv/a.html', text: '' }
+  const { acts, load, pick } = open({ link: written }, { address: 'file:///srv/b.html', isDeveloperMode: true })
+  pick('Copy Link')
+  pick('Open Link')
+  expect([acts.copyText.mock.lastCall, load.mock.lastCall]).toEqual([[written.address], ['file:///srv/a.html']])
+  expect(open({ link: written }, { isDeveloperMode: true }).labels).toBe(`${PAGE}, -, Copy Link, -, #Copy, -, Inspect Element`)
+})

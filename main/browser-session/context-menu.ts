@@ -1,0 +1,77 @@
+import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
+import { mayLeadTo } from './links/new-tab-open.ts'
+import { pageAddressOfLink } from './links/page-address-of-link.ts'
+
+/** A row of the menu, as the window's menus take it. */
+export type PageMenuRow = { type: 'separator' } | { label: string; isDisabled?: boolean; click: () => unknown }
+
+export type GuestPlaces = {
+  /** Moves the tab through its own history. */
+  step: (direction: 'back' | 'forward') => unknown
+  openInNewTab?: (address: string) => unknown
+  openInNewWindow?: (address: string) => unknown
+}
+export type PageMenuActs = {
+  copyText: (text: string) => unknown
+  /** The picture itself, by its address in the page. */
+  copyImage: (address: string) => unknown
+  /** The person is asked where. */
+  saveAs: (address: string) => unknown
+  /** An editing act on what has the keyboard in the page. */
+  edit: (act: 'cut' | 'copy' | 'paste' | 'selectAll') => unknown
+}
+
+const NOUNS = { image: 'Image', video: 'Video', audio: 'Audio' } as const
+
+/** The menu of a right click in a page: what can be done with the page, then with what lies under the pointer. */
+export function contextMenuTemplate(
+  guest: Pick<Guest, 'command' | 'load' | 'openDeveloperTools' | 'state'>,
+  menu: GuestMenu,
+  { acts, isDeveloperMode, places }: { acts: PageMenuActs; isDeveloperMode: boolean; places: GuestPlaces },
+): PageMenuRow[] {
+  const { canCopy, canCut, canPaste, isEditable, link, media, selection } = menu
+  const { address: here, canGoBack, canGoForward } = guest.state()
+  const { openInNewTab, openInNewWindow } = places
+  const canOpen = (address: string) => mayLeadTo(address, here)
+  const row = (label: string, click: () => unknown, isEnabled = true): PageMenuRow => ({
+    label,
+    click,
+    ...(!isEnabled && { isDisabled: true }),
+  })
+
+  const groups: PageMenuRow[][] = [
+    [
+      row('Back', () => places.step('back'), canGoBack),
+      row('Forward', () => places.step('forward'), canGoForward),
+      row('Reload', () => guest.command('Page.reload')),
+    ],
+  ]
+  if (link) {
+    const address = pageAddressOfLink(link.address)
+    const isOpenable = canOpen(address)
+    groups.push([
+      // Why it does not load, the tab says.
+      ...(isOpenable ? [row('Open Link', () => guest.load(address).catch(() => {}))] : []),
+      ...(isOpenable && openInNewTab ? [row('Open Link in New Tab', () => openInNewTab(address))] : []),
+      ...(isOpenable && openInNewWindow ? [row('Open Link in New Window', () => openInNewWindow(address))] : []),
+      row('Copy Link', () => acts.copyText(link.address)),
+    ])
+  }
+  if (media?.address) {
+    const { address, isLoaded, kind } = media
+    const noun = NOUNS[kind]
+    groups.push([
+      ...(openInNewTab && canOpen(address) ? [row(`Open ${noun} in New Tab`, () => openInNewTab(address))] : []),
+      row(`Save ${noun} As…`, () => acts.saveAs(address)),
+      ...(kind === 'image' ? [row('Copy Image', () => acts.copyImage(address), isLoaded)] : []),
+      row(`Copy ${noun} Address`, () => acts.copyText(address)),
+    ])
+  }
+  const copy = row('Copy', () => acts.edit('copy'), canCopy)
+  if (isEditable || selection) {
+    groups.push([row('Cut', () => acts.edit('cut'), canCut), copy, row('Paste', () => acts.edit('paste'), canPaste)])
+    groups.push([row('Select All', () => acts.edit('selectAll'))])
+  } else groups.push([copy])
+  if (isDeveloperMode) groups.push([row('Inspect Element', () => guest.openDeveloperTools())])
+  return groups.flatMap((group, index) => (index ? [{ type: 'separator' } as const, ...group] : group))
+}

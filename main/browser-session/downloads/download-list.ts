@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, rm } from 'node:fs/promises'
+import type { Download, DownloadProgress } from '@tesselwick/desktop/types/partitions.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { z } from 'zod'
+import { DOWNLOAD_STATES, isRunning, type DownloadRecord } from '../../../src/shared/browser/downloads.ts'
+import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+
+/** Besides the newest entry and those that are running. */
+const MAX_FINISHED = 999
+
+const DownloadRecordSchema: z.ZodType<DownloadRecord> = z.object({
+  id: z.string(),
+  filename: z.string(),
+  path: z.string().nullable(),
+  url: z.string(),
+  receivedBytes: z.number(),
+  totalBytes: z.number(),
+  startedAt: z.number(),
+  endedAt: z.number().exactOptional(),
+  state: z.enum(DOWNLOAD_STATES),
+})
+const StoredSchema = z.object({ downloads: z.array(DownloadRecordSchema).default([]) })
+type Stored = z.infer<typeof StoredSchema>
+
+export const getDownloadsStore = (folder: string): SettingsStore<Stored> =>
+  createSettingsStore({ folder, name: 'downloads', schema: StoredSchema, title: 'browser downloads' })
+
+/** Where a download began: its tab, and the point that the person pressed there. */
+export type DownloadOrigin = { targetId: string; x?: number; y?: number }
+export type TrackedDownload = {
+  /** The person has chosen its place. */
+  moveTo(path: string): void
+}
+
+/** Something that the person took off the list of what they did: what ended at `path` from `since` to `at`, both included. */
+export type RemovedDownload = { at: number; path: string; since: number }
+export type DownloadRow = { at: string; kind: 'download'; path: string; url?: string }
+
+export type DownloadList = {
+  /** The newest first. */
+  all(): readonly DownloadRecord[]
+  originOf(id: string): DownloadOrigin | undefined
+  /** The transfer behind an entry, while it runs. */
+  transferOf(id: string): Download | undefined
+  /** Puts a download on the list and follows it. One that no folder took stands there as failed, unless its place is still asked for. */
+  trackDownload(download: Download, savePath: string | null, options?: { asked?: boolean; origin?: DownloadOrigin }): TrackedDownload
+  removeDownloadsAt(removed: readonly RemovedDownload[]): void
+  remove(which: (entry: DownloadRecord) => boolean): void
+  /** The files that were downloaded in some time, the last first. */
+  downloadsBetween(range: { since: number; until: number; limit?: number }): DownloadRow[]
+  /** Also while a download goes on. */
+  onChange(listener: () => void): () => void
+}
+
+export type DownloadListServices = { store: SettingsStore<Stored>; logger: Pick<Logger, 'warn'>; now?: () => number }
+
+/** What the person downloaded, as this computer remembers it. */
+export function createDownloadList({ logger, now = Date.now, store }: DownloadListServices): DownloadList {
+  const running = new Map<string, Download>()
+  const origins = new Map<string, DownloadOrigin>()
+  const listeners = new Set<() => void>()
+  let entries: readonly DownloadRecord[] = store.get('downloads').map(asEnded)
+  for (const entry of store.get('downloads')) if (isRunning(entry)) void dropHeldName(entry)
+
+  const tell = () => listeners.forEach((listener) => listener())
+  /** Progress alone is not worth a write. */
+  function change(next: readonly DownloadRecord[]) {
+    entries = next
+    const ids = new Set(next.map(({ id }) => id))
+    for (const id of Array.from(origins.keys())) if (!ids.has(id)) origins.delete(id)
+    try {
+      store.set('downloads', Array.from(next))
+    } catch (error) {
+      logger.warn('The list of downloads could not be written', error)
+    }
+    tell()
+  }
+  const patched = (id: string, part: Partial<DownloadRecord>) => entries.map((entry) => (entry.id === id ? { ...entry, ...part } : entry))
+
+  function remove(which: (entry: DownloadRecord) => boolean) {
+    const left = entries.filter((entry) => isRunning(entry) || !which(entry))
+    if (left.length < entries.length) change(left)
+  }
+
+  return {
+    all: () => entries,
+    originOf: (id) => origins.get(id),
+    transferOf: (id) => running.get(id),
+    trackDownload(download, savePath, { asked = false, origin } = {}) {
+      const id = randomUUID()
+      const isTaken = savePath !== null || asked
+      let place = savePath
+      if (origin) origins.set(id, origin)
+      let finished = 0
+      const kept = entries.filter((entry) => isRunning(entry) || ++finished <= MAX_FINISHED)
+      const began = { id, filename: download.fileName, path: place, url: keptAddress(download.address), startedAt: now() }
+      const size = sizeOf(download.progress())
+      if (!isTaken) {
+        change([{ ...began, ...size, receivedBytes: 0, state: 'failed', endedAt: now() }, ...kept])
+        return { moveTo() {} }
+      }
+
+      function follow(progress: DownloadProgress) {
+        const { filePath, state } = progress
+        const part = { ...sizeOf(progress), path: filePath ?? place, state }
+        if (isRunning({ state })) {
+          entries = patched(id, part)
+          return tell()
+        }
+        stop()
+        running.delete(id)
+        change(patched(id, { ...part, endedAt: now() }))
+        if (state !== 'completed') void dropHeldName({ ...began, path: place })
+      }
+      running.set(id, download)
+      change([{ ...began, ...size, state: 'progressing' }, ...kept])
+      const stop = download.onProgress(follow)
+      if (!isRunning(download.progress())) follow(download.progress())
+      return {
+        moveTo(chosen) {
+          place = chosen
+          if (running.has(id)) change(patched(id, { path: chosen }))
+        },
+      }
+    },
+    removeDownloadsAt(removed) {
+      remove((entry) => removed.some(({ at, path, since }) => path === entry.path && endOf(entry) >= since && endOf(entry) <= at))
+    },
+    remove,
+    downloadsBetween({ limit, since, until }) {
+      const rows = entries.flatMap((entry) => {
+        const end = endOf(entry)
+        if (entry.state !== 'completed' || entry.path === null || end < since || end > until) return []
+        // What signs a link, and opens it to everybody, stands in its query.
+        const url = entry.url.replace(/\?.*$/s, '')
+        return [
+          {
+            end,
+            row: { at: new Date(end).toISOString(), kind: 'download', path: entry.path, ...(/^https?:/i.test(url) && { url }) } as const,
+          },
+        ]
+      })
+      return rows
+        .toSorted((one, other) => other.end - one.end)
+        .slice(0, limit)
+        .map(({ row }) => row)
+    },
+    onChange(listener) {
+      const own = () => listener()
+      listeners.add(own)
+      return () => void listeners.delete(own)
+    },
+  }
+}
+
+const endOf = ({ endedAt, startedAt }: DownloadRecord) => endedAt ?? startedAt
+const sizeOf = ({ receivedBytes, totalBytes = 0 }: DownloadProgress) => ({ receivedBytes, totalBytes })
+
+/** What ran as the app ended has ended with it. */
+const asEnded = (entry: DownloadRecord): DownloadRecord => (isRunning(entry) ? { ...entry, state: 'failed', endedAt: endOf(entry) } : entry)
+
+/** An address that is the file itself can be as long. */
+const keptAddress = (address: string) => (/^(?:data|blob):/i.test(address) ? address.slice(0, 100) : address)
+
+/** Its empty file is made just before the download goes on the list. */
+const HELD_WITHIN_MS = 10_000
+
+/** Takes the empty file away that held a name for a download of which nothing came. */
+async function dropHeldName({ path, startedAt }: Pick<DownloadRecord, 'path' | 'startedAt'>): Promise<void> {
+  if (path === null) return
+  try {
+    const info = await lstat(path)
+    if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await rm(path)
+  } catch {
+    // It is gone already, or its folder is.
+  }
+}

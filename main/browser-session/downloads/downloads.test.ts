@@ -1,0 +1,180 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { DownloadRecord } from '../../../src/shared/browser/downloads.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import type { GuestRecord } from '../../guests/registry.ts'
+import { applyDownloadBehavior } from './agent-downloads.ts'
+import { createAskedSaves } from './asked-saves.ts'
+import { availableFilename } from './available-filename.ts'
+import { createDownloadList, getDownloadsStore } from './download-list.ts'
+import { routeGuestDownloads } from './route-guest-downloads.ts'
+
+const temporaryFolder = () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'downloads-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+async function start({ chosen, kept = [] }: { chosen?: string; kept?: DownloadRecord[] } = {}) {
+  const folder = temporaryFolder()
+  const agentFolder = path.join(folder, 'agent')
+  const { partitions } = createMemoryDesktop().capabilities
+  const session = partitions.open('pages')
+  const store = getDownloadsStore(path.join(folder, 'data'))
+  if (kept.length) store.set('downloads', kept)
+  const list = createDownloadList({ logger: silentLogger, store })
+  const askedSaves = createAskedSaves()
+  const contents = { targetId: 'contents' } as Guest
+  const entry = createEntry('tab')
+  const record: GuestRecord = { contents, entry, committed: true, documents: new Map(), htmlFullScreen: false, wasScrolled: false }
+  const told: unknown[] = []
+  entry.eventListeners.add((method, params) => told.push([method, params]))
+  const records = new Map([[contents.targetId, record]])
+  const marked = vi.fn<(file: string) => Promise<void>>(async () => {})
+  const becameDownload = vi.fn<(targetId: string) => void>()
+  routeGuestDownloads(session, {
+    askedSaves,
+    chooseSavePath: async () => chosen,
+    folder: async () => path.join(folder, 'Downloads'),
+    guests: records,
+    list: () => list,
+    logger: silentLogger,
+    markDownloaded: marked,
+    pageBecameDownload: becameDownload,
+    refusesFile: async (_, address) => address.includes('closed'),
+  })
+  const download = (address = 'https://site.test/a.pdf', guest: Guest | undefined = contents) => session.startDownload({ address, guest })
+  const allow = (at?: number) => applyDownloadBehavior(entry, { behavior: 'allowAndName', downloadPath: agentFolder }, at)
+  return { agentFolder, allow, askedSaves, becameDownload, contents, download, entry, folder, list, marked, record, records, store, told }
+}
+
+test('what the person downloads lands in their folder under a free name and on their list, also after a restart', async () => {
+  const { download, folder, list, marked, store, told } = await start()
+  const [one, other] = await Promise.all([download(), download()])
+  const at = (name: string) => path.join(folder, 'Downloads', name)
+  expect([one.place, other.place].toSorted()).toEqual([at('a-2.pdf'), at('a.pdf')])
+  one.move({ receivedBytes: 5, totalBytes: 9 })
+  expect(list.all()).toMatchObject([{ state: 'progressing' }, { path: one.place, receivedBytes: 5, totalBytes: 9 }])
+  one.move({ state: 'completed', receivedBytes: 9 })
+  await vi.waitFor(() => expect(marked).toHaveBeenCalledExactlyOnceWith(one.place))
+  expect(told).toEqual([])
+
+  // The app ends in the middle of the other one.
+  const again = createDownloadList({ logger: silentLogger, store })
+  expect(again.all().map(({ path: place, state }) => [place, state])).toEqual([
+    [other.place, 'failed'],
+    [one.place, 'completed'],
+  ])
+  await vi.waitFor(() => expect(existsSync(other.place!)).toBe(false))
+})
+
+test('an agent gets the one download that it asked for, in its own folder, and the person’s stay theirs', async () => {
+  const { agentFolder, allow, download, entry, list, record, told } = await start()
+  allow()
+  const its = await download()
+  expect(its.place).toBe(path.join(agentFolder, its.id))
+  expect(entry.downloadsRunning).toBe(1)
+  // It asks for the next one before the first has ended.
+  allow()
+  its.move({ state: 'completed', receivedBytes: 7 })
+  const progress = { guid: its.id, receivedBytes: 7, state: 'completed', totalBytes: 7 }
+  await vi.waitFor(() => expect(told.at(-1)).toEqual(['Page.downloadProgress', progress]))
+  expect(entry).toMatchObject({ authorizedDownloadPath: agentFolder, downloadsRunning: 0 })
+  expect(list.all()).toEqual([])
+
+  record.userInputAt = Date.now() + 10
+  expect((await download()).place).toMatch(/Downloads\/a\.pdf$/)
+  expect(told).toHaveLength(2)
+
+  allow(Date.now() + 1000)
+  const next = await download()
+  next.move({ state: 'completed' })
+  expect(entry.authorizedDownloadPath).toBeNull()
+  expect((await download()).place).toMatch(/Downloads\/a-2\.pdf$/)
+})
+
+test('a page that was replaced meanwhile tells its old agent nothing, and what a page may not have is refused', async () => {
+  const { allow, contents, download, list, records, told } = await start()
+  allow()
+  const its = await download()
+  records.delete(contents.targetId)
+  its.move({ state: 'completed' })
+  expect((await download()).place).toBeUndefined()
+  expect([told.length, list.all().length]).toEqual([1, 0])
+
+  const other = await start()
+  other.allow()
+  expect((await other.download('file:///closed/a.txt')).progress().state).toBe('canceled')
+  expect(other.told.at(-1)).toMatchObject(['Page.downloadProgress', { state: 'canceled' }])
+})
+
+test('the person says where a picture goes, and a tab without a page goes when its address was a file', async () => {
+  const chosen = path.join(temporaryFolder(), 'cat.png')
+  const { askedSaves, becameDownload, contents, download, list, record } = await start({ chosen })
+  askedSaves.noteAskedSave(contents.targetId, 'https://site.test/cat')
+  const saved = await download('https://site.test/cat')
+  expect([saved.place, list.all()[0]?.path, becameDownload.mock.calls.length]).toEqual([chosen, chosen, 0])
+  record.committed = false
+  await download('https://site.test/cat')
+  expect(becameDownload).toHaveBeenCalledExactlyOnceWith('tab')
+  expect(list.all()[0]?.path).toMatch(/Downloads\/cat$/)
+
+  const { askedSaves: asked, contents: page, ...cancelled } = await start()
+  asked.noteAskedSave(page.targetId, 'https://site.test/cat')
+  await cancelled.download('https://site.test/cat')
+  expect(cancelled.list.all()).toMatchObject([{ path: null, state: 'canceled' }])
+})
+
+const ended = (id: string, rest: Partial<DownloadRecord> = {}): DownloadRecord => ({
+  id,
+  filename: id,
+  path: `/d/${id}`,
+  url: `https://site.test/${id}?key=secret`,
+  receivedBytes: 1,
+  totalBytes: 1,
+  startedAt: 1,
+  endedAt: 10,
+  state: 'completed',
+  ...rest,
+})
+
+test('the list keeps a thousand, and what is taken off what the person did goes from it, but never a running one', async () => {
+  const { download, list } = await start({ kept: Array.from({ length: 1000 }, (_, index) => ended(`f${index}`)) })
+  const running = await download()
+  expect([list.all().length, list.all().at(-1)?.id]).toEqual([1000, 'f998'])
+  const at = { at: Infinity, since: 0 }
+  list.removeDownloadsAt([
+    { ...at, path: running.place! },
+    { path: '/d/f0', at: 9, since: 9 },
+    { path: '/d/f1', at: 10, since: 10 },
+  ])
+  expect([list.all().length, list.all()[1]?.id, list.all()[2]?.id]).toEqual([999, 'f0', 'f2'])
+})
+
+test('activity shows finished files alone, without what signs their links', async () => {
+  const kept = [
+    ended('a', { endedAt: 5 }),
+    ended('b', { endedAt: 6, url: 'data:text/plain,x' }),
+    ended('c', { state: 'canceled', endedAt: 6 }),
+    ended('d', { path: null }),
+    ended('e', { endedAt: 99 }),
+  ]
+  const { list } = await start({ kept })
+  expect(list.downloadsBetween({ since: 5, until: 10 })).toEqual([
+    { at: new Date(6).toISOString(), kind: 'download', path: '/d/b' },
+    { at: new Date(5).toISOString(), kind: 'download', path: '/d/a', url: 'https://site.test/a' },
+  ])
+  expect(list.downloadsBetween({ since: 5, until: 10, limit: 1 })).toHaveLength(1)
+})
+
+test('a name that is taken gets a number before its ending', async () => {
+  const folder = temporaryFolder()
+  for (const name of ['a.tar.gz', 'a.tar-2.gz', 'read me']) writeFileSync(path.join(folder, name), '')
+  expect([await availableFilename(folder, 'a.tar.gz'), await availableFilename(folder, 'read me')]).toEqual(['a.tar-3.gz', 'read me-2'])
+  expect(readdirSync(folder)).toHaveLength(5)
+})

@@ -1,0 +1,19 @@
+import { writeFile } from 'node:fs/promises'
+import { runProgram } from '../../base/run-program.ts'
+
+/** What the system calls files from the internet by: Windows names zones, and 3 is the internet. */
+const ZONE = '[ZoneTransfer]\r\nZoneId=3\r\n'
+const XATTR_TIMEOUT_MS = 5000
+
+/**
+ * Has the system ask before it runs a finished download. The browser marks what it saves itself, but a mark can get lost on the way to
+ * the file's own place. On Linux no desktop asks.
+ */
+export async function markDownloaded(file: string, platform: NodeJS.Platform = process.platform, run = runProgram): Promise<void> {
+  if (platform === 'win32') await writeFile(`${file}:Zone.Identifier`, ZONE)
+  if (platform !== 'darwin') return
+  const seconds = Math.floor(Date.now() / 1000).toString(16)
+  const value = `0081;${seconds};Tesselwick;`
+  const { code, stderr } = await run('xattr', ['-w', 'com.apple.quarantine', value, file], { timeoutMs: XATTR_TIMEOUT_MS })
+  if (code !== 0) throw new Error(stderr.trim() || 'xattr gave no answer')
+}

@@ -1,0 +1,128 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
+import type { Download, Partition } from '@tesselwick/desktop/types/partitions.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { isRunning } from '../../../src/shared/browser/downloads.ts'
+import { publisher } from '../../base/publisher.ts'
+import { guests as livingGuests, type GuestRecord } from '../../guests/registry.ts'
+import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
+import { refuseForAgent, saveForAgent } from './agent-downloads.ts'
+import type { AskedSaves } from './asked-saves.ts'
+import { availableFilename } from './available-filename.ts'
+import type { DownloadList, DownloadOrigin } from './download-list.ts'
+import { markDownloaded as markInSystem } from './mark-downloaded.ts'
+
+/** A download begins within this time of the press that led to it. */
+const PRESS_MS = 2000
+
+export type DownloadRouting = {
+  askedSaves: AskedSaves
+  list: () => DownloadList
+  logger: Pick<Logger, 'info' | 'warn'>
+  /** Whether that page may not have that file of this computer. */
+  refusesFile: (record: GuestRecord, address: string) => Promise<boolean>
+  /** The system's own dialog; nothing when the person cancels. */
+  chooseSavePath: (options: { fileName: string; startingAt: string }) => Promise<string | undefined>
+  folder?: () => Promise<string>
+  guests?: Pick<typeof livingGuests, 'get'>
+  markDownloaded?: (file: string) => Promise<void>
+  pageBecameDownload?: (targetId: string) => void
+  now?: () => number
+}
+
+/**
+ * Decides whose each download of the session's pages is: the person's, for their folder and their list, one for which they wanted to be
+ * asked, or that of an agent, which told its tab where to save it.
+ */
+export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, routing: DownloadRouting): () => void {
+  const {
+    askedSaves,
+    chooseSavePath,
+    folder = downloadsFolder,
+    guests = livingGuests,
+    list,
+    logger,
+    markDownloaded = markInSystem,
+    now = Date.now,
+    pageBecameDownload = (targetId) => publisher.publish('browser.page-became-download', { targetId }),
+    refusesFile,
+  } = routing
+
+  /** Settles once the file is marked that the download became, or was not. */
+  const markAtEnd = (download: Download) =>
+    new Promise<void>((settle) => {
+      const stop = download.onProgress(({ filePath, state }) => {
+        if (isRunning({ state })) return
+        stop()
+        if (state !== 'completed' || filePath === undefined) return settle()
+        markDownloaded(filePath)
+          .catch((error: unknown) => logger.warn('Left a finished download without its download mark', error))
+          .finally(settle)
+      })
+    })
+
+  /** A place in the person's own folder; null where that takes no file. */
+  async function placeForPerson({ fileName }: Download): Promise<string | null> {
+    try {
+      const at = await folder()
+      await mkdir(at, { recursive: true })
+      return path.join(at, await availableFilename(at, sanitizeFilename(fileName)))
+    } catch (error) {
+      logger.warn('The folder for downloads takes no file', error)
+      return null
+    }
+  }
+  async function saveForPerson(download: Download, origin?: DownloadOrigin) {
+    const place = await placeForPerson(download)
+    list().trackDownload(download, place, origin && { origin })
+    return place ?? undefined
+  }
+  async function saveWhereAsked(download: Download, origin: DownloadOrigin) {
+    const entry = list().trackDownload(download, null, { asked: true, origin })
+    const place = await chooseSavePath({ fileName: sanitizeFilename(download.fileName), startingAt: await folder() })
+    if (place !== undefined) entry.moveTo(place)
+    return place
+  }
+
+  return session.onDownload(async (download) => {
+    const what = `${download.id} host=${URL.parse(download.address)?.host ?? ''}`
+    const marked = markAtEnd(download)
+    const contents = download.guest
+    const record = contents && guests.get(contents.targetId)
+    if (contents && askedSaves.takeRetry(contents.targetId, download)) {
+      logger.info(`download for=retry ${what}`)
+      return saveForPerson(download)
+    }
+    if (!record) {
+      logger.info(`download refused from=unknown ${what}`)
+      return undefined
+    }
+    const { committed, entry, pressedAt, userInputAt = 0 } = record
+    const { targetId } = entry
+    if (/^file:/i.test(download.address) && (await refusesFile(record, download.address))) {
+      logger.info(`download refused local file targetId=${targetId}`)
+      if (entry.authorizedDownloadPath !== null) refuseForAgent(entry, download)
+      return undefined
+    }
+
+    entry.downloadsRunning++
+    const stop = download.onProgress(({ state }) => {
+      if (isRunning({ state })) return
+      stop()
+      entry.downloadsRunning--
+    })
+    const isPressed = pressedAt !== undefined && now() - pressedAt.at < PRESS_MS
+    const origin = { targetId, ...(isPressed && { x: pressedAt.x, y: pressedAt.y }) }
+    const isAgents = entry.authorizedDownloadPath !== null && userInputAt <= (entry.authorizedDownloadAt ?? 0)
+    const owner = askedSaves.takeAskedSave(record.contents.targetId, download) ? 'asked' : isAgents ? 'agent' : 'person'
+    logger.info(`download for=${owner} targetId=${targetId} committed=${committed} ${what}`)
+    if (owner === 'agent') {
+      const isStillOwned = () => !entry.closing && guests.get(record.contents.targetId)?.entry === entry
+      return saveForAgent(entry, download, { isStillOwned, marked })
+    }
+    const place = await (owner === 'asked' ? saveWhereAsked(download, origin) : saveForPerson(download, origin))
+    if (!committed && place !== undefined) pageBecameDownload(targetId)
+    return place
+  })
+}

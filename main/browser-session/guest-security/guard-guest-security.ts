@@ -1,0 +1,35 @@
+import type { Credentials, Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { guests as livingGuests } from '../../guests/registry.ts'
+import type { CertificateExceptions } from './certificate-exceptions.ts'
+import type { SignInRequests } from './sign-in-requests.ts'
+
+export type GuestSecurity = { exceptions: CertificateExceptions; signIns: SignInRequests }
+
+/** Has the person answer what the session's pages would otherwise ask the browser. */
+export function guardGuestSecurity(
+  session: Pick<Partition, 'onCertificate' | 'onSignIn'>,
+  { exceptions, signIns }: GuestSecurity,
+  guests: Pick<typeof livingGuests, 'get'> = livingGuests,
+): void {
+  session.onSignIn(({ guest, isProxy: proxy, origin, realm, signal }) => {
+    const record = guests.get(guest.targetId)
+    if (!record || signal.aborted) return undefined
+    const { promise, resolve } = Promise.withResolvers<Credentials | undefined>()
+    const asking = URL.parse(origin)
+    const request = {
+      contentsId: guest.targetId,
+      targetId: record.entry.targetId,
+      proxy,
+      realm,
+      site: asking?.host || origin,
+      trustworthy: asking?.protocol === 'https:',
+    }
+    signIns.add(request, (credentials) => resolve(credentials ?? undefined))
+    // The page went on, stopped loading or is gone. The browser has given up on all that it asked.
+    signal.addEventListener('abort', () => signIns.dropGuest(guest.targetId), { once: true })
+    return promise
+  })
+  session.onCertificate(({ address, fingerprint, guest, isMainFrame: isOwnDocument }) =>
+    exceptions.decide({ contentsId: guest.targetId, address, fingerprint, isOwnDocument }),
+  )
+}

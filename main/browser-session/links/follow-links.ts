@@ -1,0 +1,101 @@
+import type { Guest, GuestEvents } from '@tesselwick/desktop/types/guests.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
+import type { BoundGuest } from '../../guests/guest-binders.ts'
+import { pageOnItsWay } from '../../guests/loads.ts'
+import { isNewWindowTaken } from '../../guests/new-windows.ts'
+import { guests } from '../../guests/registry.ts'
+import { newTabOpenOf } from './new-tab-open.ts'
+import { pageAddressOfLink } from './page-address-of-link.ts'
+
+const capture = captureFor('page-links')
+
+/** Addresses that the browser itself knows what to do with. */
+const OF_THE_BROWSER = /^(?:https?|file|about|blob|data|javascript|filesystem|view-source|chrome|chrome-[a-z]+|devtools|wss?):/i
+
+export type LinkServices = {
+  browser: () => Pick<BrowserViewManager, 'createTarget'>
+  /** Whether the page may hand the address on to another app. */
+  askToOpenInAnotherApp: (guest: Guest, address: string, pageAddress: string) => Promise<boolean>
+  openInAnotherApp: (address: string) => Promise<unknown>
+}
+
+/** Where the links of pages lead that do not stay in their tab. */
+export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
+  /** An address that is no page, such as one of a meeting or of a letter. */
+  async function leadOutside(guest: Guest, address: string, pageAddress: string): Promise<void> {
+    const page = pageAddressOfLink(address)
+    if (page !== address) {
+      // One of the app's own links to a file. Only files lead to files.
+      if (/^file:/i.test(pageAddress)) await guest.load(page).catch(() => {}) // Its tab says why.
+    } else if (await askToOpenInAnotherApp(guest, address, pageAddress)) await openInAnotherApp(address)
+  }
+
+  /** A link into a new tab, or a script that opens a window. */
+  async function open({ entry, guest }: BoundGuest, { address, placement, request }: GuestEvents['opens']): Promise<void> {
+    const here = guest.state().address
+    const { targetId } = entry
+    const url = pageAddressOfLink(address)
+    const refuse = () => guest.refuseWindow(request)
+    if (!OF_THE_BROWSER.test(url)) {
+      await refuse()
+      return leadOutside(guest, url, here)
+    }
+    const asked = newTabOpenOf({ address: url, placement }, here)
+    if (asked?.url.startsWith('file:')) {
+      // A page that another one opened shows no file, but the person may go there.
+      await refuse()
+      return publisher.publish('browser.open-in-new-tab', { ...asked, targetId })
+    }
+    // What has no address yet is written by the page that opens it.
+    const isBlank = url === '' || /^about:blank/i.test(url)
+    const isPage = asked !== undefined || isBlank || /^(?:https?|blob):/i.test(url)
+    if (!isPage || (!isBlank && (await isNewWindowTaken(targetId, url)))) return refuse()
+    const { hostId: windowId } = entry
+    if (entry.closing || windowId === null) return
+    const tabId = StoreId.newTabId()
+    // The tab is there before its page is, and would bring back what it says it shows.
+    const arrived = pageOnItsWay(tabId)
+    const isThere = browser().createTarget(tabId, { windowId, opened: request })
+    // Nothing comes up for a page that the person does not look at.
+    const background = placement === 'background' || !entry.shown
+    publisher.publish('browser.open-in-new-tab', { background, isOpen: true, tabId, targetId, url: url || 'about:blank' })
+    await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
+  }
+
+  return {
+    /** Hears of links that lead out of the browser, before the browser asks about them in its own way. */
+    watchSession(session: Pick<Partition, 'guestScript'>): void {
+      const script = session.guestScript({ source: `(${tellOutsideLinks.toString()})(${OF_THE_BROWSER.toString()})` })
+      script.onMessage(({ frame, guest, value }) => {
+        const address = z.string().safeParse(value).data
+        const pageAddress = guests.documentOf(guest.targetId, frame.isMain ? undefined : frame.id) ?? guest.state().address
+        if (address !== undefined) leadOutside(guest, address, pageAddress).catch(capture)
+      })
+    },
+    watchGuest(bound: BoundGuest): void {
+      const { entry, guest } = bound
+      guest.on('opens', (asked) => void open(bound, asked).catch(capture))
+      guest.on('closes', () => publisher.publish('browser.page-closed-itself', { targetId: entry.targetId }))
+    },
+  }
+}
+
+/** Long enough for a new window's script or link to bring its first page. */
+const ARRIVES_WITHIN_MS = 10_000
+
+type NavigateEvent = Event & { destination: { url: string } }
+/** Runs in every frame, apart from its scripts. It is handed over as text: it may use nothing from outside itself. */
+const tellOutsideLinks = (isOfBrowser: RegExp) => (channel: { send: (address: string) => void }) => {
+  const { navigation } = globalThis as unknown as { navigation?: EventTarget }
+  navigation?.addEventListener('navigate', (event) => {
+    const { url } = (event as NavigateEvent).destination
+    if (isOfBrowser.test(url)) return
+    event.preventDefault()
+    channel.send(url)
+  })
+}

@@ -1,0 +1,103 @@
+import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { z } from 'zod'
+import { publisher } from '../base/publisher.ts'
+import type { GuestRecord } from '../guests/registry.ts'
+import { contextMenuTemplate, type PageMenuActs, type PageMenuRow } from './context-menu.ts'
+import type { AskedSaves } from './downloads/asked-saves.ts'
+
+export type PageMenuServices = {
+  askedSaves: Pick<AskedSaves, 'noteAskedSave'>
+  isDeveloperMode: () => boolean
+  session: () => Pick<Partition, 'download'>
+  /** Has the window draw the rows, and does what the person picks. */
+  showMenu: (window: AppWindow, rows: PageMenuRow[], at: { x: number; y: number }) => Promise<void>
+}
+
+/** The pages' own menus, which their windows draw. */
+export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu }: PageMenuServices) {
+  const asked = new WeakMap<Guest, GuestMenu>()
+  return {
+    watchGuest: (guest: Guest) => void guest.on('menu', (menu) => asked.set(guest, menu)),
+    /** The window says where the point lies that the person clicked. */
+    async openPageMenu({ contents: guest, entry: { targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
+      const menu = asked.get(guest)
+      if (!menu) return
+      const askForTab = (newWindow: boolean) => (url: string) =>
+        publisher.publish('browser.open-in-new-tab', { background: true, newWindow, targetId, url })
+      const rows = contextMenuTemplate(guest, menu, {
+        acts: actsIn(guest, menu, async (address) => {
+          askedSaves.noteAskedSave(guest.targetId, address)
+          // The browser goes to no such address, and a link to it is a download.
+          if (/^(?:data|blob):/i.test(address)) await clickDownload(guest, address, menu.frame)
+          else await session().download(guest, address)
+        }),
+        isDeveloperMode: isDeveloperMode(),
+        places: {
+          step: (direction) => guest.step(direction === 'back' ? -1 : 1),
+          openInNewTab: askForTab(false),
+          openInNewWindow: askForTab(true),
+        },
+      })
+      await showMenu(guest.window, rows, at)
+    },
+  }
+}
+
+const EDITS = { cut: 'x', copy: 'c', paste: 'v', selectAll: 'a' } as const
+
+function actsIn(guest: Guest, { frame }: GuestMenu, saveAs: PageMenuActs['saveAs']): PageMenuActs {
+  return {
+    saveAs,
+    copyText: (text) => guest.window.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
+    async copyImage(address) {
+      const picture = await pictureOf(guest, address, frame)
+      if (picture) await guest.window.run(`(${putPictureOnClipboard.toString()})(${JSON.stringify(picture)})`)
+    },
+    async edit(act) {
+      const key = EDITS[act]
+      const press = { code: `Key${key.toUpperCase()}`, commands: [act], key, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) }
+      await guest.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+      await guest.command('Input.dispatchKeyEvent', { type: 'keyUp', ...press, commands: undefined })
+    },
+  }
+}
+
+const clickDownload = (guest: Guest, address: string, frame: string | undefined) => {
+  const expression = `Object.assign(document.createElement('a'), { download: '', href: ${JSON.stringify(address)} }).click()`
+  return guest.command('Runtime.evaluate', { expression, userGesture: true }, frame)
+}
+
+type ResourceTree = { frame: { id: string }; resources: { url: string }[]; childFrames?: ResourceTree[] | undefined }
+const ResourceTreeSchema: z.ZodType<ResourceTree> = z.object({
+  frame: z.object({ id: z.string() }),
+  resources: z.array(z.object({ url: z.string() })),
+  get childFrames() {
+    return z.array(ResourceTreeSchema).optional()
+  },
+})
+const ContentSchema = z.object({ content: z.string(), base64Encoded: z.boolean() })
+
+/** A picture as the page has loaded it, as a data address. */
+async function pictureOf(guest: Guest, url: string, frame: string | undefined): Promise<string | undefined> {
+  if (/^data:/i.test(url)) return url
+  const { frameTree } = z.object({ frameTree: ResourceTreeSchema }).parse(await guest.command('Page.getResourceTree', {}, frame))
+  const holderIn = (tree: ResourceTree): string | undefined =>
+    tree.resources.some((one) => one.url === url) ? tree.frame.id : tree.childFrames?.map(holderIn).find((id) => id !== undefined)
+  const frameId = holderIn(frameTree)
+  if (frameId === undefined) return undefined
+  const { base64Encoded, content } = ContentSchema.parse(await guest.command('Page.getResourceContent', { frameId, url }, frame))
+  // The browser tells the kind from what it holds; only a drawing is text.
+  return base64Encoded ? `data:image/png;base64,${content}` : `data:image/svg+xml,${encodeURIComponent(content)}`
+}
+
+/** Runs in the window. It is handed over as text: it may use nothing from outside itself. */
+async function putPictureOnClipboard(address: string): Promise<void> {
+  const image = new Image()
+  image.src = address
+  await image.decode()
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+  canvas.getContext('2d')?.drawImage(image, 0, 0)
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })])
+}

@@ -1,0 +1,143 @@
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { logger } from '../base/logger.ts'
+import { workspacePreferences } from '../base/preferences.ts'
+import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
+import { runProgram } from '../base/run-program.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { thisDisk } from '../files/disk/disk.ts'
+import { createSystemPrograms } from '../files/open-with/system-programs.ts'
+import type { ViewRule } from '../files/view-rule.ts'
+import { MAIN_OVERRIDES, type CommandOverride } from '../guests/commands/send-command.ts'
+import { bindEach, bindSession } from '../guests/guest-binders.ts'
+import { guests, type GuestRecord } from '../guests/registry.ts'
+import type { Room } from '../room.ts'
+import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
+import { createAskedSaves } from './downloads/asked-saves.ts'
+import { createDownloadList, getDownloadsStore, type DownloadList } from './downloads/download-list.ts'
+import { createDownloadProcedures } from './downloads/procedures.ts'
+import { routeGuestDownloads, type DownloadRouting } from './downloads/route-guest-downloads.ts'
+import { localFileResponse } from './file-pages/confine-local-pages.ts'
+import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
+import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
+import { createSecurityProcedures } from './guest-security/procedures.ts'
+import { createSignInRequests } from './guest-security/sign-in-requests.ts'
+import { createAskToOpenInAnotherApp, getExternalAppLinksStore, type AskToOpenServices } from './links/external-app-links.ts'
+import { createLinkFollowing } from './links/follow-links.ts'
+import { tabNewsFor } from './links/tab-news.ts'
+import { createPageMenus, type PageMenuServices } from './page-menu.ts'
+import { createSiteData } from './site-data/clear-browsing-data.ts'
+import { createSiteDataProcedures } from './site-data/procedures.ts'
+
+export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
+  Pick<PageMenuServices, 'showMenu'> & {
+    /** Where this computer keeps the workspace's browser data. */
+    browserDir: () => string
+    desktop: () => Pick<Desktop, 'capabilities'> | undefined
+    /** Whose cookies and storage the pages have. */
+    partition: () => string
+    viewRule: () => ViewRule
+  }
+
+/** What pages want beyond being read: downloads, sign-ins, certificates, new tabs, other apps, a menu. */
+export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, viewRule }: PageServicesFromAbove) {
+  const log = logger.scope('page-services')
+  const askedSaves = createAskedSaves()
+  const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
+  const exceptions = createCertificateExceptions(() => publisher.publish('browser.certificates-changed', null))
+  let downloads: DownloadList | undefined
+  const list = () => (downloads ??= createDownloadList({ logger: log, store: getDownloadsStore(browserDir()) }))
+  let appLinks: ReturnType<typeof getExternalAppLinksStore> | undefined
+  const externalAppLinks = () => (appLinks ??= getExternalAppLinksStore(browserDir()))
+  const storeIcon = async () => null
+  const programs = createSystemPrograms({ environment: process.env, platform: process.platform, run: runProgram, storeIcon })
+
+  function session(): Partition {
+    const partitions = desktop()?.capabilities.partitions
+    if (!partitions) throw new Error('This computer’s browser has no page tabs')
+    return partitions.open(partition())
+  }
+  function system() {
+    const own = desktop()?.capabilities.system
+    if (!own) throw new Error('The system can’t be asked yet')
+    return own
+  }
+  function browser(): BrowserViewManager {
+    const pages = getWorkspaceConfig().browser
+    if (!pages) throw new Error('This workspace has no browser')
+    return pages
+  }
+  /** The page of a tab, for the window that draws it. */
+  const recordIn = (windowId: string | undefined, targetId: string) =>
+    guests.records().find(({ entry }) => entry.targetId === targetId && entry.hostId === windowId && !entry.closing)
+
+  const links = createLinkFollowing({
+    askToOpenInAnotherApp: createAskToOpenInAnotherApp({
+      appFor: async (scheme) => (await programs.associated({ scheme }).catch(() => null))?.appName ?? null,
+      ask,
+      store: externalAppLinks,
+    }),
+    browser,
+    openInAnotherApp: async (address) => unwrap(await system().openAddress(address)),
+  })
+  const menus = createPageMenus({ askedSaves, isDeveloperMode: () => workspacePreferences().get('developerMode'), session, showMenu })
+
+  /** Whether a page may not have a file that it wants saved. Where it shows nothing yet, the person has gone to the file. */
+  async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {
+    const document = guests.documentOf(contents.targetId)
+    const asked = document === undefined ? { address, kind: 'mainFrame' as const } : { address, document, kind: 'other' as const }
+    return (await localFileResponse(asked, { disk: thisDisk, viewRule })) === 'block'
+  }
+  async function retry(address: string, targetId: string) {
+    const guest = guests.contentsOf(targetId)
+    if (!guest) return
+    askedSaves.noteRetry(guest.targetId, address)
+    await session().download(guest, address)
+  }
+  const chooseSavePath: DownloadRouting['chooseSavePath'] = async (options) => unwrap(await system().chooseSavePath(options))
+  const withSecurity = createSecurityProcedures({ contentsIn: (...of) => recordIn(...of)?.contents.targetId, exceptions, signIns })
+  const withDownloads = createDownloadProcedures({ list, retry })
+  const overrideDownloads: CommandOverride = async ({ entry, params }) => applyDownloadBehavior(entry, params)
+
+  return {
+    procedures: {
+      browser: {
+        ...withSecurity,
+        ...withDownloads,
+        live: { ...withSecurity.live, ...withDownloads.live },
+        events: {
+          /** What pages do to the tabs of the asking window. */
+          tabs: procedure.handler(({ context: { webContentsId }, signal = new AbortController().signal }) =>
+            tabNewsFor((targetId) => recordIn(webContentsId, targetId) !== undefined, signal),
+          ),
+        },
+        /** The person clicked into a page for its menu, at this point of the window. Answers once the menu is closed. */
+        openPageMenu: procedure
+          .input(z.object({ targetId: z.string(), at: z.object({ x: z.number(), y: z.number() }) }))
+          .handler(async ({ context, input: { at, targetId } }) => {
+            const record = recordIn(context.webContentsId, targetId)
+            if (record) await menus.openPageMenu(record, at)
+          }),
+      },
+      browsingData: createSiteDataProcedures(createSiteData({ session, forgetDecisions: () => externalAppLinks().set('allowed', []) })),
+    },
+    opens() {
+      for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
+      bindSession((pages) => {
+        routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
+        guardGuestSecurity(pages, { exceptions, signIns })
+        links.watchSession(pages)
+      })
+      bindEach((bound) => {
+        const { guest } = bound
+        guest.on('gone', () => exceptions.forgetGuest(guest.targetId))
+        links.watchGuest(bound)
+        menus.watchGuest(guest)
+      })
+    },
+  } satisfies Room
+}

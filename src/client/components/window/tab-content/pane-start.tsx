@@ -1,5 +1,6 @@
 import { useRouter } from '@tanstack/react-router'
 import { Folder } from 'lucide-react'
+import { BROWSER_HREF } from '../../../../shared/screen-routes.ts'
 import { Button } from '../../ui/button.tsx'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
 
@@ -13,10 +14,15 @@ export function PaneStart() {
         <div className="grid size-11 place-items-center rounded-xl bg-card inset-ring inset-ring-border shadow-md-soft">
           <Folder size={20} />
         </div>
-        <p className="text-base text-pretty">Files and folders can stand beside your chat.</p>
-        <Button onClick={() => history.push(filesStart)} size="sm" type="button">
-          Open Files
-        </Button>
+        <p className="text-base text-pretty">Files, folders and pages of the web can stand beside your chat.</p>
+        <div className="flex gap-2">
+          <Button onClick={() => history.push(filesStart)} size="sm" type="button">
+            Open Files
+          </Button>
+          <Button onClick={() => history.push(BROWSER_HREF)} size="sm" type="button" variant="outline">
+            Open Browser
+          </Button>
+        </div>
       </div>
     </div>
   )

@@ -14,6 +14,7 @@ import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf } from './w
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
 
+const DOWNLOAD = 'Page.download'
 const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
@@ -79,7 +80,9 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   try {
     await files.load()
     if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
-    for (const [method, params] of settings) await page.send(method, params)
+    // What this page refuses keeps the agent from none of the rest.
+    for (const [method, params] of settings) await page.send(method, params).catch(() => {})
+    if (hasEnded) throw new Error(`The page of ${targetId} went as an agent came to it`)
   } catch (error) {
     leave({ isGone: false })
     throw error
@@ -89,7 +92,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   function watch(method: string, params: unknown, frame: string | undefined) {
     if (frame !== undefined) return
     loads.observe(method, params)
-    const { frameId, frame: navigated, url } = params as { frameId?: string; frame?: { parentId?: string }; url?: string }
+    const { frame: navigated, url } = params as { frame?: { parentId?: string }; url?: string }
     if (method === 'Page.loadEventFired' || (method === 'Page.frameNavigated' && !navigated?.parentId)) onPageChanged()
     // The page comes only after that, so no script of the agent runs in it.
     if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
@@ -98,9 +101,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       hold?.cancel() // The page stands still until somebody answers.
     }
     if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
-    // The app downloads in the browser's stead, and tells of it in its words.
-    if (/^(?:Browser|Page)\.download/.test(method))
-      send({ method, params: { ...(params as object), ...(frameId && { frameId }) }, sessionId })
+    // The app keeps the files in the browser's stead, and tells of them itself.
+    if (method.startsWith(DOWNLOAD)) send({ method, params, sessionId })
   }
   function takeScriptsBack() {
     for (const identifier of scripts) page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
@@ -109,7 +111,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
 
   /** What the agent's own session tells. */
   function hear(method: string, params: unknown, from: string | undefined) {
-    if (frames.take(method, params, from) || /^(?:Browser|Page)\.download/.test(method)) return
+    if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
     const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = releaseOf(method, params)
@@ -132,7 +134,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     checkGates(method, params, frame)
     checkFileParams(method, params, files.layout())
     if (isPageWork(method, params)) tabs.noteBrowserAgentActivity(targetId)
-    const load = method === 'Page.navigate' && frame === undefined ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
+    const isOfPage = method === 'Page.navigate' && frame === undefined && params['frameId'] === undefined
+    const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
       const result = await page.send(method, params, frame)
@@ -180,8 +183,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   return {
     async run(request) {
       const { method, params, sessionId: from } = request
-      const answer = await answerTo(request, command(method, params, from === sessionId ? undefined : from))
-      if (!hasEnded) send(answer)
+      send(await answerTo(request, command(method, params, from === sessionId ? undefined : from)))
     },
     command,
     owns: (id) => id === sessionId || frames.isAnnounced(id),

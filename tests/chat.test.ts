@@ -151,7 +151,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
 })
 
 test('an app that ends in the middle of a reply comes back to it, with the words being written, and goes on when asked', async () => {
-  const { app, provider, window } = await sharedChatApp({ title: 'The coach' })
+  const { provider, window } = await sharedChatApp({ title: 'The coach' })
   provider.answer({ parts: ['One moment. ', new Promise(() => {})] })
   await say(window, 'What does the coach cost?')
   await transcript(window).getByText('One moment.').waitFor()
@@ -175,7 +175,7 @@ test('an app that ends in the middle of a reply comes back to it, with the words
 })
 
 test('words for a new chat wait where they were begun, and the inbox comes over the chat of a narrow window', async () => {
-  const { app, provider, window } = await sharedChatApp({ title: 'Half a tour' })
+  const { provider, window } = await sharedChatApp({ title: 'Half a tour' })
   const box = (of: Page) => of.getByRole('textbox', { name: 'New chat' })
   await window.keyboard.type('Half a thought')
   const notSent = window.getByRole('region', { name: 'Not sent yet' })

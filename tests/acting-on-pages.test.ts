@@ -44,7 +44,8 @@ afterAll(async () => {
 async function openPage(targetId: string, at: string) {
   await browser.createTarget(targetId)
   await browser.loadPage(targetId, address + at)
-  const { send } = await browser.openSession(targetId)
+  const session = await browser.openSession(targetId)
+  const send = (method: string, params?: object) => session.send(method, params)
   const valueOf = async (expression: string) => {
     const answer = await send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true })
     return (answer as { result: { value: unknown } }).result.value

@@ -17,7 +17,7 @@ type ScreenshotParams = { format?: string; quality?: number; clip?: Clip }
 type Ask = { guest: Guest; params: ScreenshotParams; send: (method: string, params?: object) => Promise<unknown> }
 
 /** What an agent asks a picture of: what the page shows, a part of it, or the whole page. */
-export const captureScreenshot: CommandOverride = async ({ entry, params, send }) => {
+export const captureViewportScreenshot: CommandOverride = async ({ entry, params, send }) => {
   const guest = entry.guestContents
   if (!guest) throw new Error('webContents unavailable')
   entry.capturesRunning += 1

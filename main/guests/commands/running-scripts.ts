@@ -60,7 +60,7 @@ export async function runScript({ params, send, targetId, waitMs = SCRIPT_WAIT_M
     return Promise.race([promise.then(there, there), late]).finally(() => given.abort())
   }
   if (await isThere(answer, waitMs)) return answer
-  if (!(await isThere(send('Runtime.evaluate', { expression: '1' }), EASY_ANSWER_MS)))
+  if (!(await isThere(send('Runtime.evaluate', { expression: '1' }), Math.min(EASY_ANSWER_MS, waitMs))))
     throw new CdpCommandTimeoutError(
       'Runtime.evaluate',
       `The page did not answer within ${waitMs / 1000}s; it may be unresponsive or still loading. Take a snapshot to see its current state before retrying.`,

@@ -3,7 +3,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { showAct } from '../agent-pointer/agent-pointer.ts'
 import { handlePrintToPDF } from '../captures/pdf.ts'
 import { endScreencast, startScreencast } from '../captures/screencast.ts'
-import { captureScreenshot } from '../captures/screenshot.ts'
+import { captureViewportScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
@@ -28,7 +28,7 @@ export type CommandOverride = (command: {
 /** Methods that the main process answers for the whole tab. Rooms that know how to answer others add theirs as they start. */
 export const MAIN_OVERRIDES = new Map<string, CommandOverride>([
   ['Network.clearBrowserCookies', clearPageCookies],
-  ['Page.captureScreenshot', captureScreenshot],
+  ['Page.captureScreenshot', captureViewportScreenshot],
   ['Page.printToPDF', handlePrintToPDF],
   ['Page.startScreencast', startScreencast],
   ['Page.stopScreencast', endScreencast],

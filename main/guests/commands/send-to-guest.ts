@@ -74,7 +74,7 @@ export function createCommandRoads({
       const session = await guest.openSession()
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
       const road: CommandRoad = (method, params, frame) => session.send(method, params, frame)
-      return { ...session, send: (method, params = {}, frame = undefined) => sendToGuest(targetId, { method, params, frame }, road) }
+      return { ...session, send: (method, params = {}, frame) => sendToGuest(targetId, { method, params, frame }, road) }
     },
     /** A load that the person or the app wants. */
     async loadPage(targetId: BrowserTargetId, address: string): Promise<void> {

@@ -17,7 +17,7 @@ const FRAMES_AWAITED_MS = 30
 /** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
 export type Act = 'first' | 'next' | 'last' | 'only'
 
-type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end(): void; returned: Promise<void> }
+type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end: () => void; returned: Promise<void> }
 /** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
 type Desk = { turn: Promise<unknown>; loan?: Loan; strays: StrayKey[]; typedAt: number }
 const desks = new WeakMap<OwnWindow, Desk>()

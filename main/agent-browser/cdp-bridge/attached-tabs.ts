@@ -16,6 +16,8 @@ export type AttachedTab = {
   /** Of our making: it outlives the tab's page, which may move to another window or have to be brought back. */
   sessionId: string
   settings: Settings
+  /** How often the client has attached itself. It does so once more for as long as it films the page. */
+  uses: number
   session?: TargetSession
   opening?: Promise<TargetSession | undefined>
 }
@@ -66,7 +68,9 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
     isHeld,
     has: (tabId: string) => attached.has(tabId),
     attach(tab: ProxyTab): AttachedTab {
-      const entry = attached.get(tab.tabId) ?? { tab, sessionId: randomBytes(16).toString('hex').toUpperCase(), settings: new Map() }
+      const fresh = () => ({ tab, sessionId: randomBytes(16).toString('hex').toUpperCase(), settings: new Map(), uses: 0 })
+      const entry = attached.get(tab.tabId) ?? fresh()
+      entry.uses += 1
       attached.set(tab.tabId, entry)
       return entry
     },

@@ -154,7 +154,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     },
     'Target.detachFromTarget'({ sessionId }) {
       const entry = attached.ownerOf(String(sessionId))
-      if (entry) detach(entry.tab.tabId)
+      if (entry && --entry.uses <= 0) detach(entry.tab.tabId)
     },
     async 'Target.closeTarget'({ targetId }) {
       const { tabId } = await tabOf(targetId)

@@ -37,3 +37,9 @@ export function createMainFrameLoadGate() {
     },
   }
 }
+
+/** Whether the answer to a navigation says that a load follows. None does for a step within the page, or for what becomes a download. */
+export function hasLoaderId(result: unknown): boolean {
+  const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
+  return loaderId !== undefined && errorText !== 'net::ERR_ABORTED'
+}

@@ -1,5 +1,5 @@
 import type { BridgedBrowser } from '../services.ts'
-import { createMainFrameLoadGate } from './load-gate.ts'
+import { createMainFrameLoadGate, hasLoaderId } from './load-gate.ts'
 import { NAVIGATE_HOLD_CAP_MS } from './session.ts'
 
 /** Loads the first page of a tab that an agent opened. Answers why the browser refuses the address, if it does. */
@@ -14,8 +14,7 @@ export async function loadInNewTab(
     if (frame === undefined) loads.observe(method, params)
   })
   try {
-    const answer = (await browser.sendCommand(targetId, 'Page.navigate', { url })) as { errorText?: string; loaderId?: string } | undefined
-    if (answer?.loaderId !== undefined && answer.errorText !== 'net::ERR_ABORTED') await load.promise
+    if (hasLoaderId(await browser.sendCommand(targetId, 'Page.navigate', { url }))) await load.promise
     return undefined
   } catch (error) {
     return error instanceof Error ? error.message : String(error)

@@ -6,7 +6,7 @@ import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
 import { checkFileParams } from './file-params.ts'
 import { createFrames } from './frames.ts'
-import { createMainFrameLoadGate, type LoadHold } from './load-gate.ts'
+import { createMainFrameLoadGate, hasLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf } from './withheld.ts'
@@ -145,7 +145,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         noteScripts(method, params, result)
       }
       // The browser answers as soon as the page is there, before it has been read.
-      if (load && leadsToLoad(result)) {
+      if (load && hasLoaderId(result)) {
         await load.promise
         // The program waits for this as well, and a page that never ends its load does not tell it.
         send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
@@ -198,9 +198,3 @@ const frameAutoAttach = (isOn: boolean): CdpParams => ({
   flatten: true,
   ...(isOn && { filter: [{ type: 'iframe' }] }),
 })
-
-/** A step within the page loads nothing, and neither does what becomes a download. */
-function leadsToLoad(result: unknown): boolean {
-  const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
-  return loaderId !== undefined && errorText !== 'net::ERR_ABORTED'
-}

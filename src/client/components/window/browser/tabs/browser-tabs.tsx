@@ -14,11 +14,13 @@ import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
 import { FilePageReload } from './file-page-reload.tsx'
 import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
+import { useSitesClosed } from './use-sites-closed.ts'
 
 /** Keeps the window's page tabs and their live pages in step. Once in every window. */
 export function BrowserTabs() {
   useProvidedTabs()
   usePagesToldToTabs()
+  useSitesClosed()
   useGuestsOfTabs()
   return <FilePages />
 }

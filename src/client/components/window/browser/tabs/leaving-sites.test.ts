@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import type { WindowTab } from '../../tab-model/window-tab.ts'
+import { leavingSites } from './leaving-sites.ts'
+
+const page = (group: string): WindowTab => ({ id: `page of ${group}`, kind: 'page', group })
+
+test('a site’s pages go with its last tab, and are put by where that can come back', () => {
+  const tabs = ['site:closed', 'site:gone', 'site:open', 'site:moved', 'site:other', 'a chat'].map(page)
+  const { leaving, putAway } = leavingSites({
+    tabs,
+    open: new Set(['site:open']),
+    heldHere: new Set(['site:closed', 'site:gone', 'site:open', 'site:moved']),
+    elsewhere: new Set(['site:moved']),
+    reopenable: new Set(['site:closed']),
+    putAway: { 'site:forgotten': [page('site:forgotten')] },
+  })
+  expect(leaving).toEqual(['site:closed', 'site:gone'])
+  expect(putAway).toEqual({ 'site:closed': [page('site:closed')] })
+})

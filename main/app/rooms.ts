@@ -23,6 +23,7 @@ import { agentBrowserFromAbove } from './agent-browser-from-above.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
+import { keptState } from './kept-state/kept-state.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { pageServicesFromAbove } from './page-services-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
@@ -71,9 +72,11 @@ export const ROOMS = [
     viewRule: currentViewRule,
   }),
   guestsRoom({
+    browserDir: workspaceBrowserDir,
     contentBlocking: async (targetIds, on) => contentBlocking.contentBlocking(targetIds, on),
     desktop: getDesktop,
     guestCost: createGuestCosts().guestCost,
+    isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
     partition: pagePartition,
   }),
   agentBrowserRoom(agentBrowserFromAbove),

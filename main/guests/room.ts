@@ -1,20 +1,40 @@
+import path from 'node:path'
 import { z } from 'zod'
 import { logger } from '../base/logger.ts'
 import { procedure } from '../base/procedures.ts'
 import type { Room } from '../room.ts'
 import { keepInAgentFolders } from './agent-folders.ts'
+import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
+import { createPictureProcedures } from './captures/picture-procedures.ts'
 import { bindSession } from './guest-binders.ts'
 import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 import { windowBrowserLogic } from './window-browser.ts'
 
+export type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> &
+  Pick<PagePicturesServices, 'isKeptTab'> & {
+    /** Where this computer keeps the workspace's browser data. */
+    browserDir: () => string
+  }
+
 /** The pages of the built-in browser. */
-export function guestsRoom(services: Omit<ViewManagerServices, 'logger'>) {
+export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomServices) {
   const log = logger.scope('guests')
   const browser = createBrowserViewManager({ ...services, logger: log })
+  const pictures = createPagePictures({
+    entryOf: (targetId) => browser.entries().find((entry) => entry.targetId === targetId),
+    folder: () => path.join(browserDir(), 'page-thumbnails'),
+    isKeptTab,
+    logger: log,
+    openWindows: () =>
+      services
+        .desktop()
+        .windows.list()
+        .map(({ id }) => id),
+  })
   return {
     procedures: {
-      browser: createGuestProcedures(browser),
+      browser: { ...createGuestProcedures(browser), ...createPictureProcedures(pictures) },
       workspace: {
         browser: {
           /** The tab of the page is gone. A page that another window draws by now stays. */

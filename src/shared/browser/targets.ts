@@ -36,3 +36,6 @@ export type LastLoad = { url: string; httpResponseCode: number } | { url: string
 
 /** The error number of a load that was given up, by the person or by the next load: nothing failed. */
 export const ABORTED_LOAD = -3
+
+/** A small picture of a page, as a data address, and the address that the page had then. */
+export type PagePicture = { page: string; url: string }

@@ -1,0 +1,25 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { procedure } from '../../base/procedures.ts'
+import type { PagePictures } from './page-pictures.ts'
+
+const KeysSchema = z.object({ keys: z.array(StoreId.TabSchema) })
+
+/** How a window draws its tabs' pages small. Nobody but the windows' own tabs is named here. */
+export function createPictureProcedures(pictures: PagePictures) {
+  return {
+    thumbnails: {
+      /** A new picture of a tab's page, or the last one of a page that sleeps or is not loaded. */
+      take: procedure
+        .input(z.object({ key: StoreId.TabSchema, targetId: z.string(), page: z.string() }))
+        .handler(({ context: { webContentsId = '' }, input }) => pictures.take(input, webContentsId)),
+      /** The window begins with these tabs. */
+      keepOnly: procedure
+        .input(KeysSchema)
+        .handler(({ context: { webContentsId = '' }, input }) => pictures.keepOnly(input.keys, webContentsId)),
+      forget: procedure
+        .input(KeysSchema)
+        .handler(({ context: { webContentsId = '' }, input }) => pictures.forget(input.keys, webContentsId)),
+    },
+  }
+}

@@ -1,5 +1,8 @@
+const SEARCH = 'https://duckduckgo.com/?q='
+
 /** The search engine of the built-in browser: what it finds for words, and what it offers while they are typed. */
-export const webSearchUrl = (words: string): string => `https://duckduckgo.com/?q=${encodeURIComponent(words)}`
+export const webSearchUrl = (words: string): string => `${SEARCH}${encodeURIComponent(words)}`
+export const isWebSearch = (url: string): boolean => url.startsWith(SEARCH)
 export const searchSuggestionsUrl = (words: string): string => `https://duckduckgo.com/ac/?type=list&q=${encodeURIComponent(words)}`
 
 export const LONGEST_SUGGESTION = 200

@@ -5,6 +5,7 @@ import { useLayoutEffect, useState } from 'react'
 import { useTabId } from '../../hooks/active-tab.ts'
 import type { ScreenLocation } from '../../routes/screens/window-screen.ts'
 import { useGroupTab } from './tab-content/group-tab.ts'
+import type { GuestHistory } from './tab-steps.ts'
 
 export type TaskInView = NonNullable<ViewContext['task']>
 type WalkedFolder = {
@@ -27,6 +28,8 @@ export type SurfaceFacts = {
   }
   /** Where the window is to draw the tab's live page. */
   slot: { chrome: unknown; host: Element; isShown: boolean }
+  /** Of the page that the screen shows a file as. */
+  pageHistory: GuestHistory
   finder: { selected: readonly { kind?: 'file' | 'folder'; path: string }[] }
   walked: WalkedFolder
   /** Several items, picked beside a file. */
@@ -59,10 +62,15 @@ export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: s
   return Object.keys(others).length ? { ...tabs, [key]: others as TabSurface } : tabs
 }
 
+/** The tab that the caller's screen is drawn in: the group's, else the strip's. */
+export function useSurfaceTabId(): string | undefined {
+  const strip = useTabId()
+  return useGroupTab()?.id ?? strip
+}
+
 /** Says a fact of the caller's tab while the caller is drawn. Null says nothing, and lets stand what a screen inside it says. */
 export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: SurfaceFacts[Fact] | null): void {
-  const strip = useTabId()
-  const key = useGroupTab()?.id ?? strip
+  const key = useSurfaceTabId()
   const setSurfaces = useSetAtom(tabSurfaceAtom)
   const [said, setSaid] = useState(value)
   if (!sameSurface(fact, said, value)) setSaid(value)
@@ -80,7 +88,7 @@ export function toldOf({ view }: TabSurface): ViewContext | undefined {
 }
 
 /** Where a tab stands as its row says it. */
-export type TabLocation = ScreenLocation & {
+export type TabLocation = (ScreenLocation | { kind: 'page'; url: string }) & {
   hostPath?: string
   /** The one item that is selected in the folder. */
   selected?: string

@@ -4,8 +4,8 @@ import type { WindowScreen } from './window-screen.ts'
 
 const icon = () => <PlaceIcon place="browser" />
 
-const BrowserStart = late(async () => (await import('../../components/window/browser/panel/browser-start.tsx')).BrowserStart)
+const WebRoute = late(async () => (await import('../../components/window/browser/start-page/web-route.tsx')).WebRoute)
 
-export const browser: WindowScreen<unknown> = { place: 'browser', icon, title: () => 'Browser', Screen: BrowserStart }
+export const browser: WindowScreen<unknown> = { place: 'browser', icon, title: () => 'Browser', Screen: WebRoute }
 /** The strip names a site by its page. */
 export const site: WindowScreen<unknown> = { place: 'browser', icon, title: () => 'Page' }

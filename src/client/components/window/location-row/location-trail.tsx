@@ -9,6 +9,7 @@ import { useComputerVolumes } from '../../folder-trail/use-computer-volumes.ts'
 import { PlaceMenu } from '../../files-page/menus/place-menu.tsx'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
 import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { locationItemMark } from '../browser/address-field/location-marks.tsx'
 import { useWindow } from '../context.ts'
 import { FoldingTrail } from '../folding-trail/folding-trail.tsx'
 import type { TabLocation } from '../tab-surface.ts'
@@ -24,13 +25,15 @@ export function LocationTrail({ location, onVisit }: LocationTrailProps) {
   const volumes = useComputerVolumes()
   const crumbs = locationCrumbs(location, { home: api?.homeDir, volumes })
   const icon = crumbs[0]?.path === undefined ? undefined : placeIcon(location.path, volumes)
+  const marks: ReactNode[] = crumbs.map((_, index) => index > 0 && index === crumbs.length - 1 && locationItemMark(location))
+  if (icon) marks[0] = createElement(icon, { absoluteStrokeWidth: true, size: 14, strokeWidth: 1.5 })
   return (
     <FoldingTrail
       className="text-sm"
       foldMark={<SystemFolderIcon className="size-3.5" />}
       labelClassName={(index) => (index === crumbs.length - 1 ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
       labels={crumbs.map(({ label }) => label)}
-      marks={[icon && createElement(icon, { absoluteStrokeWidth: true, size: 14, strokeWidth: 1.5 })]}
+      marks={marks}
       separator={<PathSeparator className="mx-0.5" />}
       trail={location.path}
       wrapPart={(content, index) => (

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { matchScreen } from '../../../../shared/screen-routes.ts'
 import { late } from '../../late.tsx'
 import { NavControls, type TabSteps } from '../../nav-controls.tsx'
 import type { RowSlotRefs } from '../row-slots.ts'
@@ -6,6 +7,7 @@ import type { TabLocation } from '../tab-surface.ts'
 
 // Folders come with the rest of Files.
 const LocationTrail = late(async () => (await import('./location-trail.tsx')).LocationTrail)
+const Omnibar = late(async () => (await import('../browser/address-field/omnibar.tsx')).Omnibar)
 const TaskTrail = late(async () => (await import('../../task/task-trail.tsx')).TaskTrail)
 
 type TabLocationRowProps = {
@@ -13,8 +15,12 @@ type TabLocationRowProps = {
   /** Where the tab stands, for what lies on no way of folders. */
   title: string
   location?: TabLocation
+  /** Takes the tab to a page of the web. */
+  onSite: (url: string) => void
   /** Takes the tab to an address. */
   onVisit: (href: string) => void
+  /** The tab's own address. */
+  href: string
   /** Without them the arrows are the window's. */
   steps?: TabSteps
   /** The places that the screen below fills. */
@@ -23,15 +29,32 @@ type TabLocationRowProps = {
 }
 
 /** The row over what a tab shows: the way back and forward, where it stands, and the controls of its screen. */
-export const TabLocationRow = ({ icon, location, onVisit, slots, steps, title, trailing }: TabLocationRowProps) => (
+export const TabLocationRow = ({
+  href,
+  icon,
+  location = { kind: 'newTab' },
+  onSite,
+  onVisit,
+  slots,
+  steps,
+  title,
+  trailing,
+}: TabLocationRowProps) => (
   <div className="@container flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none">
     {steps && <NavControls steps={steps} />}
     <span className="empty:hidden" ref={slots.reload} />
     <span className="empty:hidden" ref={slots.lead} />
-    <span className="flex min-w-0 flex-1 items-center gap-1.5 px-1 [&_svg]:shrink-0">
-      {location?.kind === 'file' || location?.kind === 'folder' ? (
+    <Omnibar
+      className="[&_svg]:shrink-0"
+      end={<span className="contents" ref={slots.field} />}
+      location={location}
+      onSite={onSite}
+      onVisit={onVisit}
+      root={rootOf(href)}
+    >
+      {location.kind === 'file' || location.kind === 'folder' ? (
         <LocationTrail location={location} onVisit={onVisit} />
-      ) : location?.kind === 'task' && location.chat ? (
+      ) : location.kind === 'task' && location.chat ? (
         <TaskTrail chat={location.chat} onVisit={onVisit} title={location.title} />
       ) : (
         <span className="flex min-w-0 items-center gap-1.5 px-1 font-medium [&>svg]:size-4 [&>svg]:text-muted-foreground">
@@ -39,9 +62,13 @@ export const TabLocationRow = ({ icon, location, onVisit, slots, steps, title, t
           <span className="truncate">{title}</span>
         </span>
       )}
-      <span className="contents" ref={slots.field} />
-    </span>
+    </Omnibar>
     <span className="flex flex-none items-center gap-0.5 empty:hidden" ref={slots.tail} />
     {trailing}
   </div>
 )
+
+function rootOf(href: string): string | undefined {
+  const screen = matchScreen(href)
+  return screen.kind === 'computer' ? screen.root : undefined
+}

@@ -7,6 +7,7 @@ import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { late } from '../../late.tsx'
 import { FileVersionRows, FileVersionsButton } from '../../file-versions/index.ts'
+import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
 import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
@@ -32,20 +33,23 @@ export const GroupItem = ({ before, up }: GroupItemProps) =>
   up.kind === 'page' ? <PageItem tab={up} {...(before && { before })} /> : <ScreenItem up={up} {...(before && { before })} />
 
 function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
-  const steps = useTabSteps(up, before ? { outer: before } : {})
+  const surface = useAtomValue(tabSurfaceAtom)[up.id]
+  const steps = useTabSteps(up, { ...(before && { outer: before }), ...(surface?.pageHistory && { guest: surface.pageHistory }) })
   const { refs, slots } = useRowSlots()
   const { visitHref } = useWindowTabActions()
-  const surface = useAtomValue(tabSurfaceAtom)[up.id]
   const names = { taskTitles: useTaskTitles() }
   const { icon, title } = screenPresentation(up.href, names)
   const router = getGroupTabRouter(up.id)
   const versions = useVersionsOf(up)
+  const openInPlace = (url: string) => lateBrowserTabs.whenThere(() => lateBrowserTabs.now()?.pageInPlaceOf(up, url))
   const row = (
     <TabLocationRow
       icon={icon}
       location={surfaceLocation(screenLocation(up.href, names), surface ?? {})}
       slots={refs}
       title={title}
+      href={up.href}
+      onSite={(url) => slots.site?.open(url, openInPlace)}
       onVisit={(href) => visitHref(up.id, href)}
       {...(!before && { steps })}
       {...(versions && { trailing: <FileVersionsButton {...versions} /> })}

@@ -6,31 +6,38 @@ import { getRouterHistory } from '../../../router/create-tab-router.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { TabSteps } from '../../nav-controls.tsx'
+import { useWindow } from '../context.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
 import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
+import type { GuestHistory } from '../tab-steps.ts'
 import { useTaskTitles } from '../task-titles.ts'
 
-/** A screen that is a route of its own. One that shows the computer or tasks stands under a row that tells where. */
+const WITH_ROW: ReadonlySet<string> = new Set(['browser', 'computer'])
+
+/** A screen that is a route of its own. One that shows the computer, the web or tasks stands under a row that tells where. */
 export function RouteScreen({ href }: { href: string }) {
   const { refs, slots } = useRowSlots()
   const surface = useAtomValue(tabSurfaceAtom)[useTabId() ?? '']
-  const steps = useStripSteps()
+  const steps = useStripSteps(surface?.pageHistory)
   const { history } = useRouter()
+  const { openPage } = useWindow()
   const names = { taskTitles: useTaskTitles() }
   const screen = (
     <div className="min-h-0 flex-1">
       <Outlet />
     </div>
   )
-  if (matchScreen(href).kind !== 'computer' && !tasksOfHref(href)) return <div className="flex h-full min-h-0 flex-col">{screen}</div>
+  if (!WITH_ROW.has(matchScreen(href).kind) && !tasksOfHref(href)) return <div className="flex h-full min-h-0 flex-col">{screen}</div>
   return (
     <div className="flex h-full min-h-0 flex-col overflow-clip bg-background">
       <TabLocationRow
         {...screenPresentation(href, names)}
+        href={href}
         location={surfaceLocation(screenLocation(href, names), surface ?? {})}
         slots={refs}
         steps={steps}
+        onSite={(url) => slots.site?.open(url, openPage)}
         onVisit={(address) => history.push(address)}
       />
       <RowSlotsProvider value={slots}>{screen}</RowSlotsProvider>
@@ -38,15 +45,19 @@ export function RouteScreen({ href }: { href: string }) {
   )
 }
 
-/** Back and forward of the strip tab that the caller is drawn in. */
-function useStripSteps(): TabSteps {
+/** Back and forward of the strip tab that the caller is drawn in, through the history of the page that it shows first. */
+function useStripSteps(page: GuestHistory | undefined): TabSteps {
   const router = useRouter() as unknown as AppRouter
   // Drawn anew with each step.
   useRouterState({ select: ({ location }) => location.state.__TSR_index })
   const { entries, index } = getRouterHistory(router)
   return {
-    canGoBack: index > 0,
-    canGoForward: index < entries.length - 1,
-    go: (to) => (to === 'back' ? router.history.back() : router.history.forward()),
+    canGoBack: page?.canGoBack || index > 0,
+    canGoForward: page?.canGoForward || index < entries.length - 1,
+    go(to) {
+      if (to === 'back' ? page?.canGoBack : page?.canGoForward) page?.go(to)
+      else if (to === 'back') router.history.back()
+      else router.history.forward()
+    },
   }
 }

@@ -1,18 +1,19 @@
 import { useAtomValue } from 'jotai'
 import { RotateCw, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useRef, type ReactNode } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
-import { goGuest, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import { useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { NavControls } from '../../../nav-controls.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import type { OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
-import { useTabSteps } from '../../use-tab-steps.ts'
+import { Omnibar } from '../address-field/omnibar.tsx'
+import { PageAddress } from '../address-field/page-address.tsx'
 import { LoadProgress } from '../load-progress.tsx'
-import { AddressField } from './address-field.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
+import { usePageSteps } from './page-steps.ts'
 import { useOpenWords } from './use-open-words.ts'
 
 type PageAddressRowProps = {
@@ -27,17 +28,15 @@ type PageAddressRowProps = {
 export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const targetId = browserTargetOf(tab.id)
   const guest = useGuest(targetId)
-  const { canGoBack, canGoForward, loadStage, url } = useGuestNavigation(targetId)
+  const { loadStage, url } = useGuestNavigation(targetId)
   const failure = useAtomValue(pageFailuresAtom)[targetId]
-  const steps = useTabSteps(tab, {
-    guest: { canGoBack, canGoForward, go: (direction) => void goGuest(targetId, direction) },
-    ...(before && { outer: before }),
-  })
+  const row = useRef<HTMLDivElement>(null)
+  const steps = usePageSteps(tab, { before, row })
   const openWords = useOpenWords(tab)
   const address = failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
   const isLoading = loadStage !== 'idle'
   return (
-    <div className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none">
+    <div className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none" ref={row}>
       <NavControls steps={steps} />
       <ToolbarTooltip label={isLoading ? 'Stop loading' : 'Reload'} {...(!isLoading && { chord: 'reloadPage' })}>
         <Button
@@ -51,9 +50,16 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         </Button>
       </ToolbarTooltip>
       <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm">
-        <AddressField key={tab.id} onOpenPage={openWords} url={address}>
-          {address && !failure && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
-        </AddressField>
+        <Omnibar
+          className="bg-secondary"
+          end={address && !failure && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
+          key={tab.id}
+          location={{ kind: 'page', url: address }}
+          onSite={openWords}
+          onTypedPath={openWords}
+        >
+          <PageAddress url={address} />
+        </Omnibar>
         <LoadProgress key={targetId} stage={loadStage} />
       </div>
       {children}

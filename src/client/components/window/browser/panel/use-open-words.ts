@@ -2,7 +2,6 @@ import { useStore } from 'jotai'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { fileHref, folderHref } from '../../../../../shared/screen-routes.ts'
 import { isSiteGroup } from '../../../../../shared/tab-groups.ts'
-import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
 import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
 import { locateTypedPath, typedPathHere, type LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
@@ -49,7 +48,6 @@ export function useOpenWords(tab: PageTab): (words: string) => boolean {
     }
     const url = resolveUrlOrSearch(words)
     if (url === undefined) return false
-    noteTypedPage(url)
     lateBrowserTabs.now()?.navigateTab(tab.id, url)
     return true
   }

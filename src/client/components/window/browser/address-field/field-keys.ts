@@ -1,0 +1,52 @@
+import type { FieldEvent } from './field-state.ts'
+import type { OfferedRows, OmnibarRow } from './rows.tsx'
+
+type FieldNow = OfferedRows & {
+  highlight: number
+  /** Whether words are a path of this computer. */
+  isPath: (words: string) => boolean
+  query: string
+  /** The tab stands somewhere, which the field says when nobody writes in it. */
+  rests: boolean
+  typed: string
+}
+
+/** What a key does in the field. Nothing leaves it to the browser. */
+export type KeyStep =
+  | { type: 'change'; event: FieldEvent }
+  | { type: 'run'; row: OmnibarRow }
+  | { type: 'openPath'; words: string }
+  /** Gives the keyboard back to the screen. */
+  | { type: 'leave' }
+  | { type: 'nothing' }
+
+export function keyStep(key: string, hasShift: boolean, now: FieldNow): KeyStep | undefined {
+  const { completion, highlight, query, rests, rows, typed } = now
+  const isPicked = highlight > 0
+  const row = rows.at(highlight)
+  switch (key) {
+    case 'ArrowDown':
+      return { type: 'change', event: { type: 'highlight', index: Math.max(0, Math.min(highlight + 1, rows.length - 1)) } }
+    case 'ArrowUp':
+      return { type: 'change', event: { type: 'highlight', index: Math.max(0, highlight - 1) } }
+    case 'ArrowRight':
+    case 'End':
+      if (!completion || isPicked) return undefined
+      return { type: 'change', event: { type: 'take', query: typed + completion } }
+    case 'Enter':
+      if (typed.trim()) {
+        if (row) return { type: 'run', row }
+        return now.isPath(typed) ? { type: 'openPath', words: typed } : { type: 'nothing' }
+      }
+      if (now.isPath(query)) return { type: 'openPath', words: query }
+      return rests ? { type: 'leave' } : { type: 'nothing' }
+    case 'Escape':
+      if (isPicked || completion) return { type: 'change', event: { type: 'revert' } }
+      return rests ? { type: 'leave' } : { type: 'change', event: { type: 'clear' } }
+    case 'Tab':
+      if (hasShift || row?.fill === undefined || row.fill === query) return undefined
+      return { type: 'change', event: { type: 'take', query: row.fill } }
+    default:
+      return undefined
+  }
+}

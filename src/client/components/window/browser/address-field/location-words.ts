@@ -1,0 +1,68 @@
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { relativeHostPath } from '../../../../../shared/host-path.ts'
+import { folderHref } from '../../../../../shared/screen-routes.ts'
+import { withSearch } from '../../../../../shared/screens/address.ts'
+import { computer } from '../../../../../shared/screens/files.ts'
+import { api } from '../../../../lib/bridge-api.ts'
+import { listingPathIn } from '../../../../routes/_app/files/steps.ts'
+import type { OutsideTarget } from '../../../open-elsewhere/use-open-in-app.ts'
+import type { TabLocation } from '../../tab-surface.ts'
+
+/** Recents and the disks are lists: they lie nowhere on the computer. */
+const isNoFolder = (path: string) => path === '' || path === 'computer:' || path === 'recents:'
+
+/** What the field holds when a person begins to write in it. */
+export function locationText(location: TabLocation, home = api?.homeDir): string {
+  switch (location.kind) {
+    case 'app':
+      return location.name
+    case 'apps':
+      return 'Apps'
+    case 'chat':
+    case 'task':
+      return location.title
+    case 'file':
+      return fileUrlOf(expandHomePath(location.path, home))
+    case 'folder':
+      return isNoFolder(location.path) ? '' : expandHomePath(location.path, home)
+    case 'page':
+      return location.url
+    case 'newTab':
+    case 'screen':
+      return ''
+  }
+}
+
+/** The folder in which a name typed by itself is looked for. */
+export function hereOf(location: TabLocation, home: string): string {
+  if (location.kind === 'folder' && !isNoFolder(location.path)) return expandHomePath(location.path, home)
+  if (location.kind !== 'file') return home
+  const path = expandHomePath(location.path, home)
+  const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+  return end < 0 ? home : path.slice(0, Math.max(end, 1))
+}
+
+/** What another program can open of a place. */
+export function openInAppTargetOf(location: TabLocation, home = api?.homeDir): OutsideTarget | undefined {
+  switch (location.kind) {
+    case 'file':
+      return { hostPath: location.path }
+    case 'folder': {
+      if (isNoFolder(location.path)) return undefined
+      const { hostPath = expandHomePath(location.path, home), selected } = location
+      return { hostPath, ...(selected !== undefined && { reveal: selected }) }
+    }
+    case 'page':
+      return { url: location.url }
+    default:
+      return undefined
+  }
+}
+
+/** The address of a folder for a tab that stands at `root` in Files: below that root it keeps it, so that the way up stays the same. */
+export function folderHrefFrom(root: string | undefined, hostPath: string, home = api?.homeDir): string {
+  const below = root === undefined || isNoFolder(root) ? undefined : listingPathIn(expandHomePath(root, home), hostPath)
+  if (root !== undefined && below !== undefined) return withSearch(computer.path, { root, path: below ? `${below}/` : undefined })
+  return folderHref(home !== undefined && relativeHostPath(home, hostPath) === '' ? '~' : hostPath)
+}

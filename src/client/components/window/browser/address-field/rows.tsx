@@ -1,0 +1,187 @@
+import { Search } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { HistoryPage } from '../../../../../shared/browser/history.ts'
+import { webSearchUrl } from '../../../../../shared/browser/web-search.ts'
+import type { ComputerEntry } from '../../../../../shared/computer-folder-patch.ts'
+import { displayHostPath } from '../../../../../shared/host-path.ts'
+import { api } from '../../../../lib/bridge-api.ts'
+import { resolveUrlOrSearch, webSearchLabel } from '../../../../lib/resolve-url-or-search.ts'
+import type { LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-path.ts'
+import { addressCompletion, bareAddress, matchEntries, matchPages } from '../../../../lib/typed-path/matches.ts'
+import { typedFileName } from '../../../../lib/typed-path/paths-in-text.ts'
+import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
+import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
+import { SystemFolderIcon } from '../../../icons/folder-glyph.tsx'
+import { shownAddress } from '../page-address.ts'
+import { TabIcon } from '../tabs/tab-icon.tsx'
+
+/** Something that the address field offers. */
+export type OmnibarRow = {
+  id: string
+  name: string
+  icon: ReactNode
+  run: () => void
+  detail?: string
+  /** What Tab writes into the field. */
+  fill?: string
+  /** Running it ends the editing itself, perhaps later. */
+  leavesItself?: boolean
+}
+
+/** How the field opens what a row stands for. */
+export type FieldOpeners = {
+  openFile: (hostPath: string) => void
+  openFolder: (hostPath: string) => void
+  openSite: (url: string) => void
+}
+
+/** What is listed in the folder that typed words are about. */
+export type ListedWords = {
+  entries: readonly ComputerEntry[]
+  /** The words before the name that is being typed, and that name so far. */
+  lead: string
+  prefix: string
+}
+
+/** The words are a path, which `open` looks for. */
+type PathTyped = { path: TypedPath; name?: string; open: () => void }
+
+export type RowSources = {
+  typed: string
+  canComplete: boolean
+  listed?: ListedWords
+  /** Pages that stand for their sites, the last visited first: of these an address is completed. */
+  pages: readonly HistoryPage[]
+  /** All pages that can be found, in the same order. */
+  visited: readonly HistoryPage[]
+  path?: PathTyped
+  /** What others search for. */
+  suggestions: readonly string[]
+}
+
+/** The first row is what Return runs. With a completion, that is what the typed words and the completion say together. */
+export type OfferedRows = { rows: readonly OmnibarRow[]; completion: string }
+
+const MOST_PAGES = 5
+const MOST_ENTRIES = 6
+/** Beside the pages, names in the folder that the tab shows. */
+const MOST_NEARBY = 3
+const MOST_SUGGESTIONS = 4
+
+export function rowsFor(sources: RowSources, open: FieldOpeners): OfferedRows {
+  if (!sources.typed.trim()) return { rows: [], completion: '' }
+  return sources.path ? rowsForPath(sources, sources.path, open) : rowsForWords(sources, open)
+}
+
+function rowsForPath({ canComplete, listed, typed }: RowSources, { name, open: look, path }: PathTyped, open: FieldOpeners): OfferedRows {
+  const found = listed ? matchEntries(listed.prefix, listed.entries).slice(0, MOST_ENTRIES) : []
+  const best = found.at(0)
+  const isWhole = !listed?.prefix || found.some((entry) => entry.name === listed.prefix)
+  const isBegun = best !== undefined && !isWhole && best.name.toLowerCase().startsWith(listed!.prefix.toLowerCase())
+  const completion = canComplete && isBegun ? best.name.slice(listed!.prefix.length) : ''
+  const entries = found.map((entry) => entryRow(entry, listed!, open))
+  const own = pathRow(name ?? path.shown, look, typedFileName(path))
+  const ordered = completion ? [entries[0], own, ...entries.slice(1)] : [own, ...entries]
+  return { rows: path.alsoSearch ? [...ordered, searchRow(typed, open)] : ordered, completion }
+}
+
+function rowsForWords({ canComplete, listed, pages, suggestions, typed, visited }: RowSources, open: FieldOpeners): OfferedRows {
+  const words = typed.trim()
+  const completion = canComplete ? addressCompletion(typed, pages) : ''
+  const completed = completion ? pageAt(typed + completion, pages) : undefined
+  const address = resolveUrlOrSearch(words)!
+  const isSearch = address === webSearchUrl(words)
+  const search = searchRow(words, open)
+  const first = completed ? pageRow(completed, open) : isSearch ? search : siteRow(address, open)
+  const others = matchPages(typed, visited).map((page) => pageRow(page, open))
+  const nearby = listed?.prefix ? matchEntries(listed.prefix, listed.entries).slice(0, MOST_NEARBY) : []
+  const rows = [
+    first,
+    ...others.filter(({ id }) => id !== first.id).slice(0, MOST_PAGES),
+    ...nearby.map((entry) => entryRow(entry, listed!, open)),
+    ...(first === search ? [] : [search]),
+    // Last: they come later than the rest, and move none of it.
+    ...(isSearch ? suggestions.filter((text) => text !== words).slice(0, MOST_SUGGESTIONS) : []).map((text) => suggestionRow(text, open)),
+  ]
+  return { rows, completion: completed ? completion : '' }
+}
+
+/** The visited page, or the site of one, that an address without its scheme means. */
+function pageAt(text: string, pages: readonly HistoryPage[]): Pick<HistoryPage, 'title' | 'url'> | undefined {
+  const address = text.toLowerCase().replace(/^www\./, '')
+  const page = pages.find(({ url }) => bareAddress(url).toLowerCase() === address)
+  if (page) return page
+  const onSite = pages.find(({ url }) => bareAddress(url).split('/', 1)[0].toLowerCase() === address)
+  return onSite && { url: new URL('/', onSite.url).href }
+}
+
+function pageRow({ title, url }: Pick<HistoryPage, 'title' | 'url'>, { openSite }: FieldOpeners): OmnibarRow {
+  const address = shownAddress(url)
+  return {
+    id: `page:${url}`,
+    name: title ?? address,
+    ...(title && { detail: address }),
+    fill: bareAddress(url),
+    icon: <TabIcon url={url} />,
+    run: () => openSite(url),
+  }
+}
+
+const siteRow = (url: string, { openSite }: FieldOpeners): OmnibarRow => ({
+  id: `page:${url}`,
+  name: shownAddress(url),
+  icon: <TabIcon url={url} />,
+  run: () => openSite(url),
+})
+
+const searchRow = (words: string, { openSite }: Pick<FieldOpeners, 'openSite'>): OmnibarRow => ({
+  id: 'search',
+  name: webSearchLabel(words),
+  icon: <Search />,
+  run: () => openSite(webSearchUrl(words)),
+})
+
+const suggestionRow = (text: string, { openSite }: FieldOpeners): OmnibarRow => ({
+  id: `suggestion:${text}`,
+  name: text,
+  fill: text,
+  icon: <Search />,
+  run: () => openSite(webSearchUrl(text)),
+})
+
+function entryRow({ kind, name, path }: ComputerEntry, { lead }: ListedWords, { openFile, openFolder }: FieldOpeners): OmnibarRow {
+  const isFolder = kind === 'folder'
+  const separator = lead.includes('\\') && !lead.includes('/') ? '\\' : '/'
+  return {
+    id: `entry:${path}`,
+    name,
+    fill: lead + name + (isFolder ? separator : ''),
+    icon: isFolder ? <SystemFolderIcon /> : <FileTypeIcon fileName={name} />,
+    run: () => (isFolder ? openFolder(path) : openFile(path)),
+  }
+}
+
+/** A path as it was typed. Without the name of a file it is drawn as a folder. */
+export const pathRow = (name: string, run: () => void, fileName?: string): OmnibarRow => ({
+  id: 'path',
+  name,
+  icon: fileName === undefined ? <SystemFolderIcon /> : <FileTypeIcon fileName={fileName} />,
+  leavesItself: true,
+  run,
+})
+
+/** What is left to offer once a typed path led nowhere. */
+export function missedRows(missed: LocatedTypedPath, typed: string, open: Pick<FieldOpeners, 'openFolder' | 'openSite'>): OfferedRows {
+  const nearest = missed.kind === 'missing' ? missed.nearest : undefined
+  const folder: OmnibarRow | undefined =
+    nearest === undefined
+      ? undefined
+      : {
+          id: 'nearest',
+          name: displayHostPath(nearest, api?.homeDir),
+          detail: 'Closest folder',
+          icon: <SystemFolderIcon />,
+          run: () => open.openFolder(nearest),
+        }
+  return { rows: [...(folder ? [folder] : []), searchRow(typed, open)], completion: '' }
+}

@@ -1,0 +1,15 @@
+import type { ReactNode } from 'react'
+import type { WindowShortcutId } from '../../../../../shared/shortcuts.ts'
+import { Button } from '../../../ui/button.tsx'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+
+type TabRowControlProps = { chord?: WindowShortcutId; disabled?: boolean; icon: ReactNode; label: string; onClick: () => void }
+
+/** A control in the row over a tab. */
+export const TabRowControl = ({ chord, disabled = false, icon, label, onClick }: TabRowControlProps) => (
+  <ToolbarTooltip label={label} {...(chord && { chord })}>
+    <Button disabled={disabled} onClick={onClick} size="icon" type="button" variant="ghost-toolbar">
+      {icon}
+    </Button>
+  </ToolbarTooltip>
+)

@@ -1,0 +1,77 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useMemo, useState } from 'react'
+import type { HistoryPage } from '../../../../../shared/browser/history.ts'
+import { maySuggestFor, webSearchUrl } from '../../../../../shared/browser/web-search.ts'
+import { useCompletionPages, useRecentPages } from '../../../../hooks/use-browser-history.ts'
+import { api } from '../../../../lib/bridge-api.ts'
+import { useComputerFolder } from '../../../../lib/folders/computer-folder.ts'
+import { macosAsksFirst } from '../../../../lib/folders/macos-asks-first.ts'
+import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
+import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
+import { pathQuery } from '../../../../lib/typed-path/under-folder.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import type { TabLocation } from '../../tab-surface.ts'
+import { hereOf } from './location-words.ts'
+import type { ListedWords, RowSources } from './rows.tsx'
+
+/** After the last key. */
+const SUGGEST_AFTER_MS = 150
+/** How far back pages are found by their words. */
+const RECENT_PAGES = 1000
+const NONE: readonly string[] = []
+
+type Asked = Pick<RowSources, 'canComplete' | 'path' | 'typed'> & { isEditing: boolean; location: TabLocation }
+
+/** All that the field can offer for what is typed in it, read while somebody types. */
+export function useRowSources({ canComplete, isEditing, location, path, typed }: Asked): RowSources {
+  const isTyping = isEditing && typed.trim() !== ''
+  const pages = useCompletionPages(isEditing)
+  const recent = useRecentPages({ enabled: isTyping && !path, limit: RECENT_PAGES })
+  const visited = useMemo(() => newestFirst(recent, pages), [pages, recent])
+  const listed = useListed(isTyping ? typed : '', path?.path, location)
+  const suggestions = useSuggestions(isTyping && !path ? typed.trim() : '')
+  return { canComplete, pages, suggestions, typed, visited, ...(listed && { listed }), ...(path && { path }) }
+}
+
+function newestFirst(...lists: (readonly HistoryPage[])[]): HistoryPage[] {
+  const byAddress = new Map(lists.flat().map((page) => [page.url, page]))
+  return Array.from(byAddress.values()).toSorted((one, other) => other.visitedAt - one.visitedAt)
+}
+
+/** The folder that a path is typed into, or for a bare name the one that the tab shows. */
+function useListed(typed: string, path: TypedPath | undefined, location: TabLocation): ListedWords | undefined {
+  const home = api?.homeDir ?? ''
+  const standsInFolder = location.kind === 'file' || location.kind === 'folder'
+  const isAsked = path !== undefined || (typed !== '' && standsInFolder)
+  const { folder, lead, prefix } = pathQuery(path?.written ?? typed, { here: hereOf(location, home), home })
+  // Letters that pass by a guarded folder are no reason for the system to ask about it.
+  const isRead = isAsked && (standsInFolder || !macosAsksFirst(folder))
+  const { data } = useComputerFolder(isRead ? folder : undefined)
+  return data?.kind === 'listing' ? { entries: data.entries, lead, prefix } : undefined
+}
+
+/** What others search for. Older ones stay for as long as they go on from the words, until their own are there. */
+function useSuggestions(words: string): readonly string[] {
+  const settled = useSettled(words)
+  const isSearch = maySuggestFor(words) && resolveUrlOrSearch(words) === webSearchUrl(words)
+  const { data = NONE, isPlaceholderData } = useQuery({
+    ...rpcClient.browser.searchSuggestions.queryOptions({ input: { words: settled } }),
+    enabled: isSearch && settled === words,
+    placeholderData: (before) => before,
+    retry: false,
+    staleTime: Number.POSITIVE_INFINITY,
+  })
+  if (!isSearch) return NONE
+  return settled === words && !isPlaceholderData ? data : data.filter((text) => begins(text, words))
+}
+
+const begins = (text: string, words: string) => text.toLowerCase().startsWith(words.toLowerCase())
+
+function useSettled(words: string): string {
+  const [settled, setSettled] = useState(words)
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(words), SUGGEST_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [words])
+  return settled
+}

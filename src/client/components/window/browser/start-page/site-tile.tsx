@@ -1,0 +1,57 @@
+import type { DragEvent, ReactNode } from 'react'
+import { cn } from '../../../../lib/cn.ts'
+import { Favicon } from '../../../links/site-icon.tsx'
+import { PageContextMenu } from '../page-menu.tsx'
+import { PageTooltip } from '../page-tooltip.tsx'
+import { usePageClicks } from '../use-page-clicks.ts'
+
+type SiteTileProps = {
+  /** What the list lets be done to the tile, as menu items. */
+  entryItems: ReactNode
+  /** In place of the name, which then opens nothing. */
+  nameField?: ReactNode
+  onDragStart?: (event: DragEvent) => void
+  onOpen: (url: string) => void
+  title?: string
+  url: string
+}
+
+const TILE = 'grid w-full min-w-0 justify-items-center gap-1.5 rounded-md px-1 py-2 text-xs select-none'
+
+/** A site that the person may want again: its icon over its name. */
+export function SiteTile({ entryItems, nameField, onDragStart, onOpen, title, url }: SiteTileProps) {
+  const clicksOf = usePageClicks()
+  const icon = (
+    <span className="grid size-11 place-items-center rounded-xl bg-card shadow-sm">
+      <Favicon className="size-5 border-0" hasTooltip={false} url={url} />
+    </span>
+  )
+  if (nameField) {
+    return (
+      <div className={TILE}>
+        {icon}
+        {nameField}
+      </div>
+    )
+  }
+  return (
+    <PageContextMenu entryItems={entryItems} onOpen={onOpen} url={url}>
+      <PageTooltip title={title} url={url}>
+        <button
+          className={cn(TILE, 'hover:bg-accent data-popup-open:bg-accent')}
+          draggable={onDragStart !== undefined}
+          onDragStart={onDragStart}
+          type="button"
+          {...clicksOf(url, onOpen)}
+        >
+          {icon}
+          <span className="h-4 w-full truncate" dir="auto">
+            {title || siteName(url)}
+          </span>
+        </button>
+      </PageTooltip>
+    </PageContextMenu>
+  )
+}
+
+const siteName = (url: string) => URL.parse(url)?.host.replace(/^www\./, '') || url

@@ -1,0 +1,25 @@
+import { useTabSurface } from '../../tab-surface.ts'
+import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
+import { useGroupTab } from '../../tab-content/group-tab.ts'
+import { useWindow } from '../../context.ts'
+import { BrowserStartControls } from './browser-start-controls.tsx'
+import { WebStart } from './web-start.tsx'
+
+const HOME = { screen: 'home' }
+
+/** The web before any page of it. A page that is chosen takes the tab's place. */
+export function WebRoute() {
+  const tab = useGroupTab()
+  const { openPage } = useWindow()
+  useTabSurface('view', tab ? null : HOME)
+  const open = (url: string) => {
+    if (tab) lateBrowserTabs.whenThere(() => lateBrowserTabs.now()?.pageInPlaceOf(tab, url))
+    else openPage(url)
+  }
+  return (
+    <>
+      <BrowserStartControls onOpenPage={open} />
+      <WebStart onOpenPage={open} />
+    </>
+  )
+}

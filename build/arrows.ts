@@ -24,7 +24,7 @@ const ROOMS: Room[] = [
   // What the agent may reach lies below both the shell, which holds programs to it, and the tools that ask for more.
   { at: 'main/permissions', may: ['packages', 'src/shared', 'main/base', 'main/runtimes'], tests: ['main/shell'] },
   { at: 'main/shell', may: ['packages', 'src/shared', 'main'], never: ['main/agent-tools', 'main/agent', 'main/app'] },
-  { at: 'main', may: ['packages', 'src/shared', 'main'], never: ['main/app'] },
+  { at: 'main', may: ['packages', 'src/shared', 'main', 'page-editor/guest'], never: ['main/app'] },
   {
     at: 'src/client',
     may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'],

@@ -46,6 +46,7 @@ type BrowserTopics = {
   'browser.page-closed-itself': { targetId: string }
   'browser.sign-ins-changed': null
   'browser.certificates-changed': null
+  'browser.captures-changed': null
 }
 
 type ShellTopics = {

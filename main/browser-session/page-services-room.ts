@@ -15,7 +15,12 @@ import type { ViewRule } from '../files/view-rule.ts'
 import { MAIN_OVERRIDES, type CommandOverride } from '../guests/commands/send-command.ts'
 import { bindEach, bindSession } from '../guests/guest-binders.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
+import { platformServices } from '../platform/from-above.ts'
 import type { Room } from '../room.ts'
+import { createPageCaptures } from './capture/page-captures.ts'
+import { createCaptureProcedures } from './capture/procedures.ts'
+import { openSiteCaptures, type SiteCaptureStore } from './capture/site-captures.ts'
+import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore, type DownloadList } from './downloads/download-list.ts'
@@ -37,13 +42,13 @@ export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
   Pick<PageMenuServices, 'showMenu'> & {
     /** Where this computer keeps the workspace's browser data. */
     browserDir: () => string
-    desktop: () => Pick<Desktop, 'capabilities'> | undefined
+    desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
     /** Whose cookies and storage the pages have. */
     partition: () => string
     viewRule: () => ViewRule
   }
 
-/** What pages want beyond being read: downloads, sign-ins, certificates, new tabs, other apps, a menu. */
+/** What pages want beyond being read: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps, a menu. */
 export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, viewRule }: PageServicesFromAbove) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
@@ -53,6 +58,19 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   const list = () => (downloads ??= createDownloadList({ logger: log, store: getDownloadsStore(browserDir()) }))
   let appLinks: ReturnType<typeof getExternalAppLinksStore> | undefined
   const externalAppLinks = () => (appLinks ??= getExternalAppLinksStore(browserDir()))
+  let siteCaptures: SiteCaptureStore | undefined
+  const captures = createPageCaptures({
+    store: () => (siteCaptures ??= openSiteCaptures(browserDir())),
+    systemRefusal: (types) =>
+      systemRefusal(types, {
+        devices: platformServices(),
+        isFake: process.argv.includes('--use-fake-device-for-media-stream'),
+        platform: process.platform,
+      }),
+    isWindowFocused: ({ window }) => desktop()?.windows.inFront() === window,
+    changed: () => publisher.publish('browser.captures-changed', null),
+    logger: log,
+  })
   const storeIcon = async () => null
   const programs = createSystemPrograms({ environment: process.env, platform: process.platform, run: runProgram, storeIcon })
 
@@ -101,6 +119,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   const chooseSavePath: DownloadRouting['chooseSavePath'] = async (options) => unwrap(await system().chooseSavePath(options))
   const withSecurity = createSecurityProcedures({ contentsIn: (...of) => recordIn(...of)?.contents.targetId, exceptions, signIns })
   const withDownloads = createDownloadProcedures({ list, retry })
+  const withCaptures = createCaptureProcedures(captures)
   const overrideDownloads: CommandOverride = async ({ entry, params }) => applyDownloadBehavior(entry, params)
 
   return {
@@ -108,7 +127,8 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       browser: {
         ...withSecurity,
         ...withDownloads,
-        live: { ...withSecurity.live, ...withDownloads.live },
+        ...withCaptures,
+        live: { ...withSecurity.live, ...withDownloads.live, ...withCaptures.live },
         events: {
           /** What pages do to the tabs of the asking window. */
           tabs: procedure.handler(({ context: { webContentsId }, signal = new AbortController().signal }) =>
@@ -131,11 +151,13 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
         guardGuestSecurity(pages, { exceptions, signIns })
         links.watchSession(pages)
+        captures.listenForPageCapture(pages)
       })
       bindEach((bound) => {
         const { guest } = bound
         guest.on('gone', () => exceptions.forgetGuest(guest.targetId))
         links.watchGuest(bound)
+        captures.watchGuest(bound)
         menus.watchGuest(guest)
       })
     },

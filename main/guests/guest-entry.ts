@@ -63,6 +63,8 @@ export type GuestEntry = {
   capturesRunning: number
   /** Downloads of the page under way. */
   downloadsRunning: number
+  /** It has the microphone or the camera: it does not sleep, and nobody loads it again unasked. */
+  usesDevices: boolean
   /** When and where an agent's command allowed a download. */
   authorizedDownloadAt: number | null
   authorizedDownloadPath: string | null
@@ -99,6 +101,7 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     focusEmulated: false,
     capturesRunning: 0,
     downloadsRunning: 0,
+    usesDevices: false,
     authorizedDownloadAt: null,
     authorizedDownloadPath: null,
   }

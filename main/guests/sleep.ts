@@ -8,8 +8,8 @@ const WAKE_FRAME_TIMEOUT_MS = 3000
 const FRAME_PROBE = 'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true))))'
 
 /** Something in the page would suffer if it slept. */
-export const isBusy = ({ capturesRunning, downloadsRunning, guestContents }: GuestEntry): boolean =>
-  capturesRunning > 0 || downloadsRunning > 0 || guestContents?.state().isAudible === true
+export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesDevices }: GuestEntry): boolean =>
+  usesDevices || capturesRunning > 0 || downloadsRunning > 0 || guestContents?.state().isAudible === true
 
 export const mayGuestSleep = (entry: GuestEntry): boolean =>
   !entry.shown && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false

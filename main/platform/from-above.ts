@@ -12,6 +12,7 @@ export type PlatformServices = {
   systemCountry: () => string | undefined
   /** What the system says of the microphone; absent where it can't tell. */
   microphone?: { status: () => string; request: () => Promise<unknown> }
+  camera?: PlatformServices['microphone']
   /** Opens a page of the system's own settings. */
   openSystemSettings: (address: string) => Promise<void>
   /** Brings the app's window to the front. */

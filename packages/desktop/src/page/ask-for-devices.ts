@@ -4,12 +4,15 @@ import type { ScriptChannel } from '../types/partitions.ts'
 export type DeviceAsk = { id: number; audio: boolean; video: boolean } | { id: number; notifications: true } | { id: number; isOver: true }
 export type DeviceAnswer = { id: number; isAllowed: boolean; audio?: string; video?: string }
 
+/** Other scripts of the app hear of what was opened (`ScriptChannel.onDevices`). */
+type DeviceChannel = Omit<ScriptChannel, 'onDevices'> & { tellDevices(stream: MediaStream): void }
+
 /**
  * Runs in every frame of a guest, among the page's own scripts and before them. The browser's question names neither the device nor the
  * frame, so this asks first. A page may change whatever it can reach to get at a device that it did not ask for: nothing here goes through
  * what it can reach. Handed over as text: it may use nothing from outside itself.
  */
-export function askForDevices(channel: ScriptChannel) {
+export function askForDevices(channel: DeviceChannel) {
   const { apply } = Reflect
   const OwnPromise = Promise
 
@@ -74,19 +77,15 @@ export function askForDevices(channel: ScriptChannel) {
         ask({ audio, video }, (answer) => {
           if (!answer.isAllowed) return reject(refusal())
           const end = () => channel.send({ id: answer.id, isOver: true })
+          const hand = (stream: MediaStream) => {
+            end()
+            channel.tellDevices(stream)
+            resolve(stream)
+          }
           const opened = (stream: MediaStream) => {
             const isChosen = answer.audio !== undefined || answer.video !== undefined
-            if (!isChosen) {
-              end()
-              return resolve(stream)
-            }
-            apply(then, exchange(target, asked, answer, stream), [
-              (one: MediaStream) => {
-                end()
-                resolve(one)
-              },
-              failed,
-            ])
+            if (isChosen) apply(then, exchange(target, asked, answer, stream), [hand, failed])
+            else hand(stream)
           }
           const failed = (error: unknown) => {
             end()

@@ -185,7 +185,12 @@ export type GuestScript = {
   world?: 'own' | 'page'
 }
 /** What the script in the page is called with. Values are anything that JSON carries; the last listener hears them. */
-export type ScriptChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
+export type ScriptChannel = {
+  send(value: unknown): void
+  onMessage(listener: (value: unknown) => void): void
+  /** In the page's midst only: hears each stream of a microphone or camera that the frame was let open, before the page has it. */
+  onDevices(listener: (stream: MediaStream) => void): void
+}
 export type RunningGuestScript = {
   onMessage(listener: (message: { guest: Guest; frame: GuestFrame; value: unknown }) => void): () => void
   /** To one frame of the guest, or to each. */

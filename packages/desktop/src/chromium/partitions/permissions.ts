@@ -2,6 +2,7 @@ import { askForDevices, type DeviceAnswer, type DeviceAsk } from '../../page/ask
 import type { PartitionRules } from '../../partition-rules.ts'
 import type { Permission, PermissionAsk } from '../../types/partitions.ts'
 import type { Session } from '../pipe.ts'
+import { shownAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 import { createScript, type HeldScript } from './scripts.ts'
 
@@ -80,10 +81,13 @@ async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']
   for (const { session, kind } of one.parts.values()) {
     if (kind !== 'page' && kind !== 'iframe') continue
     const tree = await session.send('Page.getFrameTree').catch(() => undefined) // It is gone.
-    const waiting = tree ? [tree.frameTree] : []
-    for (let at = waiting.pop(); at; at = waiting.pop()) {
-      if (at.frame.id === id) return at.frame.url
-      waiting.push(...(at.childFrames ?? []))
+    const waiting = tree ? [{ at: tree.frameTree, around: '' }] : []
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const { frame, childFrames = [] } = next.at
+      // An empty page speaks as the one that made it.
+      const address = frame.url.startsWith('about:') ? next.around : frame.url
+      if (frame.id === id) return shownAddress(address)
+      waiting.push(...childFrames.map((at) => ({ at, around: address })))
     }
   }
   return undefined

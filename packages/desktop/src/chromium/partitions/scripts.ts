@@ -14,7 +14,7 @@ export type HeldScript = {
  * Starts a script in its frame, perhaps among those of the page, which may change whatever it can reach: nothing here goes through that
  * once the page has begun. Handed over as text.
  */
-function openChannel(name: string, run: (channel: object) => void) {
+function openChannel(name: string, devices: string, run: (channel: object) => void) {
   const holder = globalThis as unknown as Record<string, ((text: string) => void) | undefined>
   const report = holder[name]
   delete holder[name]
@@ -22,6 +22,7 @@ function openChannel(name: string, run: (channel: object) => void) {
   const detail = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get
   if (!report || !detail) return
   const { apply } = Reflect
+  const { CustomEvent: OwnEvent, dispatchEvent: dispatch } = globalThis
   const { parse, stringify } = JSON
   const { keys, setPrototypeOf } = Object
   const { isArray } = Array
@@ -40,8 +41,13 @@ function openChannel(name: string, run: (channel: object) => void) {
     onMessage(next: (value: unknown) => void) {
       listener = next
     },
+    onDevices: (next: (stream: unknown) => void) => addEventListener(devices, (event) => next(apply(detail, event, [])), true),
+    tellDevices: (stream: unknown) => apply(dispatch, globalThis, [new OwnEvent(devices, { __proto__: null, detail: stream } as object)]),
   })
 }
+const secretName = () => `t${randomBytes(12).toString('hex')}`
+/** By this event, scripts in a page's midst tell each other of devices. */
+const DEVICES = secretName()
 
 /** Which frame a script's world is of, and where each frame's own world is. */
 type Worlds = { frames: Map<number, string>; own: Map<string, number> }
@@ -67,8 +73,8 @@ export function followWorlds(part: GuestPart) {
 /** `guestsOf` answers the guests that the script runs in. */
 export function createScript({ source, world = 'own' }: GuestScript, guests: Iterable<RuledGuest>, removed: () => void): HeldScript {
   // Nobody guesses it, and no page lists it.
-  const name = `t${randomBytes(12).toString('hex')}`
-  const text = `(${openChannel.toString()})(${JSON.stringify(name)}, ${source})`
+  const name = secretName()
+  const text = `(${openChannel.toString()})(${JSON.stringify(name)}, ${JSON.stringify(DEVICES)}, ${source})`
   const listeners = new Set<Parameters<RunningGuestScript['onMessage']>[0]>()
   const added = new Map<GuestPart, Promise<string | undefined>>()
   let isRemoved = false

@@ -1,0 +1,135 @@
+import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
+import { createTestHome, programOf, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { bindEach } from '../../guests/guest-binders.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import { guests } from '../../guests/registry.ts'
+import { createPageCaptures } from './page-captures.ts'
+import { openSiteCaptures } from './site-captures.ts'
+
+/** Beeps from the fake microphone: how loud the page hears them within a second, from 0 to 1. */
+const PAGE = `<title>Call</title><script>
+  async function loudness(stream) {
+    const context = new AudioContext()
+    const analyser = new AnalyserNode(context)
+    context.createMediaStreamSource(stream).connect(analyser)
+    const samples = new Float32Array(analyser.fftSize)
+    let loudest = 0
+    for (const end = performance.now() + 1500; performance.now() < end; await new Promise((next) => setTimeout(next, 10))) {
+      analyser.getFloatTimeDomainData(samples)
+      loudest = Math.max(loudest, ...samples)
+    }
+    await context.close()
+    return loudest
+  }
+  const open = (asked, from = window) => from.navigator.mediaDevices.getUserMedia(asked)
+</script>`
+
+test('a call is asked for, heard, paused and stopped, and no trick of the page goes around that', async () => {
+  const home = await createTestHome()
+  const withDevices = await programOf(home, 'with-devices', `exec "${locateBrowser(undefined)}" --use-fake-device-for-media-stream "$@"`)
+  const desktop = await startTestDesktop(home, { browserPath: withDevices })
+  const site = await serveSite((_request, response) => response.end(PAGE))
+  onTestFinished(async () => {
+    await desktop.stop()
+    site.stop()
+    await home.remove()
+  })
+  const window = await desktop.windows.open({ bootValues: {} })
+  const store = openSiteCaptures(home.folder)
+  const captures = createPageCaptures({
+    store: () => store,
+    systemRefusal: async () => null,
+    isWindowFocused: () => true,
+    changed() {},
+    logger: silentLogger,
+  })
+  captures.listenForPageCapture(desktop.capabilities.partitions!.open('pages'))
+  onTestFinished(bindEach(captures.watchGuest))
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
+    element.style = 'display:block;width:300px;height:200px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
+  const entry = createEntry('tab')
+  entry.shown = true
+  bindGuest(entry, guest, silentLogger)
+  const finished = () =>
+    new Promise<void>((resolve) => {
+      const stop = guest.on('finished', () => {
+        stop()
+        resolve()
+      })
+    })
+  await Promise.all([finished(), guest.load(`http://localhost:${site.port}/`)])
+  async function run(expression: string) {
+    const asked = { expression, awaitPromise: true, replMode: true, returnByValue: true, userGesture: true }
+    const { exceptionDetails, result } = (await guest.command('Runtime.evaluate', asked)) as {
+      result: { value: unknown }
+      exceptionDetails?: { exception?: { description?: string } }
+    }
+    return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
+  }
+  const shown = () => captures.list()[0]
+  /** As the person does: what the app sends a page counts for nothing. */
+  const click = () => Object.assign(guests.get(guest.targetId)!, { userInputAt: Date.now() })
+  const using = (audio: boolean, video = false) => vi.waitFor(() => expect(shown()?.using).toEqual({ audio, video }))
+
+  expect(await run('await open({ audio: true })')).toContain('NotAllowedError')
+  click()
+  const opened = run('const call = await open({ audio: true }); call.getTracks().length')
+  await vi.waitFor(() => expect(shown()?.ask).toEqual({ audio: true, video: false }))
+  await captures.answerAsk('tab', 'visit')
+  expect(await opened).toBe(1)
+  await using(true)
+  await guest.mute(false)
+  expect(await run('await loudness(call)')).toBeGreaterThan(0.01)
+
+  // The page believes that it sends, and has no way around the silence.
+  captures.pauseCapture('tab', true)
+  await vi.waitFor(async () => expect(await run('await loudness(call)')).toBe(0))
+  const tricks = `
+    const [track] = call.getTracks()
+    const { contentWindow: fresh } = document.body.appendChild(document.createElement('iframe'))
+    const copy = track.clone()
+    const told = [track.enabled, copy.enabled]
+    track.enabled = false
+    told.push(track.enabled)
+    Object.getOwnPropertyDescriptor(fresh.MediaStreamTrack.prototype, 'enabled').set.call(track, true)
+    told.push(track.enabled, await loudness(call), await loudness(new MediaStream([copy])))
+    told.join()`
+  expect(await run(tricks)).toBe('true,true,false,true,0,0')
+  captures.pauseCapture('tab', false)
+  await vi.waitFor(async () => expect(await run('await loudness(call)')).toBeGreaterThan(0.01))
+
+  // A copy goes on when the first track ends, and the mark with it.
+  await run('track.stop()')
+  expect(shown()?.using.audio).toBe(true)
+  await run(`let ended = 0; copy.onended = () => ended++`)
+  captures.stopCapture('tab')
+  await vi.waitFor(() => expect(shown()).toBeUndefined())
+  expect(await run('[copy.readyState, ended].join()')).toBe('ended,1')
+
+  // A frame without a page of its own is asked for as well, and only a new page surely ends what it has.
+  click()
+  const inFrame = run('await open({ video: true }, fresh).then((stream) => stream.getTracks().length)')
+  await vi.waitFor(() => expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin: `http://localhost:${site.port}` }))
+  await captures.answerAsk('tab', 'always')
+  expect(await inFrame).toBe(1)
+  expect(shown()).toMatchObject({ using: { video: true }, pausable: false, settings: { audio: 'ask', video: 'allow' } })
+  const reloaded = finished()
+  captures.stopCapture('tab')
+  await reloaded
+  expect(shown()).toBeUndefined()
+
+  // A site that was told always is not asked about, and a copy that another frame made keeps the mark up.
+  await run(
+    `const again = await open({ video: true }); const { contentWindow: other } = document.body.appendChild(document.createElement('iframe'))`,
+  )
+  await using(false, true)
+  await run(`const [seen] = again.getTracks(); const kept = other.MediaStreamTrack.prototype.clone.call(seen); seen.stop()`)
+  await vi.waitFor(() => expect(shown()).toMatchObject({ using: { video: true }, pausable: false }))
+})

@@ -1,0 +1,188 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import type { PermissionAnswer } from '@tesselwick/desktop/types/partitions.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { PAGE_CAPTURE_CHANNEL, PAGE_CAPTURE_PAUSE_CHANNEL, PAGE_CAPTURE_STOP_CHANNEL } from '../../../page-editor/guest/capture.ts'
+import type { CaptureKind, PageCapture } from '../../../src/shared/browser/captures.ts'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { bindEach } from '../../guests/guest-binders.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import { isBusy } from '../../guests/sleep.ts'
+import { createPageCaptures, type PageCaptureServices } from './page-captures.ts'
+import { openSiteCaptures } from './site-captures.ts'
+import { systemRefusal } from './system-refusal.ts'
+
+const CALL = 'https://call.test'
+const none = { audio: false, video: false }
+const mic = { audio: true, video: false }
+const both = { audio: true, video: true }
+
+async function start(services: Partial<PageCaptureServices> = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'captures-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const store = openSiteCaptures(folder)
+  const desktop = createMemoryDesktop()
+  const session = desktop.capabilities.partitions.open('pages')
+  const captures = createPageCaptures({
+    store: () => store,
+    systemRefusal: async () => null,
+    isWindowFocused: () => true,
+    changed() {},
+    logger: silentLogger,
+    ...services,
+  })
+  captures.listenForPageCapture(session)
+  onTestFinished(bindEach(captures.watchGuest))
+  const guest = await desktop.capabilities.guests.claim(await desktop.windows.open({ bootValues: {} }), 'page')
+  const entry = createEntry('tab')
+  entry.shown = true
+  bindGuest(entry, guest, silentLogger)
+  await guest.load(`${CALL}/room`)
+  const [script] = session.scripts
+  const frame = { id: 'frame', isMain: false }
+  return {
+    captures,
+    entry,
+    guest,
+    store,
+    click: (secondsAgo = 0) => guest.tell('input', { kind: 'press', at: Date.now() - secondsAgo * 1000, x: 1, y: 1 }),
+    /** The page, or a frame in it, wants devices. */
+    want(kinds: CaptureKind[], { address = `${CALL}/room`, inFrame = false } = {}): Promise<PermissionAnswer | undefined> {
+      return session.permissionFor({ guest, address, kinds, frame: inFrame ? frame : { id: guest.targetId, isMain: true } })
+    },
+    say: (kinds: string, inFrame = false) => script.say(guest, [PAGE_CAPTURE_CHANNEL, kinds], inFrame ? frame : undefined),
+    sent: () => script.sent.map(({ value }) => value),
+    reloads: () => guest.done.filter(({ with: given }) => (given as { method?: string }).method === 'Page.reload').length,
+    shown: (): Partial<PageCapture> | undefined => captures.list()[0],
+  }
+}
+
+test('a page that was just used has the person asked once for all that it wants, and keeps what they said', async () => {
+  const { captures, click, guest, shown, store, want } = await start()
+  click()
+  const wanted = [want(['audio']), want(['video'], { inFrame: true })]
+  await vi.waitFor(() => expect(shown()).toMatchObject({ targetId: 'tab', origin: CALL, site: 'call.test', ask: both, using: none }))
+  await captures.answerAsk('tab', 'visit', { audio: 'Desk microphone' })
+  expect(await Promise.all(wanted)).toEqual(Array(2).fill({ devices: { audio: 'Desk microphone' } }))
+  expect(store.get('sites')).toEqual({ [CALL]: { audioDevice: 'Desk microphone' } })
+  // Nobody hears what a frame does with its camera.
+  expect(shown()).toMatchObject({ ask: null, pausable: false, using: { audio: false, video: true } })
+
+  // The visit lasts until the tab shows another site.
+  await guest.load(`${CALL}/next`)
+  expect(shown()).toBeUndefined()
+  expect(await want(['audio'])).toBeTruthy()
+  await guest.load('https://other.test/')
+  await guest.load(`${CALL}/room`)
+  click(10)
+  expect(await want(['audio'])).toBe(false)
+  expect(shown()).toMatchObject({ refused: mic, blocked: null })
+})
+
+test('a question is put away with its page, for another site’s question, and at the person’s word', async () => {
+  const { captures, click, entry, guest, shown, store, want } = await start()
+  click()
+  const first = want(['audio'])
+  const second = want(['video'], { address: 'https://ads.test/', inFrame: true })
+  expect(await first).toBe(false)
+  expect(shown()).toMatchObject({ ask: { audio: false, video: true } })
+  await captures.answerAsk('tab', 'dismiss', { video: 'Desk camera' })
+  expect([await second, shown(), store.get('sites')]).toEqual([false, undefined, {}])
+
+  const third = want(['audio'])
+  await guest.load(`${CALL}/room`)
+  expect([await third, shown()]).toEqual([false, undefined])
+
+  const fourth = want(['audio', 'video'])
+  await vi.waitFor(() => expect(shown()).toBeDefined())
+  await captures.answerAsk('tab', 'never', { audio: 'Desk microphone' })
+  expect(await fourth).toBe(false)
+  expect(store.get('sites')).toEqual({ [CALL]: { audio: 'block', video: 'block' } })
+  expect(shown()).toMatchObject({ blocked: both, settings: { audio: 'block', video: 'block' } })
+  captures.setSiteCapture('tab', 'audio', 'ask')
+  expect(store.get('sites')).toEqual({ [CALL]: { video: 'block' } })
+  const last = want(['audio'])
+  entry.disposers.forEach((dispose) => dispose())
+  expect([await last, await want(['audio'])]).toEqual([false, false])
+})
+
+test('a page that was not just used is refused quietly, and loads again once the person allows it', async () => {
+  const { captures, click, reloads, shown, want } = await start()
+  expect(await want(['audio'])).toBe(false)
+  expect(shown()).toMatchObject({ refused: mic })
+  captures.allowCapture('tab')
+  expect([reloads(), shown()]).toEqual([1, undefined])
+  expect(await want(['audio'])).toBeTruthy()
+
+  // What a frame of another site was refused is not the page's to have.
+  click()
+  captures.setSiteCapture('tab', 'audio', 'block')
+  expect(await want(['audio'])).toBe(false)
+  captures.allowCapture('tab')
+  expect(reloads()).toBe(1)
+  expect(await want(['audio'], { address: 'about:blank' })).toBe(false)
+})
+
+test('what a page captures shows, keeps it awake, and can be paused and stopped', async () => {
+  const { captures, entry, reloads, say, sent, shown, want } = await start()
+  say('audio')
+  expect(shown()).toBeUndefined()
+  captures.setSiteCapture('tab', 'audio', 'allow')
+  await want(['audio'])
+  say('audio')
+  expect([shown(), isBusy(entry)]).toMatchObject([{ using: mic, pausable: true }, true])
+  captures.pauseCapture('tab', true)
+  expect([shown()?.paused, sent()]).toEqual([true, [[PAGE_CAPTURE_PAUSE_CHANNEL, true]]])
+  captures.stopCapture('tab')
+  expect(sent().at(-1)).toEqual([PAGE_CAPTURE_STOP_CHANNEL])
+  say('')
+  expect([shown(), reloads(), isBusy(entry)]).toEqual([undefined, 0, false])
+
+  // A frame's tracks end only with the page.
+  await want(['audio'], { inFrame: true })
+  captures.pauseCapture('tab', true)
+  expect(shown()).toMatchObject({ using: mic, paused: false, pausable: false })
+  captures.stopCapture('tab')
+  expect([shown(), reloads(), sent().length]).toEqual([undefined, 1, 2])
+  // It got hold of the page's microphone without being let have one.
+  say('audio', true)
+  expect(shown()).toMatchObject({ using: mic, pausable: false })
+})
+
+test('what the system keeps from the app is named, and a page that went on meanwhile gets nothing', async () => {
+  const asked = Promise.withResolvers<PageCapture['system']>()
+  const refusal = vi.fn<PageCaptureServices['systemRefusal']>(async () => 'camera')
+  const { captures, guest, shown, want } = await start({ systemRefusal: refusal })
+  captures.setSiteCapture('tab', 'audio', 'allow')
+  captures.setSiteCapture('tab', 'video', 'allow')
+  expect([await want(['audio', 'video']), shown()]).toMatchObject([false, { system: 'camera', using: none }])
+  refusal.mockReturnValueOnce(asked.promise)
+  const late = want(['audio'])
+  await guest.load('https://other.test/')
+  asked.resolve(null)
+  expect([await late, shown()]).toEqual([false, undefined])
+  refusal.mockRejectedValueOnce(new Error('no answer'))
+  await guest.load(`${CALL}/room`)
+  expect(await want(['audio'])).toBe(false)
+
+  const device = (...answers: string[]) => ({ status: () => answers[0], request: async () => void answers.shift() })
+  const devices = { microphone: device('not-determined', 'granted'), camera: device('denied') }
+  const on = (platform: NodeJS.Platform, isFake = false) => systemRefusal(['audio', 'video'], { devices, isFake, platform })
+  expect([await on('linux'), await on('darwin', true), await on('darwin')]).toEqual([null, null, 'camera'])
+  expect(devices.microphone.status()).toBe('granted')
+})
+
+test.each([
+  ['cut off', `{ "sites": { "${CALL}": { "video": "allow", "audio": "block" }, "https://b.test": { "audio": "al`, { audio: 'block' }],
+  ['of another build', `{ "sites": { "${CALL}": { "audio": "deny", "video": "allow" } } }`, { audio: 'block', video: 'allow' }],
+  ['with a broken entry', `{ "sites": { "${CALL}": 5 } }`, { audio: 'block', video: 'block' }],
+])('a file %s still says no where the person did', async (_name, text, site) => {
+  const { store } = await start()
+  writeFileSync(store.file, text)
+  expect(store.get('sites')).toEqual({ [CALL]: site })
+  store.set('sites', { ...store.get('sites'), 'https://c.test': { audio: 'allow' } })
+  expect(JSON.parse(readFileSync(store.file, 'utf8'))).toEqual({ sites: { [CALL]: site, 'https://c.test': { audio: 'allow' } } })
+})

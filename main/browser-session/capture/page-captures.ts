@@ -1,0 +1,317 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { GuestFrame, Partition, PermissionAnswer, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { randomBytes } from 'node:crypto'
+import { z } from 'zod'
+import {
+  captureScript,
+  PAGE_CAPTURE_CHANNEL,
+  PAGE_CAPTURE_PAUSE_CHANNEL,
+  PAGE_CAPTURE_STOP_CHANNEL,
+  type CaptureMessage,
+} from '../../../page-editor/guest/capture.ts'
+import {
+  CAPTURE_KINDS,
+  type CaptureAnswer,
+  type CaptureDevices,
+  type CaptureKind,
+  type CaptureSetting,
+  type PageCapture,
+} from '../../../src/shared/browser/captures.ts'
+import type { BoundGuest } from '../../guests/guest-binders.ts'
+import { guests } from '../../guests/registry.ts'
+import { createCaptureState, either, isAny, kindsOf, originOf, usingOf, type PageCaptureState } from './capture-state.ts'
+import { mediaDecision } from './media-decision.ts'
+import type { SiteCapture, SiteCaptureStore } from './site-captures.ts'
+
+export type PageCaptureServices = {
+  store: () => SiteCaptureStore
+  /** What the operating system does not let the app have; it may ask the person first. */
+  systemRefusal: (types: Iterable<CaptureKind>) => Promise<PageCapture['system']>
+  /** Whether the page's window has the focus. */
+  isWindowFocused: (guest: Guest) => boolean
+  /** Something that `list` answers is different now. */
+  changed: () => void
+  logger: Logger
+}
+
+/** The address of the page or frame that asks, and what it asks for. */
+export type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; isMainFrame: boolean }
+export type PageCaptures = ReturnType<typeof createPageCaptures>
+
+const DEVICE_FIELDS = { audio: 'audioDevice', video: 'videoDevice' } as const
+const ReportSchema = z.tuple([z.literal(PAGE_CAPTURE_CHANNEL), z.string()])
+
+/** Which page has the microphone and the camera, who may have them, and how they are taken away again. */
+export function createPageCaptures({ changed, isWindowFocused, logger, store, systemRefusal }: PageCaptureServices) {
+  const states = new Map<string, PageCaptureState>()
+  let script: RunningGuestScript | undefined
+
+  function stateOf(guest: Guest): PageCaptureState {
+    const state = states.get(guest.targetId) ?? createCaptureState()
+    states.set(guest.targetId, state)
+    return state
+  }
+  /** A page that captures does not sleep, and nobody loads it again. */
+  function tell() {
+    for (const { contents, entry } of guests.records()) entry.usesDevices = isCapturing(contents)
+    changed()
+  }
+  const isCapturing = (guest: Guest): boolean => {
+    const state = states.get(guest.targetId)
+    return state !== undefined && isAny(usingOf(state))
+  }
+  const known = (targetId: string) => {
+    const guest = guests.contentsOf(targetId)
+    const state = guest && states.get(guest.targetId)
+    return state && { guest, state }
+  }
+
+  const siteOf = (origin: string): SiteCapture | undefined => (origin ? store().get('sites')[origin] : undefined)
+  const settingOf = (origin: string, kind: CaptureKind): CaptureSetting => siteOf(origin)?.[kind] ?? 'ask'
+  const changeSite = (origin: string, change: SiteCapture) => {
+    const { sites } = store().all()
+    store().set('sites', { ...sites, [origin]: { ...sites[origin], ...change } })
+  }
+  const devicesOf = (origin: string): CaptureDevices => {
+    const { audioDevice, videoDevice } = siteOf(origin) ?? {}
+    return { ...(audioDevice !== undefined && { audio: audioDevice }), ...(videoDevice !== undefined && { video: videoDevice }) }
+  }
+
+  function settleAsk(state: PageCaptureState, answer: PermissionAnswer) {
+    const { answers = [] } = state.ask ?? {}
+    state.ask = null
+    for (const each of answers) each(answer)
+  }
+  /** A yes, with the devices that the person picked for the site: the page opens these. */
+  function sendDevices(answers: readonly ((answer: PermissionAnswer) => void)[], origin: string) {
+    for (const answer of answers) answer({ devices: devicesOf(origin) })
+  }
+
+  type Granted = { origin: string; types: ReadonlySet<CaptureKind>; frameTypes: Iterable<CaptureKind> }
+  async function grant(guest: Guest, { frameTypes, origin, types }: Granted, answers: ((answer: PermissionAnswer) => void)[]) {
+    const state = stateOf(guest)
+    const { visit } = state
+    const refuse = () => answers.forEach((answer) => answer(false))
+    let system: PageCapture['system']
+    try {
+      system = await systemRefusal(types)
+    } catch (error) {
+      logger.error(`the system could not be asked for a device guest=${guest.targetId}`, error)
+      return refuse()
+    }
+    logger.info(`media system=${system ?? 'allowed'} guest=${guest.targetId}`)
+    // It went, or went on, while the system asked.
+    if (states.get(guest.targetId) !== state || state.visit !== visit) return refuse()
+    state.system = system
+    if (system === null) {
+      Object.assign(state, { granted: origin, refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
+      sendDevices(answers, origin)
+    } else refuse()
+    tell()
+  }
+
+  /** Answers once, perhaps not before the person has. */
+  function handleMediaRequest(guest: Guest, request: MediaRequest, answer: (answer: PermissionAnswer) => void): void {
+    const { isMainFrame, mediaTypes = [], securityOrigin } = request
+    const origin = originOf(securityOrigin)
+    const types = new Set(mediaTypes)
+    const frameTypes = isMainFrame ? [] : mediaTypes
+    const record = guests.get(guest.targetId)
+    if (!record) return answer(false)
+    const state = stateOf(guest)
+    const grantedBefore = origin !== '' && state.granted === origin
+    const settings = mediaTypes.map((kind) => settingOf(origin, kind))
+    const shown = record.entry.shown
+    const inputAgoMs = record.userInputAt === undefined ? undefined : Date.now() - record.userInputAt
+    const decision = origin && types.size ? mediaDecision({ grantedBefore, inputAgoMs, settings, shown }) : 'refuse'
+    const facts = {
+      guest: guest.targetId,
+      types: mediaTypes.join('+') || 'none',
+      origin: origin.replace(/^(file:).*/, '$1') || 'none',
+      grantedBefore,
+      settings: settings.join('+'),
+      shown,
+      windowFocused: isWindowFocused(guest),
+      inputAgoMs: inputAgoMs ?? 'never',
+    }
+    logger.info(['media', decision, ...Object.entries(facts).map(([name, value]) => `${name}=${value}`)].join(' '))
+
+    if (decision === 'allow') return void grant(guest, { origin, types, frameTypes }, [answer])
+    if (decision === 'ask') {
+      const before = state.ask?.origin === origin ? state.ask : null
+      if (!before) settleAsk(state, false)
+      state.ask = {
+        origin,
+        types: types.union(before?.types ?? new Set()),
+        frameTypes: new Set([...frameTypes, ...(before?.frameTypes ?? [])]),
+        answers: [...(before?.answers ?? []), answer],
+      }
+      return tell()
+    }
+    if (origin) {
+      if (decision === 'blocked') state.blocked = kindsOf(types)
+      else state.refused = { ...kindsOf(types), origin }
+      tell()
+    }
+    answer(false)
+  }
+
+  const sendToPage = (guest: Guest, ...message: CaptureMessage) => script?.send(guest, message)
+  const reload = (guest: Guest) => void guest.command('Page.reload').catch(() => {}) // It is gone, or has crashed: nothing captures there.
+
+  function hearReport({ frame, guest, value }: { frame: GuestFrame; guest: Guest; value: unknown }) {
+    const report = ReportSchema.safeParse(value).data
+    if (!report || !guests.get(guest.targetId)) return
+    const using = kindsOf(CAPTURE_KINDS.filter((kind) => report[1].split(',').includes(kind)))
+    const state = stateOf(guest)
+    if (!frame.isMain) {
+      // What a frame has it was let have, or took from a page around it.
+      if (!isAny(using)) return
+      state.frames = either(state.frames, using)
+      return tell()
+    }
+    if (isAny(using) && originOf(guest.state().address) !== state.granted) return
+    if (using.audio === state.using.audio && using.video === state.using.video) return
+    state.using = using
+    if (!isAny(usingOf(state))) state.paused = false
+    logger.info(`media using guest=${guest.targetId} audio=${using.audio} video=${using.video}`)
+    tell()
+  }
+
+  return {
+    handleMediaRequest,
+    isCapturing,
+    /** Has the pages of a session ask here, and tell what they capture. */
+    listenForPageCapture(session: Partition): void {
+      script = session.guestScript({ source: captureScript(`t${randomBytes(12).toString('hex')}`), world: 'page' })
+      script.onMessage(hearReport)
+      session.onPermission(({ address, frame, guest, kinds }) => {
+        const mediaTypes = CAPTURE_KINDS.filter((kind) => kinds.includes(kind))
+        if (!mediaTypes.length) return undefined
+        return new Promise((answer) =>
+          handleMediaRequest(guest, { securityOrigin: address, mediaTypes, isMainFrame: frame.isMain }, answer),
+        )
+      })
+    },
+    watchGuest({ entry, guest }: BoundGuest): void {
+      guest.on('document', ({ address, parent }) => {
+        const state = parent === undefined && states.get(guest.targetId)
+        if (!state) return
+        settleAsk(state, false)
+        const granted = originOf(address) === state.granted ? state.granted : ''
+        Object.assign(state, { ...createCaptureState(), granted, visit: state.visit + 1 })
+        tell()
+      })
+      entry.disposers.add(() => {
+        const state = states.get(guest.targetId)
+        if (!state) return
+        states.delete(guest.targetId)
+        settleAsk(state, false)
+        tell()
+      })
+    },
+
+    /** The pages that have something to show. */
+    list: (): PageCapture[] =>
+      guests.records().flatMap(({ contents, entry }) => {
+        const state = states.get(contents.targetId)
+        if (!state) return []
+        const { ask, blocked, frames, paused, refused, system } = state
+        const using = usingOf(state)
+        if (!isAny(using) && !ask && !refused && !blocked && !system) return []
+        const { address } = contents.state()
+        const origin = originOf(address)
+        return {
+          targetId: entry.targetId,
+          origin,
+          site: URL.parse(address)?.host ?? '',
+          using,
+          paused,
+          pausable: !isAny(frames),
+          ask: ask && kindsOf(ask.types),
+          refused: refused && { audio: refused.audio, video: refused.video },
+          blocked,
+          system,
+          settings: { audio: settingOf(origin, 'audio'), video: settingOf(origin, 'video') },
+          devices: devicesOf(origin),
+        }
+      }),
+
+    /** The site of the page is told always or never from now on, or is asked about again. */
+    setSiteCapture(targetId: string, kind: CaptureKind, setting: CaptureSetting): void {
+      const guest = guests.contentsOf(targetId)
+      const origin = guest ? originOf(guest.state().address) : ''
+      if (!guest || !origin) return
+      changeSite(origin, { [kind]: setting === 'ask' ? undefined : setting })
+      const state = stateOf(guest)
+      // What runs already goes on until it is stopped.
+      if (setting === 'block' && state.granted === origin) state.granted = ''
+      tell()
+    },
+    async answerAsk(targetId: string, answer: CaptureAnswer, devices: CaptureDevices = {}): Promise<void> {
+      const { guest, state } = known(targetId) ?? {}
+      if (!guest || !state?.ask) return
+      const { answers, frameTypes, origin, types } = state.ask
+      logger.info(`media answer=${answer} guest=${guest.targetId}`)
+      try {
+        if (answer !== 'dismiss') {
+          const change: SiteCapture = {}
+          for (const kind of types) {
+            if (answer !== 'visit') change[kind] = answer === 'always' ? 'allow' : 'block'
+            if (answer !== 'never' && devices[kind] !== undefined) change[DEVICE_FIELDS[kind]] = devices[kind]
+          }
+          changeSite(origin, change)
+        }
+      } finally {
+        // The page has its answer, also where it could not be kept.
+        if (answer === 'dismiss' || answer === 'never') {
+          if (answer === 'never') state.blocked = kindsOf(types)
+          settleAsk(state, false)
+          tell()
+        } else {
+          state.ask = null
+          tell()
+          await grant(guest, { frameTypes, origin, types }, answers)
+        }
+      }
+    },
+    /** Ends what the page captures. It has to ask again, unless its site is told always. */
+    stopCapture(targetId: string): void {
+      const { guest, state } = known(targetId) ?? {}
+      if (!guest || !state) return
+      state.granted = ''
+      state.paused = false
+      if (isAny(state.frames)) {
+        // Only a new page surely ends what its frames have.
+        state.frames = kindsOf([])
+        logger.info(`media stopped by reload guest=${guest.targetId}`)
+        reload(guest)
+      } else {
+        logger.info(`media stopped guest=${guest.targetId}`)
+        sendToPage(guest, PAGE_CAPTURE_STOP_CHANNEL)
+      }
+      tell()
+    },
+    /** Silence and a black picture, which the page does not notice; then the devices again. */
+    pauseCapture(targetId: string, paused: boolean): void {
+      const { guest, state } = known(targetId) ?? {}
+      if (!guest || !state || (paused && isAny(state.frames))) return
+      state.paused = paused
+      sendToPage(guest, PAGE_CAPTURE_PAUSE_CHANNEL, paused)
+      logger.info(`media paused=${paused} guest=${guest.targetId}`)
+      tell()
+    },
+    /** Lets a page have what it was refused for want of a click: it is loaded again and asks anew. */
+    allowCapture(targetId: string): void {
+      const { guest, state } = known(targetId) ?? {}
+      const origin = guest ? originOf(guest.state().address) : ''
+      if (!guest || !origin || state?.refused?.origin !== origin) return
+      state.granted = origin
+      state.refused = null
+      tell()
+      logger.info(`media allowed from the omnibar guest=${guest.targetId}`)
+      reload(guest)
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import { z } from 'zod'
+import { CAPTURE_KINDS, type CaptureKind } from '../../../src/shared/browser/captures.ts'
+import { logger } from '../../base/logger.ts'
+import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
+
+/** What can't be read may have been a "never". */
+const KeptSettingSchema = z.enum(['allow', 'block']).optional().catch('block')
+const SiteSchema = z
+  .object({
+    audio: KeptSettingSchema,
+    video: KeptSettingSchema,
+    audioDevice: z.string().optional().catch(undefined),
+    videoDevice: z.string().optional().catch(undefined),
+  })
+  .catch({ audio: 'block', video: 'block' })
+export type SiteCapture = z.infer<typeof SiteSchema>
+
+/** By origin. A site that is to be asked about has no setting. */
+export const SiteCaptureStoreSchema = z.object({ sites: z.record(z.string(), SiteSchema).default({}) })
+export type SiteCaptureStore = SettingsStore<z.infer<typeof SiteCaptureStoreSchema>>
+
+/** What the person decided for each site about the microphone and the camera. */
+export const openSiteCaptures = (folder: string): SiteCaptureStore =>
+  createSettingsStore({
+    folder,
+    name: 'site-capture',
+    schema: SiteCaptureStoreSchema,
+    title: 'site capture settings',
+    decrypt(text) {
+      try {
+        JSON.parse(text)
+        return text
+      } catch {
+        logger.error('Failed to parse site capture settings')
+        return JSON.stringify({ sites: neversIn(text) })
+      }
+    },
+  })
+
+/** A file that was cut off still tells which sites must not have a device. */
+function neversIn(text: string): Record<string, SiteCapture> {
+  const sites: Record<string, SiteCapture> = {}
+  for (const [, origin, entry] of text.matchAll(/"([a-z]+:\/\/[^"\\]+)"\s*:\s*\{([^}]*)/gi)) {
+    const isNever = (kind: CaptureKind) => new RegExp(`"${kind}"\\s*:\\s*"block"`).test(entry)
+    const kinds = CAPTURE_KINDS.filter(isNever)
+    if (kinds.length) sites[origin] = Object.fromEntries(kinds.map((kind) => [kind, 'block']))
+  }
+  return sites
+}

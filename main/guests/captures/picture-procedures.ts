@@ -3,7 +3,10 @@ import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import type { PagePictures } from './page-pictures.ts'
 
-const KeysSchema = z.object({ keys: z.array(StoreId.TabSchema) })
+/** A tab whose id is none has no picture. */
+const KeysSchema = z.object({
+  keys: z.array(z.string()).transform((keys) => keys.flatMap((key) => StoreId.TabSchema.safeParse(key).data ?? [])),
+})
 
 /** How a window draws its tabs' pages small. Nobody but the windows' own tabs is named here. */
 export function createPictureProcedures(pictures: PagePictures) {

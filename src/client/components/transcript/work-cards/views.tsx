@@ -1,6 +1,10 @@
 import type { ReactNode } from 'react'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
+import type { LoadStage } from '../../../../shared/browser/targets.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { LoadProgress } from '../../window/browser/load-progress.tsx'
+import { LivePagePicture } from '../../window/browser/page-pictures/live-page-picture.tsx'
 import { LivePage } from './live-page.tsx'
 import { PictureRow } from './pictures.tsx'
 import { TypedWords } from './typed-words.tsx'
@@ -13,11 +17,14 @@ const typed = (isWriting: boolean) =>
   }
 const picture = ({ picture: newest }: Face<'files/picture' | 'generated/picture'>) => <PictureRow newest={newest} strip={[]} />
 
+/** Whose work it is, and how far the page has loaded that it is on. */
+export type ViewContext = { sessionId?: SessionId; loadStage?: LoadStage }
+
 /**
  * What a card draws of each face. These are called, not mounted, so that what two views share stays as the card turns from one
- * to the other. The agent's page in the browser has none while there is no browser.
+ * to the other.
  */
-export const VIEWS: { [View in Exclude<WorkCardFace['view'], 'page/picture'>]: (face: Face<View>) => ReactNode } = {
+export const VIEWS: { [View in WorkCardFace['view']]: (face: Face<View>, context: ViewContext) => ReactNode } = {
   'files/none': ({ title }) => (
     <div className="absolute inset-0 grid place-content-center justify-items-center gap-1.5">
       <FileTypeIcon className="size-8" fileName={title} />
@@ -34,7 +41,18 @@ export const VIEWS: { [View in Exclude<WorkCardFace['view'], 'page/picture'>]: (
   'generated/picture': picture,
   'images/opening': () => <Waiting>Opening the image</Waiting>,
   'images/pictures': ({ newest, strip }) => <PictureRow newest={newest} strip={strip} />,
+  'page/picture': ({ isGoing }, { loadStage = isGoing ? 'waiting' : 'idle', sessionId }) => (
+    <PageView loadStage={loadStage}>{sessionId && <LivePagePicture sessionId={sessionId} />}</PageView>
+  ),
 }
+
+/** The ground is blank until the page's picture comes. */
+const PageView = ({ children, loadStage }: { children: ReactNode; loadStage: LoadStage }) => (
+  <span className="absolute inset-0 overflow-hidden">
+    {children}
+    <LoadProgress stage={loadStage} />
+  </span>
+)
 
 export function Waiting({ children }: { children: string }) {
   return (

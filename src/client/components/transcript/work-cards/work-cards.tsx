@@ -4,9 +4,10 @@ import { cardsOf } from '@tesselwick/workspace/lib/transcript/work-cards/cards.t
 import { workCardFace, workCardPaths, type WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
 import { useOpenGestures, type OpenTarget } from '../../links/open-gestures.ts'
+import { useDrivenPage } from '../../window/browser/agent-in-page/driven-page.ts'
 import { Fold } from '../turn/fold.tsx'
 import { useWasLive } from '../turn/use-was-live.ts'
-import { VIEWS } from './views.tsx'
+import { VIEWS, type ViewContext } from './views.tsx'
 
 type WorkCardsProps = { chatId?: string; isLive: boolean; row: ActivityRow }
 
@@ -16,26 +17,28 @@ const PAGE_WIDTH = 1024
 
 /** What the agent is making or looking at, small under the row of its work for as long as that goes on. */
 export function WorkCards({ chatId, isLive, row }: WorkCardsProps) {
-  const card = useMemo(() => cardsOf(row).findLast(({ kind }) => kind !== 'page'), [row])
+  const card = useMemo(() => cardsOf(row).at(-1), [row])
   // It folds away as it was.
   const [last, setLast] = useState(card)
   if (isLive && card && card !== last) setLast(card)
   const isFolding = useWasLive(isLive)
   const shown = isLive ? card : isFolding ? last : undefined
   const places = useTranscriptHostPaths(shown ? workCardPaths(shown) : [], chatId)
-  const face = shown && workCardFace(shown, { places })
-  if (!face || face.view === 'page/picture') return null
+  const sessionId = shown?.steps[0]?.metadata.sessionId
+  const drivenPage = useDrivenPage(shown?.kind === 'page' ? sessionId : undefined)
+  const face = shown && workCardFace(shown, { places, ...(drivenPage && { drivenPage }) })
+  if (!face) return null
   return (
     <Fold arrives isClosed={!isLive}>
       <WorkCardFrame chatId={chatId} face={face}>
-        {drawn(face)}
+        {drawn(face, { ...(sessionId && { sessionId }), ...(drivenPage?.loadStage && { loadStage: drivenPage.loadStage }) })}
       </WorkCardFrame>
     </Fold>
   )
 }
 
-type DrawnFace = Exclude<WorkCardFace, { view: 'page/picture' }>
-const drawn = (face: DrawnFace) => (VIEWS[face.view] as (given: DrawnFace) => ReactNode)(face)
+const drawn = (face: WorkCardFace, context: ViewContext) =>
+  (VIEWS[face.view] as (given: WorkCardFace, within: ViewContext) => ReactNode)(face, context)
 
 function WorkCardFrame({ chatId, children, face }: { chatId?: string; children: ReactNode; face: WorkCardFace }) {
   const gestures = useOpenGestures(targetOf(face, chatId) ?? { kind: 'path', path: '' })
@@ -73,6 +76,8 @@ function targetOf(face: WorkCardFace, chatId: string | undefined): OpenTarget | 
       return of(face.picture.place)
     case 'images/pictures':
       return of(face.newest.place)
+    case 'page/picture':
+      return face.url === undefined ? undefined : { kind: 'page', url: face.url }
     default:
       return undefined
   }

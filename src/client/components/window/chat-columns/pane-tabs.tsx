@@ -1,9 +1,14 @@
+import { useQuery } from '@tanstack/react-query'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { VersionTabMark } from '../../file-versions/index.ts'
+import { WorkingMark } from '../../transcript/working-mark/working-mark.tsx'
+import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
@@ -30,10 +35,21 @@ function PaneTabIcon({ tab }: { tab: WindowTab }) {
   return chatId && copy !== undefined && isInVersionsFolder(copy) ? <VersionTabMark chatId={chatId} copy={copy} fallback={icon} /> : icon
 }
 
+/** The pages of a chat that its agents are in. */
+function usePagesInUse(group: string, tabs: readonly WindowTab[]) {
+  const { data: isWorking = false } = useQuery({
+    ...chatListOptions,
+    select: (rows) => rows.find(({ id }) => id === group)?.working ?? false,
+  })
+  const pages = tabs.flatMap(({ id, kind }) => (kind === 'page' ? browserTargetOf(id) : []))
+  return useTargetsAgentActivity(pages, isWorking)
+}
+
 /** The tabs beside a chat, as a strip over the one that is up. */
 export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
   const names = { taskTitles: useTaskTitles() }
+  const inUse = usePagesInUse(group, tabs)
   const idOf = (key: string) => tabs.find((tab) => keyOf(tab) === key)?.id ?? key
   return (
     <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
@@ -46,7 +62,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
         selectedKey={up ? keyOf(up) : null}
         tabs={tabs.map((tab) => ({
           ...paneTabRow(tab, names),
-          icon: <PaneTabIcon tab={tab} />,
+          icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
         }))}
       />
     </div>

@@ -1,0 +1,34 @@
+import { useQueries } from '@tanstack/react-query'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { useAtomValue } from 'jotai'
+import type { AgentActivityReading } from '../../../../../shared/browser/chat-tabs.ts'
+import { browserTargetOf, type LoadStage } from '../../../../../shared/browser/targets.ts'
+import { useLiveChat } from '../../../../hooks/use-host-paths.ts'
+import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import type { PageTab } from '../../tab-model/window-tab.ts'
+import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { agentActivityOptions } from './agent-activity.ts'
+import { latestOf } from './where-agents-are.ts'
+
+const lastTimesOf = (answers: readonly { data?: AgentActivityReading }[]) => answers.map(({ data }) => data?.lastAt)
+
+/** Of the pages beside the chat that is drawn, the one that the session last did something in. */
+export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefined {
+  const chat = useLiveChat()
+  const { tabs } = useAtomValue(windowTabsAtom)
+  const isAsked = chat !== undefined && sessionId !== undefined
+  const pages = isAsked ? tabs.filter((tab): tab is PageTab => tab.kind === 'page' && tab.group === chat) : []
+  const lastAt = useQueries({ queries: pages.map(({ id }) => agentActivityOptions(browserTargetOf(id), sessionId)), combine: lastTimesOf })
+  return latestOf(pages, lastAt)
+}
+
+export type DrivenPage = { tabId: string; url?: string; title?: string; favicon?: string; loadStage?: LoadStage }
+
+/** That page as it stands, with how far its load is once it is anywhere. */
+export function useDrivenPage(sessionId: SessionId | undefined): DrivenPage | undefined {
+  const tab = useDrivenTab(sessionId)
+  const { loadStage, url: at } = useGuestNavigation(tab && browserTargetOf(tab.id))
+  if (!tab) return undefined
+  const { favicon, id: tabId, openedUrl, title, url = openedUrl } = tab
+  return { tabId, ...(url && { url }), ...(title && { title }), ...(favicon && { favicon }), ...(at !== null && { loadStage }) }
+}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { inUse, latestOf } from './where-agents-are.ts'
+
+test('a session’s page is the one it last did something in, and none that it never touched', () => {
+  const tabs = ['a', 'b', 'c']
+  expect(latestOf(tabs, [5, 9, 9])).toBe('b')
+  expect(latestOf(tabs, [undefined, undefined, 0])).toBe('c')
+  expect([latestOf(tabs, [undefined, undefined, undefined]), latestOf([], [])]).toEqual([undefined, undefined])
+})
+
+test('a page wears the agent’s mark while one works in it, but not for what was done before this work', () => {
+  const readings = [
+    { revision: 1, inUse: true, lastAt: 100 },
+    { revision: 1, inUse: true, lastAt: 200 },
+    { revision: 1, inUse: false, lastAt: 300 },
+    undefined,
+  ]
+  const ids = ['a', 'b', 'c', 'd']
+  expect(inUse(ids, readings, 150)).toEqual(new Set(['b']))
+  expect(inUse(ids, readings, 0)).toEqual(new Set(['a', 'b']))
+  // The same for each that is empty, so that nothing is drawn anew.
+  expect(inUse(ids, readings, 400)).toBe(inUse([], [], 0))
+})

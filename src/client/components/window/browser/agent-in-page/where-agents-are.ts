@@ -1,0 +1,20 @@
+import type { AgentActivityReading } from '../../../../../shared/browser/chat-tabs.ts'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+
+const NOWHERE: ReadonlySet<BrowserTargetId> = new Set()
+
+/** The pages that agents came to since then and have not left for another. Always the same set where there is none. */
+export function inUse(
+  targetIds: readonly BrowserTargetId[],
+  readings: readonly (AgentActivityReading | undefined)[],
+  since: number,
+): ReadonlySet<BrowserTargetId> {
+  const used = targetIds.filter((_, index) => readings[index]?.inUse && (readings[index].lastAt ?? -1) >= since)
+  return used.length ? new Set(used) : NOWHERE
+}
+
+/** The tab with the latest time; of two at the same time, the first. */
+export function latestOf<Tab>(tabs: readonly Tab[], lastAt: readonly (number | undefined)[]): Tab | undefined {
+  const latest = Math.max(...lastAt.map((at) => at ?? -Infinity))
+  return latest === -Infinity ? undefined : tabs[lastAt.indexOf(latest)]
+}

@@ -1,0 +1,45 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import type { BrowserTargetId, PagePicture } from '../../../../../shared/browser/targets.ts'
+import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { agentActivityOptions } from '../agent-in-page/agent-activity.ts'
+
+/** A page has drawn by then what the last thing did to it, and an agent that hurries gets one picture for all that it does. */
+const SETTLE_MS = 300
+
+export const thumbnailKey = (tabId: string) => ['page-picture', tabId] as const
+
+/** The address of a small picture of a tab's page, taken again whenever the page may look different; nothing while there is none. */
+export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: string | undefined): string | undefined {
+  const client = useQueryClient()
+  const queryKey = thumbnailKey(tabId)
+  const { data, refetch } = useQuery<PagePicture | null>({
+    queryKey,
+    queryFn: async () => {
+      const taken = page === undefined ? null : await rpcClient.browser.thumbnails.take.call({ key: tabId, page, targetId })
+      // One that can't be had leaves the last one.
+      return taken ?? client.getQueryData(queryKey) ?? null
+    },
+    enabled: false,
+    retry: false,
+  })
+  const { loadStage } = useGuestNavigation(targetId)
+  const revision = useQuery(agentActivityOptions(targetId)).data?.revision
+  useEffect(() => {
+    let isOver = false
+    const timer = setTimeout(async () => {
+      // One at a time: the one under way may have been too early.
+      if (client.isFetching({ queryKey: thumbnailKey(tabId) })) await refetch({ cancelRefetch: false })
+      if (!isOver) await refetch({ cancelRefetch: false })
+    }, SETTLE_MS)
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [client, loadStage, page, refetch, revision, tabId])
+  return data && page !== undefined && isSamePage(data.page, page) ? data.url : undefined
+}
+
+/** A place within a page is the same page. */
+const isSamePage = (one: string, other: string) => one.split('#', 1)[0] === other.split('#', 1)[0]

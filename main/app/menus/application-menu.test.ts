@@ -60,7 +60,7 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
     ...EVERY_PART,
     about: false,
     activity: false,
-    browser: false,
+    pageEditor: false,
     feedback: false,
     updates: false,
   }
@@ -69,7 +69,7 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
   expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.at(-1)).toBe('Find Previous')
-  expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', '-', 'Search Chats', 'Search Everything'])
+  expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])
 })
 
 test('a window draws the menu, and what the person picks is done in it', async () => {

@@ -59,8 +59,9 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   let appLinks: ReturnType<typeof getExternalAppLinksStore> | undefined
   const externalAppLinks = () => (appLinks ??= getExternalAppLinksStore(browserDir()))
   let siteCaptures: SiteCaptureStore | undefined
+  const getSiteCaptures = () => (siteCaptures ??= openSiteCaptures(browserDir()))
   const captures = createPageCaptures({
-    store: () => (siteCaptures ??= openSiteCaptures(browserDir())),
+    store: getSiteCaptures,
     systemRefusal: (types) =>
       systemRefusal(types, {
         devices: platformServices(),
@@ -110,6 +111,10 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     const asked = document === undefined ? { address, kind: 'mainFrame' as const } : { address, document, kind: 'other' as const }
     return (await localFileResponse(asked, { disk: thisDisk, viewRule })) === 'block'
   }
+  function forgetDecisions() {
+    externalAppLinks().set('allowed', [])
+    getSiteCaptures().set('sites', {})
+  }
   async function retry(address: string, targetId: string) {
     const guest = guests.contentsOf(targetId)
     if (!guest) return
@@ -143,7 +148,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
             if (record) await menus.openPageMenu(record, at)
           }),
       },
-      browsingData: createSiteDataProcedures(createSiteData({ session, forgetDecisions: () => externalAppLinks().set('allowed', []) })),
+      browsingData: createSiteDataProcedures(createSiteData({ forgetDecisions, session })),
     },
     opens() {
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)

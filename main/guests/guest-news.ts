@@ -15,6 +15,8 @@ export type GuestEvents = {
   'did-fail-load': { errorCode: number; errorDescription: string; url: string; isMainFrame: boolean }
   /** The state alone has changed. */
   'did-change': object
+  /** The person clicked here for the page's menu, in its own pixels. */
+  menu: { x: number; y: number }
   /** The person pressed a thumb button of the mouse over the page. */
   thumb: { direction: 'back' | 'forward' }
 }
@@ -51,6 +53,7 @@ export function tellWindows(entry: GuestEntry, guest: Guest): void {
   guest.on('failed', ({ address, code, name, isMainFrame }) =>
     tell('did-fail-load', { errorCode: code, errorDescription: name, url: address, isMainFrame }),
   )
+  guest.on('menu', ({ x, y }) => tell('menu', { x, y }))
   guest.on('input', ({ button }) => {
     if (button === 'back' || button === 'forward') tell('thumb', { direction: button })
   })

@@ -5,6 +5,9 @@ import type { SignInRequests } from './sign-in-requests.ts'
 
 export type GuestSecurity = { exceptions: CertificateExceptions; signIns: SignInRequests }
 
+/** Nobody on the way reads what goes there. */
+const OWN_COMPUTER = /^(?:.*\.)?localhost$|^127(?:\.\d+){3}$|^\[::1\]$/
+
 /** Has the person answer what the session's pages would otherwise ask the browser. */
 export function guardGuestSecurity(
   session: Pick<Partition, 'onCertificate' | 'onSignIn'>,
@@ -22,7 +25,7 @@ export function guardGuestSecurity(
       proxy,
       realm,
       site: asking?.host || origin,
-      trustworthy: asking?.protocol === 'https:',
+      trustworthy: asking?.protocol === 'https:' || OWN_COMPUTER.test(asking?.hostname ?? ''),
     }
     signIns.add(request, (credentials) => resolve(credentials ?? undefined))
     // The page went on, stopped loading or is gone. The browser has given up on all that it asked.

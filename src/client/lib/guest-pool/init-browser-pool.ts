@@ -1,6 +1,7 @@
 import { followStream } from '../../rpc/follow-stream.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { captureException } from '../exception-capture/capture.ts'
+import { openPageMenu } from './open-page-menu.ts'
 import { hearGuest, layParkedGuestsOut, provideGuestPool, rasterBudget, reconcile, setGuestSurface } from './pool.ts'
 
 let hasBegun = false
@@ -20,7 +21,13 @@ export function initBrowserPool(): void {
   const follow = <Value>(subscribe: (signal: AbortSignal) => Promise<AsyncIterable<Value>>, take: (value: Value) => void) =>
     void followStream({ subscribe, take, signal: new AbortController().signal, onFailure: captureException })
   follow((signal) => browser.live.targets.call(undefined, { signal }), reconcile)
-  follow((signal) => browser.events.guests.call(undefined, { signal }), hearGuest)
+  follow(
+    (signal) => browser.events.guests.call(undefined, { signal }),
+    (news) => {
+      hearGuest(news)
+      openPageMenu(news)
+    },
+  )
   follow(
     (signal) => browser.events.guestSurface.call(undefined, { signal }),
     ({ size, targetId }) => setGuestSurface(targetId, size),

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
+import { usePageThumbnailHousekeeping } from './page-pictures/use-page-thumbnail-housekeeping.ts'
 import { PageDrawing } from './panel/page-drawing.tsx'
+import { useTabNews } from './tab-news.ts'
 import { BrowserTabs } from './tabs/browser-tabs.tsx'
 import { WindowTabAsks } from './window-tab-asks.ts'
 
@@ -9,6 +11,8 @@ import { WindowTabAsks } from './window-tab-asks.ts'
 export function WindowPages({ openers }: { openers: Openers }) {
   const [tabs, setTabs] = useState(lateBrowserTabs.now())
   useEffect(() => lateBrowserTabs.whenThere(() => setTabs(lateBrowserTabs.now())), [])
+  useTabNews(openers)
+  usePageThumbnailHousekeeping()
   return (
     <>
       <BrowserTabs />

@@ -1,11 +1,13 @@
 import type { WindowTab } from '../tab-model/window-tab.ts'
 
 type PageOptions = { group?: string; replacing?: WindowTab; show?: boolean }
+/** The page is there already, or comes by itself. */
+type OpenPageOptions = PageOptions & { id?: string | undefined; isOpen?: boolean }
 
 /** The window's page tabs with their live pages, as its openers and agents' asks use them. */
 export type BrowserTabs = {
   /** A new page tab, in the group given or else the one on screen. Answers its id, before its page is there. */
-  open(url: string | undefined, options?: PageOptions): string
+  open(url: string | undefined, options?: OpenPageOptions): string
   /** The group tab at that very address, or a new one. */
   openOrFocus(url: string, options?: Omit<PageOptions, 'replacing'>): string
   /** A new page tab that does not come up. */

@@ -54,6 +54,15 @@ test.each([
   }
 })
 
+test('a window that a page opens has a tab of its own in the strip where its opener stands there, and loads nothing twice', () => {
+  const window = standAt(here, [page])
+  const opener = window.openers.openPage('https://opener.test/', { newTab: true }) ?? ''
+  const before = window.strip().length
+  window.openers.openAskedPage({ background: true, isOpen: true, tabId: 'popup', targetId: opener, url: 'https://login.test/' })
+  expect(window.strip()).toHaveLength(before + 1)
+  expect(window.windowTabs.state().tabs.find(({ id }) => id === 'popup')).toMatchObject({ url: 'https://login.test/' })
+})
+
 test.each(['javascript:alert(1)', 'data:text/html,<b>', 'blob:https://a.test/1'])('%s opens nothing, whoever asks', async (url) => {
   for (const [road, open] of Object.entries(ROADS)) {
     const window = standAt(here, [page])

@@ -1,3 +1,4 @@
+import type { AskedTab } from '../../../../shared/browser/asked-tabs.ts'
 import {
   BROWSER_HREF,
   chatHref,
@@ -38,9 +39,6 @@ export type OpenersServices = {
   openNamed: (kind: 'memory' | 'namedScreen' | 'project' | 'setting' | 'skill', name: string) => boolean
   tell: (title: string, description: string) => void
 }
-
-/** A page that a page asks for, by a link to a new tab or by its script. */
-export type AskedPage = { url: string; targetId: string; tabId?: string; background: boolean; newWindow?: boolean }
 
 export type Openers = ReturnType<typeof createOpeners>
 
@@ -239,10 +237,16 @@ export function createOpeners(services: OpenersServices) {
     if (href !== undefined) openScreen(href, options)
   }
 
-  function openAskedPage({ background, newWindow = false, tabId, targetId, url }: AskedPage): void {
+  function openAskedPage({ background, isOpen, newWindow = false, tabId, targetId, url }: AskedTab): void {
     if (runsScript(url)) return
-    const group = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
-    if (newWindow) openPage(url, { newWindow })
+    const asking = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
+    // A page in the strip has no row of tabs beside it.
+    const group = asking !== undefined && isSiteGroup(asking) ? undefined : asking
+    if (isOpen) {
+      const site = group ?? newSiteGroup()
+      services.browser.now()?.open(url, { group: site, id: tabId, isOpen, show: !background || group === undefined })
+      if (group === undefined) appTabs.open(pageHrefOf(site), { behind: [BROWSER_HREF], newTab: true, select: !background })
+    } else if (newWindow) openPage(url, { newWindow })
     else if (group === undefined) openPage(url, { newTab: true, behind: background })
     else if (background) services.browser.now()?.openBehind(url, group, tabId)
     else openPage(url, { group, ownTab: true, show: true })

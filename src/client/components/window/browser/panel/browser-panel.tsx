@@ -11,6 +11,7 @@ import { Button } from '../../../ui/button.tsx'
 import { mapTab } from '../../tab-model/group-model.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
+import { PageAsks } from '../guest-security/page-asks.tsx'
 import { CrashedPageNotice } from './crashed-page-notice.tsx'
 import { FailedPage } from './failed-page.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
@@ -81,7 +82,8 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
             </Button>
           </PageNotice>
         )}
-        {standing === 'here' && failure && <FailedPage failure={failure} onReload={() => guest?.reload()} />}
+        {standing === 'here' && failure && <FailedPage failure={failure} guest={guest} />}
+        {standing === 'here' && isVisible && place && <PageAsks layer={layer} place={place} targetId={targetId} />}
       </div>
     </section>
   )

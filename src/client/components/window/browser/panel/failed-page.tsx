@@ -1,18 +1,27 @@
 import { FileQuestionMark, Globe, ShieldAlert } from 'lucide-react'
 import { missedPathNotice } from '../../../../lib/typed-path/locate-typed-path.ts'
+import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { certificateProblemOf, failedLoadCopy } from '../failed-load.ts'
 import type { PageFailure } from './page-failure.ts'
 import { PageNotice } from './page-notice.tsx'
 
 /** Why a page could not be shown, and the way to try again. */
-export function FailedPage({ failure, onReload }: { failure: PageFailure; onReload: () => void }) {
-  const { certificate, load, located } = failure
+export function FailedPage({ failure, guest }: { failure: PageFailure; guest: GuestHandle | undefined }) {
+  const { certificate, load, located, targetId, url } = failure
+  const open = () => void guest?.load(url).catch(() => {}) // Then this stands here again.
   const again = (
-    <Button onClick={onReload} size="sm" type="button" variant="outline">
+    // Where a certificate was refused, the page before it is still there.
+    <Button onClick={certificate === undefined ? () => guest?.reload() : open} size="sm" type="button" variant="outline">
       Try again
     </Button>
   )
+  const trust = () =>
+    rpcClient.browser.trustCertificate.call({ targetId, url }).then(
+      (isTrusted) => isTrusted && open(),
+      () => {}, // The page is gone.
+    )
   if (located?.kind === 'missing' || located?.kind === 'failed') {
     return (
       <PageNotice heading="Couldn’t open this" icon={<FileQuestionMark />} text={missedPathNotice(located)}>
@@ -31,6 +40,9 @@ export function FailedPage({ failure, onReload }: { failure: PageFailure; onRelo
         text={certificateProblemOf(certificate)}
       >
         {again}
+        <Button onClick={() => void trust()} size="sm" type="button" variant="ghost">
+          Continue
+        </Button>
       </PageNotice>
     )
   }

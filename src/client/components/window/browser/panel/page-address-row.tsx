@@ -10,6 +10,7 @@ import type { OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { Omnibar } from '../address-field/omnibar.tsx'
 import { PageAddress } from '../address-field/page-address.tsx'
+import { DownloadsButton } from '../downloads/downloads-button.tsx'
 import { LoadProgress } from '../load-progress.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
@@ -62,6 +63,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         </Omnibar>
         <LoadProgress key={targetId} stage={loadStage} />
       </div>
+      <DownloadsButton targetId={targetId} />
       {children}
     </div>
   )

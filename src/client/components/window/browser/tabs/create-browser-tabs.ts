@@ -53,10 +53,10 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
     else begin(id, url)
   }
 
-  const open: BrowserTabs['open'] = (url, { group, replacing, show = false } = {}) => {
-    const page = visitTo(url)
+  const open: BrowserTabs['open'] = (url, { group, id, isOpen, replacing, show = false } = {}) => {
+    const page = visitTo(url, id)
     windowTabs.openPage({ page, ...(group === undefined ? {} : { group }), ...(replacing ? { replacing } : {}), select: show })
-    return begin(page.id, url, url !== undefined && hasFocus())
+    return isOpen ? page.id : begin(page.id, url, url !== undefined && hasFocus())
   }
 
   return {

@@ -1,0 +1,126 @@
+import { useQuery } from '@tanstack/react-query'
+import { Download, FolderOpen, RotateCw, X } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { isRunning, type ListedDownload } from '../../../../../shared/browser/downloads.ts'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
+import { FileTypeGlyph } from '../../../file-visuals/file-type-icon.tsx'
+import { resolveFileTypeIcon } from '../../../file-visuals/file-type-icons.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx'
+import { toast } from '../../../ui/toast/index.ts'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { ProgressRing } from './progress-ring.tsx'
+import { statusLine } from './status-line.ts'
+
+const NONE: readonly ListedDownload[] = []
+
+/** The person's downloads, over a page: how far they are, and the last ones to open. */
+export function DownloadsButton({ targetId }: { targetId: BrowserTargetId }) {
+  const { data: downloads = NONE } = useQuery(liveOptions(rpcClient.browser.live.downloads)())
+  const [isOpen, setOpen] = useState(false)
+  const running = downloads.filter(isRunning)
+  return (
+    <Popover onOpenChange={setOpen} open={isOpen}>
+      <ToolbarTooltip label="Downloads">
+        <PopoverTrigger asChild>
+          <Button className="relative" size="icon" type="button" variant="ghost-toolbar">
+            {running.length > 0 && <ProgressRing className="absolute inset-0 m-auto" downloads={running} />}
+            <Download className={running.length ? 'size-3!' : undefined} />
+          </Button>
+        </PopoverTrigger>
+      </ToolbarTooltip>
+      <PopoverContent align="end" aria-label="Downloads" className="flex w-80 flex-col p-0" maxHeight="26rem">
+        {downloads.length ? (
+          <>
+            <ul className="min-h-0 overflow-y-auto overscroll-contain p-1">
+              {downloads.map((download) => (
+                <DownloadRow download={download} key={download.id} onOpened={() => setOpen(false)} targetId={targetId} />
+              ))}
+            </ul>
+            {running.length < downloads.length && (
+              <div className="flex-none border-t border-border p-1">
+                <Button
+                  className="w-full"
+                  onClick={() => act(rpcClient.browser.downloads.clear.call())}
+                  size="sm"
+                  type="button"
+                  variant="ghost"
+                >
+                  Clear list
+                </Button>
+              </div>
+            )}
+          </>
+        ) : (
+          <p className="p-4 text-center text-muted-foreground">Files that you download show up here.</p>
+        )}
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+const act = (doing: Promise<unknown>) => void doing.catch((cause: unknown) => toast.error('That didn’t work', { cause }))
+
+type RowProps = { download: ListedDownload; onOpened: () => void; targetId: BrowserTargetId }
+
+function DownloadRow({ download, onOpened, targetId }: RowProps) {
+  const { exists, filename, id, path, state, url } = download
+  const isThere = state === 'completed' && exists && path !== null
+  const canRetry = (state === 'failed' || state === 'canceled') && /^https?:/i.test(url)
+  const open = () => {
+    if (!isThere) return
+    act(rpcClient.utils.openPath.call({ filepath: path }))
+    onOpened()
+  }
+  const { downloads } = rpcClient.browser
+  return (
+    <li className="group relative flex items-center gap-2.5 rounded-md p-2 has-[button:hover]:bg-accent">
+      <FileTypeGlyph className="size-5 flex-none" icon={resolveFileTypeIcon(filename)} />
+      <button
+        className="min-w-0 flex-1 text-left outline-none before:absolute before:inset-0 before:rounded-md focus-visible:before:ring-3 focus-visible:before:ring-ring/50 focus-visible:before:ring-inset aria-disabled:cursor-default"
+        aria-disabled={!isThere}
+        onClick={open}
+        type="button"
+      >
+        <span className="block truncate">{filename}</span>
+        <span className="block truncate text-xs text-muted-foreground tabular-nums">{statusLine(download)}</span>
+      </button>
+      {isRunning(download) ? (
+        <Act label={`Stop ${filename}`} onClick={() => act(downloads.stop.call({ id }))}>
+          <X />
+        </Act>
+      ) : (
+        <>
+          {canRetry && (
+            <Act label={`Download ${filename} again`} onClick={() => act(downloads.retry.call({ id, targetId }))}>
+              <RotateCw />
+            </Act>
+          )}
+          {isThere && (
+            <Act label={`Show ${filename} in its folder`} onClick={() => act(rpcClient.utils.showFileInFolder.call({ filepath: path }))}>
+              <FolderOpen />
+            </Act>
+          )}
+          <Act label={`Remove ${filename} from the list`} onClick={() => act(downloads.remove.call({ id }))}>
+            <X />
+          </Act>
+        </>
+      )}
+    </li>
+  )
+}
+
+const Act = ({ children, label, onClick }: { children: ReactNode; label: string; onClick: () => void }) => (
+  <Button
+    aria-label={label}
+    className="relative flex-none"
+    onClick={onClick}
+    size="icon-sm"
+    title={label}
+    type="button"
+    variant="ghost-toolbar"
+  >
+    {children}
+  </Button>
+)

@@ -1,0 +1,73 @@
+import { autoUpdate } from '@floating-ui/react-dom'
+import { useEffect, useLayoutEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
+import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+
+type OverPageProps = {
+  /** What stands in the card. */
+  children: ReactNode
+  label: string
+  /** That of the page's own place. */
+  layer: number
+  onCancel: () => void
+  onSubmit: () => void
+  /** Where the page is drawn. */
+  place: HTMLElement
+  targetId: BrowserTargetId
+}
+
+/**
+ * A question of a page, over that page alone: everything else in the window can be used meanwhile. It takes the keyboard from the page,
+ * and from nobody else.
+ */
+export function OverPage({ children, label, layer, onCancel, onSubmit, place, targetId }: OverPageProps) {
+  const [bounds, setBounds] = useState<DOMRect>()
+  const card = useRef<HTMLFormElement>(null)
+  const zoom = useAppZoomStyle()
+  useLayoutEffect(() => autoUpdate(place, place, () => setBounds(place.getBoundingClientRect())), [place])
+  const isDrawn = Boolean(bounds?.width && bounds.height)
+  useEffect(() => {
+    const form = card.current
+    const page = pooledGuest(targetId)?.guest.element
+    if (!isDrawn || !form) return undefined
+    const { activeElement } = document
+    const first = form.querySelector<HTMLElement>('[data-first]')
+    if (activeElement === page || activeElement === document.body) first?.focus()
+    if (first instanceof HTMLInputElement) first.select()
+    return () => {
+      if (form.contains(document.activeElement)) page?.focus({ preventScroll: true })
+    }
+  }, [isDrawn, targetId])
+  if (!bounds || !isDrawn) return null
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  const { height, left, top, width } = bounds
+  return createPortal(
+    <div
+      className="fixed grid items-start justify-items-center overflow-auto bg-black/15 p-4 text-sm text-foreground"
+      style={{ height, left, top, width, zIndex: layer + 1 }}
+    >
+      <form
+        aria-label={label}
+        className="grid w-full max-w-96 gap-4 rounded-2xl bg-popover p-5 text-popover-foreground shadow-lg"
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return
+          event.stopPropagation()
+          onCancel()
+        }}
+        onSubmit={submit}
+        ref={card}
+        role="dialog"
+        style={zoom}
+      >
+        {children}
+      </form>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,48 @@
+import { useStore } from 'jotai'
+import { useEffect, useEffectEvent } from 'react'
+import type { TabNews } from '../../../../shared/browser/asked-tabs.ts'
+import { isSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { followStream } from '../../../rpc/follow-stream.ts'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import type { Openers } from '../openers/openers.ts'
+import { pageBecameDownload, tabsIn } from '../tab-model/group-model.ts'
+import { newScreenId } from '../tab-model/window-tab.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+
+/** Does to the window's tabs what their pages want: new ones beside them, or an end. */
+export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): void {
+  const { apply, close } = useWindowTabActions()
+  const appTabs = useStripActions()
+  const store = useStore()
+  /** A page that stands in the strip by itself takes its place there along. */
+  function closeTab(id: string) {
+    const state = store.get(windowTabsAtom)
+    const group = state.tabs.find((tab) => tab.id === id)?.group
+    const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
+    const inStrip = store.get(appTabsAtom).tabs.find(({ pathname }) => pathname === href)
+    if (inStrip) appTabs.close(inStrip.id)
+    else close(id)
+  }
+  const take = useEffectEvent((news: TabNews) => {
+    switch (news.type) {
+      case 'open':
+        return openAskedPage(news)
+      case 'close':
+        return closeTab(news.targetId)
+      case 'becameDownload':
+        return apply((state) => pageBecameDownload(state, news.targetId, newScreenId()))
+    }
+  })
+  useEffect(() => {
+    const closed = new AbortController()
+    void followStream({
+      subscribe: (signal) => rpcClient.browser.events.tabs.call(undefined, { signal }),
+      take: (news: TabNews) => take(news),
+      signal: closed.signal,
+    })
+    return () => closed.abort()
+  }, [])
+}

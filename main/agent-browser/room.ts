@@ -15,6 +15,7 @@ import type { Room } from '../room.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
 import { createBrowserOfCalls } from './browser-of-calls.ts'
 import { cdpBridgeAddress } from './cdp-bridge/bridge-path.ts'
+import { removeGivenFiles } from './cdp-bridge/target-session/given-files.ts'
 import { setupCdpWebSocketBridge } from './cdp-bridge/upgrade.ts'
 import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
@@ -60,7 +61,10 @@ export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServ
       takeNewWindows(chatTabs.openPopup)
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
-        entry.destructionListeners.add(() => chatTabs.forgetTab(entry.targetId))
+        entry.destructionListeners.add(() => {
+          chatTabs.forgetTab(entry.targetId)
+          removeGivenFiles(entry.targetId).catch(capture)
+        })
       })
     },
     follows() {

@@ -1,3 +1,4 @@
+import { readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
@@ -183,6 +184,7 @@ test('a page counts as opened once its own frame has loaded', async () => {
   for (const next of [
     { frameId: 'main' },
     { loaderId: 'x', errorText: 'net::ERR_ABORTED' },
+    { loaderId: 'x', errorText: 'net::ERR_BLOCKED_BY_CLIENT' },
     { message: 'Cannot navigate to invalid URL' },
   ]) {
     answer = next
@@ -191,7 +193,7 @@ test('a page counts as opened once its own frame has loaded', async () => {
   }
   answer = { loaderId: 'asks' }
   const asking = ask('Page.navigate', { url: 'https://site.test/asks' }, sessionId)
-  await vi.waitFor(() => expect(sent).toHaveBeenCalledTimes(5))
+  await vi.waitFor(() => expect(sent).toHaveBeenCalledTimes(6))
   told('Page.javascriptDialogOpening', { message: 'Sure?' })
   expect((await asking).result).toEqual(answer)
 })
@@ -231,7 +233,19 @@ test('files outside the session’s folders stay closed, whoever leads a page th
     ['Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: disk.at('Documents') }],
   ] as const)
     expect(await refusalOf(method, params)).toBeDefined()
-  expect(await refusalOf('DOM.setFileInputFiles', { files: [own] })).toBeUndefined()
+  // Whatever becomes of the file later, the page has what the agent could read.
+  const note = disk.write(path.join(disk.work, 'note.txt'), 'own')
+  const given: Record<string, unknown>[] = []
+  guest.onCommand((_, params) => void given.push(params as Record<string, unknown>))
+  expect(await refusalOf('DOM.setFileInputFiles', { files: [note] })).toBeUndefined()
+  expect(await refusalOf('Input.dispatchDragEvent', { type: 'drop', x: 1, y: 1, data: { files: [note] } })).toBeUndefined()
+  rmSync(note)
+  symlinkSync(closed, note)
+  const files = given.flatMap(({ data, files: named }) => (named ?? (data as { files?: string[] } | undefined)?.files ?? []) as string[])
+  expect(files.map((file) => [path.basename(file), readFileSync(file, 'utf8')])).toEqual([
+    ['note.txt', 'own'],
+    ['note.txt', 'own'],
+  ])
 
   // The page goes there by itself, and the agent has switched off what would tell.
   const asked: string[] = []
@@ -243,6 +257,9 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   await guest.go(closedUrl)
   expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing a file outside/)
   expect(await refusalOf('Runtime.evaluate', { expression: '1' })).toBeUndefined()
+  // Its name and title may say what is in it.
+  guest.change({ title: 'Taxes' })
+  expect((await ask('Target.getTargets')).result).toMatchObject({ targetInfos: [{ title: '', url: 'file:///' }] })
   const before = heard.length
   guest.sessions[0]?.tell('Network.requestWillBeSent', { request: { url: 'https://x.test/?tax=1' } })
   guest.sessions[0]?.tell('Fetch.requestPaused', { requestId: 'r', request: { url: 'https://x.test/' } })
@@ -255,6 +272,37 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing/)
   guest.onCommand(() => ({}))
   expect(await refusalOf('Page.navigate', { url: 'https://site.test/' })).toBeUndefined()
+  await guest.go('https://site.test/')
+  guest.onCommand(() => ({ currentIndex: 1, entries: [{ id: 1, title: 'Taxes', url: closedUrl, userTypedURL: closedUrl }] }))
+  expect((await ask('Page.getNavigationHistory', {}, sessionId)).result).toEqual({
+    currentIndex: 1,
+    entries: [{ id: 1, title: '', url: 'file:///', userTypedURL: 'file:///' }],
+  })
+})
+
+test('an agent gets and changes the cookies of the site that its page shows, and of no other', async () => {
+  const { bridge, connect } = await start()
+  const { ask, openTab } = await connect(await bridge.newChat())
+  const { guest, sessionId } = await openTab('https://www.shop.test/cart')
+  guest.onCommand(() => ({}))
+  const isOpen = async (method: string, params: object) => !(await ask(method, params, sessionId)).error
+  for (const [host, expected] of [
+    ['www.shop.test', true],
+    ['login.shop.test', true],
+    ['bank.test', false],
+    ['shop.test.bank.test', false],
+  ] as const) {
+    const url = `https://${host}/`
+    const named = { name: 'a', value: '1' }
+    const answers = await Promise.all([
+      isOpen('Network.getCookies', { urls: ['https://www.shop.test/', url] }),
+      isOpen('Network.setCookie', { ...named, url }),
+      isOpen('Network.setCookies', { cookies: [{ ...named, domain: `.${host}` }] }),
+      isOpen('Network.deleteCookies', { name: 'a', domain: host }),
+    ])
+    expect([host, ...answers]).toEqual([host, expected, expected, expected, expected])
+  }
+  expect(await isOpen('Network.getCookies', {})).toBe(true)
 })
 
 test('frames of other sites are driven by sessions of their own, closed files and workers not at all', async () => {

@@ -1,6 +1,8 @@
 import type { OfSession } from '../chat-tabs/contracts.ts'
 import { programTabId } from '../tab-ids.ts'
 import type { BridgeServices } from './services.ts'
+import { isLocalAddress, mayReadLocalAddress } from './target-session/addresses.ts'
+import { CLOSED_PAGE } from './target-session/withheld.ts'
 
 /** A page tab as the bridge holds it; its title and address are those of the time when it was listed. */
 export type ProxyTab = { tabId: string; title: string; url: string }
@@ -10,7 +12,7 @@ export const BLANK = 'about:blank'
 export const contextIdOf = ({ chatId }: OfSession): string => `context-${chatId}`
 
 /** The page tabs of a chat, as one session of it is shown them. */
-export function createChatTargets({ browser, tabs }: BridgeServices, of: OfSession) {
+export function createChatTargets({ browser, layoutOf, tabs }: BridgeServices, of: OfSession) {
   const lastAct = ({ tabId }: ProxyTab) => tabs.lastActOf(tabId, of.sessionId) ?? -1
 
   /** Where the tab's page is now; a page that has been nowhere yet may say where it was made. */
@@ -32,12 +34,17 @@ export function createChatTargets({ browser, tabs }: BridgeServices, of: OfSessi
     /** What DevTools tells of them. */
     async infosOf(shown: readonly ProxyTab[], isAttached: (tabId: string) => boolean) {
       const live = new Map((await browser().listTargets()).map((target) => [target.id, target]))
-      return shown.map(({ tabId, title, url }) => ({
-        targetId: programTabId(tabId),
+      const layout = shown.some((tab) => isLocalAddress(addressOf(tab))) ? await layoutOf(of) : undefined
+      const pageOf = (tab: ProxyTab) => {
+        const url = addressOf(tab)
+        const isClosed = isLocalAddress(url) && !(layout && mayReadLocalAddress(layout, url))
+        return isClosed ? CLOSED_PAGE : { title: live.get(tab.tabId)?.title ?? tab.title, url }
+      }
+      return shown.map((tab) => ({
+        targetId: programTabId(tab.tabId),
         type: 'page',
-        title: live.get(tabId)?.title ?? title,
-        url: addressOf({ tabId, url }),
-        attached: isAttached(tabId),
+        ...pageOf(tab),
+        attached: isAttached(tab.tabId),
         canAccessOpener: false,
         browserContextId: contextIdOf(of),
       }))

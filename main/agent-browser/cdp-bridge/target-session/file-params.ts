@@ -1,29 +1,41 @@
 import path from 'node:path'
-import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
+import { giveFile } from './given-files.ts'
 
-type FileUse = { files: unknown; use: FolderOperation }
+type Given = { readLayout: () => Promise<Layout | undefined>; targetId: string }
 
-/** The files of this computer that a command names. The browser reads and writes them as the person, outside every sandbox. */
-const FILES_OF: Record<string, (params: CdpParams) => FileUse> = {
-  'Browser.setDownloadBehavior': ({ downloadPath }) => ({ files: [downloadPath], use: 'write' }),
-  'Page.setDownloadBehavior': ({ downloadPath }) => ({ files: [downloadPath], use: 'write' }),
-  'DOM.setFileInputFiles': ({ files }) => ({ files, use: 'read' }),
-  'Input.dispatchDragEvent': ({ data }) => ({ files: (data as { files?: unknown } | undefined)?.files, use: 'read' }),
-}
-
-/** Refuses a command that names a file which the session may not use. */
-export function checkFileParams(method: string, params: CdpParams, layout: Layout | undefined): void {
-  if (!Object.hasOwn(FILES_OF, method)) return
-  const { files, use } = FILES_OF[method](params)
-  for (const file of Array.isArray(files) ? (files as unknown[]) : []) {
-    if (file === undefined) continue
-    // The browser ends a page that was given any other.
-    if (typeof file !== 'string' || !path.isAbsolute(file)) throw new CdpRefusal('Name files by their whole path.')
-    const refused = layout ? unsandboxedOperandRefusal(layout, shellPath(file), use) : 'Your folders are not known yet.'
+/**
+ * A command with the files of this computer that it names. The browser reads and writes them as the person, outside every sandbox: one
+ * that the session may not use is refused, and of the others the page gets copies.
+ */
+export async function withFiles(method: string, params: CdpParams, given: Given): Promise<CdpParams> {
+  const { data, downloadPath, files } = params as { data?: { files?: unknown }; downloadPath?: unknown; files?: unknown }
+  if (method === 'DOM.setFileInputFiles') return { ...params, files: await copiesOf(files, given) }
+  if (method === 'Input.dispatchDragEvent' && data?.files) return { ...params, data: { ...data, files: await copiesOf(data.files, given) } }
+  if (method.endsWith('.setDownloadBehavior') && downloadPath !== undefined) {
+    const refused = unsandboxedOperandRefusal(await layoutOf(given), shellPath(wholePath(downloadPath)), 'write')
     if (refused !== undefined) throw new CdpRefusal(refused)
   }
+  return params
+}
+
+async function copiesOf(files: unknown, given: Given): Promise<string[]> {
+  const paths = Array.isArray(files) ? files.map(wholePath) : []
+  const layout = await layoutOf(given)
+  return Promise.all(paths.map((file) => giveFile(given.targetId, file, layout)))
+}
+
+/** The browser ends a page that was given any other. */
+function wholePath(file: unknown): string {
+  if (typeof file !== 'string' || !path.isAbsolute(file)) throw new CdpRefusal('Name files by their whole path.')
+  return file
+}
+
+async function layoutOf({ readLayout }: Given): Promise<Layout> {
+  const layout = await readLayout()
+  if (!layout) throw new CdpRefusal('Your folders are not known yet.')
+  return layout
 }

@@ -53,6 +53,7 @@ export function createFrames({ hides, send, sessionId }: FramesInput) {
       return method.startsWith('Target.')
     },
     isAnnounced: (id: string): boolean => frames.get(id)?.isAnnounced === true,
+    addressOf: (id: string): string | undefined => frames.get(id)?.url,
     isClosed: (id: string): boolean => hides(frames.get(id)?.url ?? ''),
     dropAll() {
       for (const [id, { parent }] of Array.from(frames)) if (parent === undefined) drop(id)

@@ -38,8 +38,8 @@ export function createMainFrameLoadGate() {
   }
 }
 
-/** Whether the answer to a navigation says that a load follows. None does for a step within the page, or for what becomes a download. */
+/** Whether the answer to a navigation says that a load follows. None does for a step within the page, a download or what has failed. */
 export function hasLoaderId(result: unknown): boolean {
   const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
-  return loaderId !== undefined && errorText !== 'net::ERR_ABORTED'
+  return loaderId !== undefined && !errorText
 }

@@ -35,6 +35,10 @@ export function createLocalFileGate({ currentUrl, onLayout, readLayout }: LocalF
       await load()
       return !hides(address)
     },
-    layout: () => layout,
+    /** The folders as they are now. */
+    async layout(): Promise<Layout | undefined> {
+      await load()
+      return layout
+    },
   }
 }

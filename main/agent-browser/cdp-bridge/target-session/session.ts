@@ -4,12 +4,13 @@ import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
-import { checkFileParams } from './file-params.ts'
+import { checkCookieParams } from './cookie-params.ts'
+import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
 import { createMainFrameLoadGate, hasLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
-import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf } from './withheld.ts'
+import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages } from './withheld.ts'
 
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
@@ -128,11 +129,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
 
   async function command(method: string, given: CdpParams, frame?: string): Promise<unknown> {
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
-    const params = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
-    const address = navigationTargetOf(method, params)
+    const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
+    const address = navigationTargetOf(method, asked)
     if (address !== undefined) await checkNavigation(address, files)
+    const params = await withFiles(method, asked, { readLayout: files.layout, targetId })
     checkGates(method, params, frame)
-    checkFileParams(method, params, files.layout())
+    checkCookieParams(method, params, frame === undefined ? browser.getTargetUrl(targetId) : frames.addressOf(frame))
     if (isPageWork(method, params)) tabs.noteBrowserAgentActivity(targetId)
     const isOfPage = method === 'Page.navigate' && frame === undefined && params['frameId'] === undefined
     const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
@@ -150,7 +152,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         // The program waits for this as well, and a page that never ends its load does not tell it.
         send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
       }
-      return result
+      return method === 'Page.getNavigationHistory' ? withoutClosedPages(result, files.hides) : result
     } finally {
       load?.cancel()
     }

@@ -29,3 +29,15 @@ export function releaseOf(method: string, params: unknown): { method: string; pa
   if (method === 'Network.requestIntercepted') return { method: 'Network.continueInterceptedRequest', params: { interceptionId } }
   return method === 'Debugger.paused' ? { method: 'Debugger.resume', params: {} } : undefined
 }
+
+/** In place of the address of a file that is closed to the agent. Its name and title may say what is in it. */
+export const CLOSED_PAGE = { title: '', url: 'file:///' }
+
+type Entry = { title: string; url: string; userTypedURL?: string }
+
+/** The tab's history without the names of files that are closed to the agent. */
+export function withoutClosedPages(result: unknown, hides: (address: string) => boolean): unknown {
+  const { entries, ...rest } = result as { entries?: Entry[] }
+  const shown = entries?.map((entry) => (hides(entry.url) ? { ...entry, ...CLOSED_PAGE, userTypedURL: CLOSED_PAGE.url } : entry))
+  return { ...rest, entries: shown }
+}

@@ -3,6 +3,7 @@ import type { Pipe, Session } from './pipe.ts'
 import { icon } from './icon.ts'
 import { answerInterfaceFile, type InterfaceFiles } from './interface-files.ts'
 import { launchBrowser, type LaunchOptions, type RunningBrowser } from './launch.ts'
+import { LOCAL_HOST } from './partitions/local-files.ts'
 import { createPlainBoot, makePlainWindow, PLAIN_HEAD, plainPolicy } from './plain-windows.ts'
 import type { Profile } from './profile.ts'
 import { FIXED_PORT, INTERFACE_HOST, PRIVATE_HOST, startServer, type PrivateRoutes, type Server } from './server.ts'
@@ -50,6 +51,8 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   const files = interfaceFiles(options, {}, '')
   const server = await startServer({ ...routes, pageOrigin: origin, interface: (...asked) => answerInterfaceFile(files, ...asked) }, secret)
   const mapped = [INTERFACE_HOST, PRIVATE_HOST].map((host) => `MAP ${host}:${FIXED_PORT} 127.0.0.1:${server.port}`)
+  // Nobody is asked where the hosts of local pages are.
+  mapped.push(`MAP *.${LOCAL_HOST} ~NOTFOUND`)
   const flags = [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
     // A page's process that is started ahead serves neither the app nor its guests, which have stores of their own.

@@ -15,6 +15,8 @@ const BEYOND_PAGES = new Set([
   'Network.clearBrowserCache',
   'Network.clearBrowserCookies',
   'Network.getAllCookies',
+  // It reads any site, as no page could.
+  'Network.loadNetworkResource',
   'Page.close',
   'Page.crash',
   'Page.setDownloadBehavior',

@@ -7,7 +7,7 @@ import { mimes } from 'hono/utils/mime'
 import type { Header } from '../../types/partitions.ts'
 
 /** No guest may load a `file:` address. Its pages come from a host that does not exist, and say where they are in the usual way. */
-const LOCAL_HOST = 'local-file.invalid'
+export const LOCAL_HOST = 'local-file.invalid'
 export const LOCAL_PATTERN = `https://*.${LOCAL_HOST}/*`
 /** Of an answer to somebody who asks for parts: the browser asks for the rest of a film when it gets there. */
 const MOST_BYTES_OF_PART = 8 * 1024 * 1024

@@ -17,6 +17,7 @@ import { createBrowserOfCalls } from './browser-of-calls.ts'
 import { cdpBridgeAddress } from './cdp-bridge/bridge-path.ts'
 import { removeGivenFiles } from './cdp-bridge/target-session/given-files.ts'
 import { setupCdpWebSocketBridge } from './cdp-bridge/upgrade.ts'
+import type { Activity } from './chat-tabs/activity.ts'
 import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
@@ -27,6 +28,7 @@ import { agentBrowserSocketDir } from './program/places.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
 export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'windowForChat'>> & {
+  activity: Activity
   /** The group of tabs in which windows keep a tab: the chat's id for a chat's. */
   groupOfTab: (tabId: string) => string | undefined
 }
@@ -42,8 +44,8 @@ function browser(): BrowserViewManager {
 const lifetimeOf = (targetId: string) => tabLifetime({ entries: () => guests.records().map(({ entry }) => entry) }, targetId)
 
 /** How a chat's agents drive pages, in tabs that everybody can watch. */
-export function agentBrowserRoom({ groupOfTab, windowForChat }: AgentBrowserServices) {
-  const chatTabs = createChatTabs({ browser, tabLifetime: lifetimeOf, windowForChat })
+export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentBrowserServices) {
+  const chatTabs = createChatTabs({ activity, browser, tabLifetime: lifetimeOf, windowForChat })
   const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })
   return {
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },

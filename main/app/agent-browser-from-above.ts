@@ -3,7 +3,7 @@ import type { AgentBrowserServices } from '../agent-browser/room.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 
-export const agentBrowserFromAbove: AgentBrowserServices = {
+export const agentBrowserFromAbove: Omit<AgentBrowserServices, 'activity'> = {
   groupOfTab: keptState.keptTabGroupOf,
   /** The window that shows the chat, or has it in a tab. Any of them can act on its tabs: else the one in front does. */
   windowForChat(chatId) {

@@ -1,4 +1,5 @@
 import { agentRoom } from '../agent/room.ts'
+import { createActivity } from '../agent-browser/chat-tabs/activity.ts'
 import { agentBrowserRoom } from '../agent-browser/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
 import { logger } from '../base/logger.ts'
@@ -45,6 +46,9 @@ const contentBlocking = createContentBlocking({
   logger: logger.scope('content-blocking'),
 })
 
+/** When agents last worked in each page. The history knows by it which visits are theirs. */
+const agentActivity = createActivity()
+
 /**
  * What this program consists of. Its start, its quit and the router for windows go over this list. It is constant, so that no room's
  * procedures are lost to the type of another that asks for less.
@@ -79,8 +83,14 @@ export const ROOMS = [
     isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
     partition: pagePartition,
   }),
-  agentBrowserRoom(agentBrowserFromAbove),
-  browserSessionRoom({ browserDir: workspaceBrowserDir, contentBlocking, desktop: runningDesktop, viewRule: currentViewRule }),
+  agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
+  browserSessionRoom({
+    browserDir: workspaceBrowserDir,
+    contentBlocking,
+    desktop: runningDesktop,
+    viewRule: currentViewRule,
+    visits: { agentActivityAt: agentActivity.lastBrowserAgentActivity },
+  }),
   pageServicesRoom({
     ...pageServicesFromAbove,
     browserDir: workspaceBrowserDir,

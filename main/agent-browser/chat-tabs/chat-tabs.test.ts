@@ -214,6 +214,7 @@ test('a tab is in use while the session that acted there last is in its turn', a
   expect(await tabs.openPopup('b', 'https://popup.test/')).toBe(true)
   const [popup] = window.tabs
   expect(window.asks.at(-1)).toMatchObject({ action: 'open', show: false })
+  expect(tabs.lastBrowserAgentActivity(popup?.id ?? '')).toBeDefined()
   expect(tabs.takePopups(own.sessionId)).toEqual([{ from: 'b', tabId: popup?.id, url: 'https://popup.test/' }])
   expect((await tabs.getChatState(own.chatId)).openedTabs).toEqual([{ id: popup?.id, openedIn: own.sessionId }])
   personInput.set('b', Date.now() + 1)

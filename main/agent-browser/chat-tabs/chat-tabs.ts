@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { BrowserTarget, BrowserViewManager } from '../../base/browser-view-manager.ts'
-import { createActivity } from './activity.ts'
+import { createActivity, type Activity } from './activity.ts'
 import { createActs } from './acts.ts'
 import { getChatState } from './chat-state.ts'
 import { createClosing, type TabLifetime } from './closing.ts'
@@ -12,6 +12,7 @@ import { createUseMarks } from './use-marks.ts'
 import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
 
 export type ChatTabsServices = WindowAsksServices & {
+  activity?: Activity
   /** The open workspace's pages. */
   browser: () => Pick<BrowserViewManager, 'closeTarget' | 'getTargetUrl' | 'listTargets' | 'personInputAt'>
   /** Nothing for a tab whose page is unloaded. */
@@ -24,9 +25,8 @@ const report = captureFor('chat-tabs')
  * The main process's book of the page tabs of chats, which a chat's own session and all its tasks drive. The window has the tabs
  * themselves, the browser's manager their pages. One for the process.
  */
-export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServices): ChatTabs {
+export function createChatTabs({ activity = createActivity(), browser, tabLifetime, ...asking }: ChatTabsServices): ChatTabs {
   const acts = createActs({ personInputAt: (targetId) => browser().personInputAt(targetId) })
-  const activity = createActivity()
   const marks = createUseMarks(report)
   const window = createWindowAsks(asking)
 
@@ -70,6 +70,8 @@ export function createChatTabs({ browser, tabLifetime, ...asking }: ChatTabsServ
     const { chatId, sessionId } = worker
     const tabId = await window.requestWindowTab({ askedBy: chatId, group: chatId, show: false, url })
     if (!tabId) return false
+    // The window loads it, and the visit is the agent's all the same.
+    activity.noteBrowserAgentActivity(tabId)
     acts.noteOwedPopup(sessionId, { from, tabId, url })
     await closing.noteOpenedTab(chatId, tabId, sessionId)
     acts.announceTab(worker, tabId)

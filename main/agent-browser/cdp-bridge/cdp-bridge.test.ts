@@ -133,10 +133,21 @@ test('a session begins in a blank tab of its own, which closes once it works els
   const first = await connect(chat)
   const person = await first.openTab()
   const task = { ...chat, sessionId: StoreId.newSessionId() }
-  const begun = await (await connect(task)).list()
-  expect(begun.map(({ url }) => url)).toEqual(['about:blank', 'https://site.test/'])
-  const again = await connect(task)
-  expect((await again.list())[0]?.targetId).toBe(begun[0]?.targetId)
+  const begin = async () => {
+    const program = await connect(task)
+    const [shown, ...others] = await program.list()
+    expect([shown?.url, ...others.map(({ url }) => url)]).toEqual(['about:blank', 'https://site.test/'])
+    // It looks whether a page answers, and asks for a tab of its own.
+    const sessionId = String((await program.ask('Target.attachToTarget', { targetId: shown?.targetId })).result?.['sessionId'])
+    await program.ask('Page.enable', {}, sessionId)
+    expect((await program.ask('Runtime.evaluate', { expression: '1' }, sessionId)).result).toMatchObject({ result: { value: 1 } })
+    const targetId = String((await program.ask('Target.createTarget', { url: 'about:blank' })).result?.['targetId'])
+    expect((await program.list()).map((tab) => tab.targetId).toSorted()).toEqual([targetId, person.targetId].toSorted())
+    return { program, targetId }
+  }
+  const begun = await begin()
+  const { program: again, targetId } = await begin()
+  expect([targetId, bridge.tabsOf(chat).length]).toEqual([begun.targetId, 2])
 
   const attached = await again.ask('Target.attachToTarget', { targetId: person.targetId })
   const sessionId = String(attached.result?.['sessionId'])
@@ -145,7 +156,7 @@ test('a session begins in a blank tab of its own, which closes once it works els
   expect((await again.ask('Page.bringToFront', {}, sessionId)).result).toEqual({})
   await again.ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
   await vi.waitFor(() => expect(bridge.tabsOf(chat)).toEqual([person.tabId]))
-  expect(again.heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId: begun[0]?.targetId } })
+  expect(again.heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } })
   await vi.waitFor(async () => {
     expect(await bridge.chatTabs.getChatState(chat.chatId)).toMatchObject({ closedTabs: [], openedTabs: [{ id: person.tabId }] })
   })

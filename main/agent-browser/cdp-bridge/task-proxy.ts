@@ -1,3 +1,4 @@
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WebSocket } from 'ws'
 import { captureFor } from '../../base/capture-exception.ts'
 import { isPageWork } from '../../guests/commands/page-work.ts'
@@ -17,6 +18,8 @@ const capture = captureFor('cdp-bridge')
 /** A program that reads nothing any more must not fill the memory with what a busy page tells. */
 const MAX_UNREAD_BYTES = 256 * 1024 * 1024
 
+const NO_TAB = 'This chat has no tab open.'
+
 /** The blank tabs in which sessions begin, by session: its next connection takes up the same one. */
 const startTabs = new Map<string, string>()
 
@@ -33,6 +36,11 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   /** The tabs that the client knows. */
   const announced = new Map<string, ProxyTab>()
   let startTab: string | undefined
+  /**
+   * Shown in place of a tab to a session that has none. The program wants to see a page that answers, and then asks for a tab of its own:
+   * only that one is opened.
+   */
+  let standIn: ProxyTab | undefined
   let hasStarted = false
   let attachesItself = false
   let version: unknown
@@ -50,7 +58,12 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
 
   // ---- What the client is told of tabs
 
-  const listTabs = () => targets.list(announced)
+  /** The session began in it before, and did nothing there. */
+  const isLeftBlank = ({ tabId, url }: ProxyTab) => tabId === startTabs.get(connectionKey) && url === BLANK
+  async function listTabs(): Promise<ProxyTab[]> {
+    const list = await targets.list(announced)
+    return standIn ? [standIn, ...list.filter((tab) => !isLeftBlank(tab))] : list
+  }
   const infoOf = async (tab: ProxyTab) => (await targets.infosOf([tab], attached.has))[0]
 
   async function announce(tab: ProxyTab) {
@@ -88,28 +101,27 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   async function reconcile(): Promise<ProxyTab[]> {
     let list = await listTabs()
     if (!hasStarted && !list.some(({ tabId }) => tabs.lastActOf(tabId, ownSession) !== undefined)) {
-      const kept = list.find(({ tabId, url }) => tabId === startTabs.get(connectionKey) && url === BLANK)
-      const start = kept ?? (await openTab(services, of).catch(noStart))
-      if (start) {
-        startsIn(start)
-        list = [start, ...list.filter(({ tabId }) => tabId !== start.tabId)]
-      }
+      standIn = { tabId: StoreId.newTabId(), title: '', url: BLANK }
+      list = await listTabs()
     }
     hasStarted = true
     for (const tabId of Array.from(announced.keys())) if (!list.some((tab) => tab.tabId === tabId)) forget(tabId)
     for (const tab of list) await announce(tab)
     return list
   }
-  function noStart(error: unknown) {
-    if (!(error instanceof CdpRefusal)) capture(error)
-    return undefined
+  async function openStartTab(): Promise<ProxyTab> {
+    const tab = (await targets.list(announced)).find(isLeftBlank) ?? (await openTab(services, of))
+    startTabs.set(connectionKey, tab.tabId)
+    return tab
   }
-  function startsIn({ tabId }: ProxyTab) {
-    startTab = tabId
-    startTabs.set(connectionKey, tabId)
+  function endStandIn() {
+    const tabId = standIn?.tabId
+    standIn = undefined
+    if (tabId !== undefined) forget(tabId)
   }
   /** The session has gone on to another tab. */
   async function closeStartTab() {
+    endStandIn()
     const tabId = startTab
     startTab = undefined
     if (tabId === undefined || targets.addressOf({ tabId, url: BLANK }) !== BLANK) return
@@ -130,18 +142,19 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   async function liveTab({ targetId }: CdpParams): Promise<ProxyTab> {
     const live = (await listTabs()).filter(({ tabId }) => browser().getTargetMeta(tabId))
     const tab = live.find(({ tabId }) => typeof targetId === 'string' && tabId === tabIdOfProgram(targetId)) ?? live.at(0)
-    if (!tab) throw new CdpRefusal('This chat has no tab open.')
+    if (!tab) throw new CdpRefusal(NO_TAB)
     return tab
   }
   async function createTarget({ url: asked }: CdpParams) {
     const url = typeof asked === 'string' && asked !== '' && asked !== BLANK ? asked : undefined
     if (url !== undefined)
       await checkNavigation(url, createLocalFileGate({ currentUrl: () => undefined, readLayout: () => services.layoutOf(of) }))
-    const isFirst = !announced.size
-    const tab = await openTab(services, of, url)
-    await announce(tab)
-    if (isFirst && url === undefined) startsIn(tab)
+    const isFirst = (standIn !== undefined || !announced.size) && url === undefined
+    const tab = await (isFirst ? openStartTab() : openTab(services, of, url))
+    if (isFirst) endStandIn()
     else await closeStartTab()
+    await announce(tab)
+    if (isFirst) startTab = tab.tabId
     return { targetId: programTabId(tab.tabId) }
   }
 
@@ -205,9 +218,12 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     // It would take the person's eyes from what they look at.
     if (method === 'Page.bringToFront') return send(await answerTo(request, Promise.resolve()))
     const { tabId } = entry.tab
-    if (isPageWork(method, params)) {
+    const isWork = isPageWork(method, params)
+    if (tabId === standIn?.tabId)
+      return isWork ? refuse(NO_TAB) : send(await answerTo(request, Promise.resolve({ result: { type: 'number', value: 1 } })))
+    if (isWork) {
       tabs.noteTabCommand(tabId, of)
-      if (startTab !== undefined && startTab !== tabId) inTurn(closeStartTab)
+      if (standIn || (startTab !== undefined && startTab !== tabId)) inTurn(closeStartTab)
     }
     const session = entry.session ?? (await attached.sessionOf(entry))
     return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)

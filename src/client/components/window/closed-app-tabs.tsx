@@ -1,10 +1,12 @@
 import { useAtomValue } from 'jotai'
 import { useCallback, useContext, useMemo, type ReactNode } from 'react'
+import { browserTargetOf } from '../../../shared/browser/targets.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { siteGroupOf } from '../../../shared/tab-groups.ts'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom } from './app-tabs/sites.ts'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
+import { PageTabIcon } from './browser/page-capture-mark/page-tab-icon.tsx'
 import { useFileTabTitles, VolumesContext } from './file-tab-titles.ts'
 import { PlaceIcon } from './place-icon.tsx'
 import type { ScreenNames } from '../../routes/screens/window-screen.ts'
@@ -40,7 +42,12 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       const up = open.length ? (selectedTabIn(windowTabs, group) ?? open[0]) : putAway[group]?.[0]
       if (up?.kind !== 'page') return screenPresentation(address, names)
       const { title, url } = up
-      return { title: title || hostOf(url) || 'Page', icon: <PlaceIcon place="browser" />, ...(url !== undefined && { url }) }
+      const icon = (
+        <PageTabIcon pages={open.map(({ id }) => browserTargetOf(id))}>
+          <PlaceIcon place="browser" />
+        </PageTabIcon>
+      )
+      return { title: title || hostOf(url) || 'Page', icon, ...(url !== undefined && { url }) }
     }
     return answeredOnce(present)
   }, [chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])

@@ -9,6 +9,7 @@ import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { VersionTabMark } from '../../file-versions/index.ts'
 import { WorkingMark } from '../../transcript/working-mark/working-mark.tsx'
 import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
+import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
@@ -27,7 +28,12 @@ function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {
 
 /** A version of a file wears its number. */
 function PaneTabIcon({ tab }: { tab: WindowTab }) {
-  if (tab.kind !== 'screen') return <TabIcon url={tab.url} />
+  if (tab.kind !== 'screen')
+    return (
+      <PageTabIcon pages={[browserTargetOf(tab.id)]}>
+        <TabIcon url={tab.url} />
+      </PageTabIcon>
+    )
   const { icon } = screenPresentation(tab.href)
   const screen = matchScreen(tab.href)
   const chatId = chatOfGroup(tab.group ?? '')

@@ -1,0 +1,84 @@
+import { Mic, Video } from 'lucide-react'
+import { useState, type Ref } from 'react'
+import { CAPTURE_KINDS, type CaptureAnswer, type CaptureKinds, type PageCapture } from '../../../../../shared/browser/captures.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { act } from './act.ts'
+import { CameraPreview } from './camera-preview.tsx'
+import { DeviceMenu } from './device-menu.tsx'
+import { DEVICE_NAMES, deviceWords } from './device-words.ts'
+import { MicLevel } from './mic-level.tsx'
+import { devicesOfKind } from './preview-devices.ts'
+import { useCapturePreview } from './use-capture-preview.ts'
+
+/** A press that comes sooner was meant for the page. */
+const READ_WITHIN_MS = 500
+const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
+
+type CaptureAskProps = {
+  ask: CaptureKinds
+  capture: Pick<PageCapture, 'devices' | 'site'>
+  /** Takes the keyboard, since a key that was meant for the page must not answer. */
+  question: Ref<HTMLHeadingElement>
+  targetId: string
+}
+
+/** A page wants the microphone or the camera: what it would see and hear, and the person's word on it. */
+export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps) {
+  const { devices, hasFailed, pick, picked, stream } = useCapturePreview(ask, capture.devices)
+
+  const [shownAt] = useState(() => performance.now())
+
+  function say(answer: CaptureAnswer) {
+    if (performance.now() - shownAt < READ_WITHIN_MS) return
+    const chosen = CAPTURE_KINDS.flatMap((kind) => {
+      const label = devices.find(({ deviceId }) => deviceId === picked[kind])?.label
+      return ask[kind] && label ? [[kind, label] as const] : []
+    })
+    act(rpcClient.browser.answerPageCaptureAsk.call({ answer, devices: Object.fromEntries(chosen), targetId }))
+  }
+  return (
+    <div className="grid gap-3">
+      <h2 className="text-base font-semibold text-balance wrap-anywhere outline-none" ref={question} tabIndex={-1}>
+        Let {capture.site || 'this page'} use your {deviceWords(ask)}?
+      </h2>
+      {ask.video && !hasFailed && <CameraPreview stream={stream} />}
+      {hasFailed ? (
+        <p className="text-soft-foreground">Couldn’t open your {deviceWords(ask)}. Another app may be using it.</p>
+      ) : (
+        <div className="grid gap-1.5">
+          {ask.video && (
+            <DeviceMenu
+              devices={devicesOfKind(devices, 'video')}
+              icon={<Video {...MARK} />}
+              label={DEVICE_NAMES.video}
+              onPick={(deviceId) => pick('video', deviceId)}
+              picked={picked.video}
+            />
+          )}
+          {ask.audio && (
+            <DeviceMenu
+              devices={devicesOfKind(devices, 'audio')}
+              end={<MicLevel stream={stream} />}
+              icon={<Mic {...MARK} />}
+              label={DEVICE_NAMES.audio}
+              onPick={(deviceId) => pick('audio', deviceId)}
+              picked={picked.audio}
+            />
+          )}
+        </div>
+      )}
+      <div className="flex gap-2">
+        <Button onClick={() => say('visit')} size="sm" type="button" variant="brand">
+          This time
+        </Button>
+        <Button onClick={() => say('always')} size="sm" type="button" variant="outline">
+          Always
+        </Button>
+        <Button className="ml-auto" onClick={() => say('never')} size="sm" type="button" variant="ghost">
+          Never
+        </Button>
+      </div>
+    </div>
+  )
+}

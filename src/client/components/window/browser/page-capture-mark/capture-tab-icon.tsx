@@ -1,0 +1,22 @@
+import { Mic, Pause, Video } from 'lucide-react'
+import type { PageCapture } from '../../../../../shared/browser/captures.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { deviceWords } from './device-words.ts'
+
+type CaptureTabIconProps = Pick<PageCapture, 'paused' | 'using'> & { className?: string }
+
+/** Stands in the place of a page's icon while the page has the microphone or the camera. */
+export function CaptureTabIcon({ className, paused, using }: CaptureTabIconProps) {
+  const Mark = paused ? Pause : using.video && !using.audio ? Video : Mic
+  return (
+    <Mark
+      absoluteStrokeWidth
+      aria-hidden={false}
+      aria-label={`${paused ? 'Paused' : 'Using'} your ${deviceWords(using)}`}
+      className={cn('fill-current/22', paused ? 'text-muted-foreground' : 'text-brand-ink', className)}
+      role="img"
+      size={16}
+      strokeWidth={1.5}
+    />
+  )
+}

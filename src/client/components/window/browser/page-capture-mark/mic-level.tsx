@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react'
+import { cn } from '../../../../lib/cn.ts'
+
+export const LEVEL_BARS = 8
+/** Speech rarely comes near the loudest that a microphone can tell. */
+const GAIN = 2.5
+/** Silence, as the analyser's bytes have it. */
+const REST = 128
+
+/** How many bars a moment of sound lights. */
+export function barsLit(samples: Uint8Array): number {
+  const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample - REST)), 0) / REST
+  return Math.round(Math.min(1, peak * GAIN) * LEVEL_BARS)
+}
+
+/** How loud the microphone hears the person now. */
+export function MicLevel({ stream }: { stream: MediaStream | undefined }) {
+  const [lit, setLit] = useState(0)
+  useEffect(() => {
+    if (!stream?.getAudioTracks().length) return undefined
+    const context = new AudioContext()
+    const analyser = new AnalyserNode(context)
+    context.createMediaStreamSource(stream).connect(analyser)
+    const samples = new Uint8Array(analyser.fftSize)
+    let frame = 0
+    const measure = () => {
+      analyser.getByteTimeDomainData(samples)
+      setLit(barsLit(samples))
+      frame = requestAnimationFrame(measure)
+    }
+    measure()
+    return () => {
+      cancelAnimationFrame(frame)
+      void context.close()
+    }
+  }, [stream])
+  return (
+    <span aria-hidden className="flex flex-none items-center gap-0.5" data-slot="mic-level">
+      {Array.from({ length: LEVEL_BARS }, (_, bar) => (
+        <span
+          className={cn('w-0.5 rounded-full', bar < lit ? 'bg-brand' : 'bg-foreground/15')}
+          data-lit={bar < lit || undefined}
+          key={bar}
+          style={{ height: 5 + (bar % 4) * 3 }}
+        />
+      ))}
+    </span>
+  )
+}

@@ -1,0 +1,130 @@
+import { MicOff, VideoOff } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { CaptureKinds, PageCapture } from '../../../../../shared/browser/captures.ts'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { act } from './act.ts'
+import { CaptureAsk } from './capture-ask.tsx'
+import { CaptureTabIcon } from './capture-tab-icon.tsx'
+import { deviceWords } from './device-words.ts'
+import { SiteSettings } from './site-settings.tsx'
+import { isSilent, usePageCaptures } from './use-page-captures.ts'
+
+/** In the address field of a page that uses the microphone or the camera, wants them, or was refused them. */
+export function PageCaptureMark({ targetId }: { targetId: BrowserTargetId }) {
+  const capture = usePageCaptures().find((one) => one.targetId === targetId)
+  return capture && <Mark capture={capture} targetId={targetId} />
+}
+
+type MarkProps = { capture: PageCapture; targetId: BrowserTargetId }
+
+function Mark({ capture, targetId }: MarkProps) {
+  const [isOpen, setOpen] = useState(false)
+  const { ask, using } = capture
+  const { headline } = standingOf(capture)
+  const question = useRef<HTMLHeadingElement>(null)
+  const onOpenChange = (next: boolean) => {
+    setOpen(next)
+    if (!next && ask) act(rpcClient.browser.answerPageCaptureAsk.call({ answer: 'dismiss', devices: {}, targetId }))
+  }
+  const refused = ask ?? refusedOf(capture)
+  const Off = refused.video && !refused.audio ? VideoOff : MicOff
+  return (
+    <Popover onOpenChange={onOpenChange} open={isOpen || ask !== null}>
+      <ToolbarTooltip label={headline}>
+        <PopoverTrigger asChild>
+          <Button className="bg-transparent!" size="icon-sm" type="button" variant="ghost">
+            {isUsing(using) || ask ? (
+              <CaptureTabIcon paused={isSilent(capture)} using={isUsing(using) ? using : (ask ?? using)} />
+            ) : (
+              <Off absoluteStrokeWidth className="text-warning-ink" size={16} strokeWidth={1.5} />
+            )}
+          </Button>
+        </PopoverTrigger>
+      </ToolbarTooltip>
+      <PopoverContent
+        align="end"
+        aria-label={headline}
+        className="w-80"
+        initialFocus={() => !ask || (isFree(targetId) && question.current)}
+      >
+        {ask ? (
+          <CaptureAsk ask={ask} capture={capture} question={question} targetId={targetId} />
+        ) : (
+          <Panel capture={capture} targetId={targetId} />
+        )}
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+/** Whether the keyboard is in the page that asks, or nowhere: the person may write elsewhere by now. */
+function isFree(targetId: BrowserTargetId): boolean {
+  const { activeElement, body } = document
+  return activeElement === body || activeElement === pooledGuest(targetId)?.guest.element
+}
+
+const isUsing = ({ audio, video }: CaptureKinds) => audio || video
+
+const refusedOf = ({ blocked, refused, system }: PageCapture): CaptureKinds =>
+  blocked ?? refused ?? { audio: system === 'microphone', video: system === 'camera' }
+
+/** What there is to say, the most pressing first. */
+function standingOf(capture: PageCapture): { headline: string; text?: string } {
+  const { ask, blocked, refused, site, system, using } = capture
+  const page = site || 'This page'
+  if (ask) return { headline: `${page} asks for your ${deviceWords(ask)}` }
+  if (isUsing(using)) return { headline: `${page} ${isSilent(capture) ? 'gets nothing from' : 'uses'} your ${deviceWords(using)}` }
+  if (system)
+    return { headline: `Tesselwick may not use your ${system}`, text: 'Allow it in the system’s settings, then load the page again.' }
+  if (blocked)
+    return {
+      headline: `${page} may not use your ${deviceWords(blocked)}`,
+      text: 'You said never. Change that here, then load the page again.',
+    }
+  const wanted = refused && isUsing(refused) ? deviceWords(refused) : 'microphone and camera'
+  return { headline: `${page} wanted your ${wanted}`, text: 'It asked without a click of yours. If you allow it, the page loads again.' }
+}
+
+/** What the page does, how to end it, and what its site may do from now on. */
+function Panel({ capture, targetId }: MarkProps) {
+  const { origin, pausable, paused, refused, using } = capture
+  const { headline, text } = standingOf(capture)
+  const { allowPageCapture, pausePageCapture, stopPageCapture } = rpcClient.browser
+  return (
+    <div className="grid gap-3">
+      <div className="grid gap-1">
+        <h2 className="text-base font-semibold text-balance wrap-anywhere">{headline}</h2>
+        {text && <p className="text-pretty text-soft-foreground">{text}</p>}
+      </div>
+      {isUsing(using) ? (
+        <div className="flex gap-2">
+          <Button onClick={() => act(stopPageCapture.call({ targetId }))} size="sm" type="button">
+            Stop
+          </Button>
+          {(pausable || paused) && (
+            <Button onClick={() => act(pausePageCapture.call({ paused: !paused, targetId }))} size="sm" type="button" variant="outline">
+              {paused ? 'Resume' : 'Pause'}
+            </Button>
+          )}
+        </div>
+      ) : (
+        refused &&
+        origin && (
+          <Button className="justify-self-start" onClick={() => act(allowPageCapture.call({ targetId }))} size="sm" type="button">
+            Allow this time
+          </Button>
+        )
+      )}
+      {origin && (
+        <div className="border-t border-border pt-3">
+          <SiteSettings capture={capture} targetId={targetId} />
+        </div>
+      )}
+    </div>
+  )
+}

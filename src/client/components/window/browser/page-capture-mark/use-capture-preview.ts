@@ -1,0 +1,66 @@
+import { useEffect, useState } from 'react'
+import type { CaptureDevices, CaptureKind, CaptureKinds } from '../../../../../shared/browser/captures.ts'
+import { previewedDevices, type DeviceIds } from './preview-devices.ts'
+
+export type CapturePreview = {
+  stream: MediaStream | undefined
+  devices: readonly MediaDeviceInfo[]
+  picked: DeviceIds
+  pick: (kind: CaptureKind, deviceId: string) => void
+  /** Nothing can be shown: no such device, or something else has it. */
+  hasFailed: boolean
+}
+
+const NO_DEVICES: readonly MediaDeviceInfo[] = []
+const pinned = (deviceId: string | undefined) => (deviceId === undefined ? true : { deviceId: { exact: deviceId } })
+
+/** What the page would get if the person said yes. It ends with the question, and whatever comes after that is let go at once. */
+export function useCapturePreview({ audio, video }: CaptureKinds, kept: CaptureDevices): CapturePreview {
+  const { audio: keptAudio, video: keptVideo } = kept
+  const [wanted, setWanted] = useState<DeviceIds>({})
+  const [picked, setPicked] = useState<DeviceIds>({})
+  const [stream, setStream] = useState<MediaStream>()
+  const [devices, setDevices] = useState(NO_DEVICES)
+  const [hasFailed, setFailed] = useState(false)
+  const { audio: wantedAudio, video: wantedVideo } = wanted
+
+  useEffect(() => {
+    if (!audio && !video) return undefined
+    let isLive = true
+    let opened: MediaStream | undefined
+    const end = () => opened?.getTracks().forEach((track) => track.stop())
+    async function open() {
+      opened = await navigator.mediaDevices.getUserMedia({
+        ...(audio && { audio: pinned(wantedAudio) }),
+        ...(video && { video: pinned(wantedVideo) }),
+      })
+      if (!isLive) return end()
+      setStream(opened)
+      setFailed(false)
+      const listed = await navigator.mediaDevices.enumerateDevices()
+      if (!isLive) return
+      setDevices(listed)
+      const now = { audio: wantedAudio, video: wantedVideo }
+      const next = previewedDevices(opened.getTracks(), { devices: listed, kept: { audio: keptAudio, video: keptVideo }, wanted: now })
+      setPicked(next.picked)
+      // The preview opens again only where another device is to be seen.
+      if (next.wanted.audio !== wantedAudio || next.wanted.video !== wantedVideo) setWanted(next.wanted)
+    }
+    open().catch(() => {
+      end()
+      if (!isLive) return
+      setStream(undefined)
+      setFailed(true)
+    })
+    return () => {
+      isLive = false
+      end()
+    }
+  }, [audio, keptAudio, keptVideo, video, wantedAudio, wantedVideo])
+
+  function pick(kind: CaptureKind, deviceId: string) {
+    setPicked((before) => ({ ...before, [kind]: deviceId }))
+    setWanted((before) => ({ ...before, [kind]: deviceId }))
+  }
+  return { devices, hasFailed, pick, picked, stream }
+}

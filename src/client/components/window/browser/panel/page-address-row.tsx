@@ -12,6 +12,7 @@ import { Omnibar } from '../address-field/omnibar.tsx'
 import { PageAddress } from '../address-field/page-address.tsx'
 import { DownloadsButton } from '../downloads/downloads-button.tsx'
 import { LoadProgress } from '../load-progress.tsx'
+import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
 import { usePageSteps } from './page-steps.ts'
@@ -53,7 +54,12 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
       <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm">
         <Omnibar
           className="bg-secondary"
-          end={address && !failure && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
+          end={
+            <>
+              <PageCaptureMark targetId={targetId} />
+              {address && !failure && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
+            </>
+          }
           key={tab.id}
           location={{ kind: 'page', url: address }}
           onSite={openWords}

@@ -1,7 +1,15 @@
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { chatOfHref } from '../../src/shared/screen-routes.ts'
+import { chatOfGroup } from '../../src/shared/tab-groups.ts'
 import type { AgentBrowserServices } from '../agent-browser/room.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+
+/** Whether an agent is at work that may use the tab. */
+export function isChatOfTabWorking(tabId: string): boolean {
+  const chat = chatOfGroup(keptState.keptTabGroupOf(tabId) ?? '')
+  return chat !== undefined && chatAgents.isWorking(chat)
+}
 
 export const agentBrowserFromAbove: Omit<AgentBrowserServices, 'activity'> = {
   groupOfTab: keptState.keptTabGroupOf,

@@ -20,7 +20,7 @@ import { officeRoom } from '../runtimes/office/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
-import { agentBrowserFromAbove } from './agent-browser-from-above.ts'
+import { agentBrowserFromAbove, isChatOfTabWorking } from './agent-browser-from-above.ts'
 import { currentViewRule } from './current-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
@@ -88,6 +88,7 @@ export const ROOMS = [
     browserDir: workspaceBrowserDir,
     contentBlocking,
     desktop: runningDesktop,
+    isWorkedInNow: isChatOfTabWorking,
     viewRule: currentViewRule,
     visits: { agentActivityAt: agentActivity.lastBrowserAgentActivity },
   }),

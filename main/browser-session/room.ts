@@ -1,5 +1,8 @@
+import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { captureFor } from '../base/capture-exception.ts'
 import { logger } from '../base/logger.ts'
 import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { followMoves } from '../files/actions/path-followers.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import type { ViewRule } from '../files/view-rule.ts'
@@ -8,6 +11,9 @@ import type { Room } from '../room.ts'
 import type { ContentBlocking } from './content-blocking/content-blocking.ts'
 import { createExtensionProcedures } from './extensions/procedures.ts'
 import { createRunningExtensions, type ExtensionsFromAbove } from './extensions/start.ts'
+import { answerStorePage } from './extensions/store-page/answer-store-page.ts'
+import { createExtensionTabs } from './extensions/tabs/extension-tabs.ts'
+import { reloadOpenTabsFor, type OpenTabsServices } from './extensions/tabs/reload-open-tabs.ts'
 import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
 import { followGuest } from './history/follow-guest.ts'
 import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
@@ -17,7 +23,7 @@ import { createHistoryRecording, type HistoryRecordingServices } from './history
 import { createSearchSuggestions } from './search-suggestions/search-suggestions.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 
-type FromAbove = {
+type FromAbove = OpenTabsServices & {
   contentBlocking: ContentBlocking
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
@@ -28,12 +34,27 @@ type FromAbove = {
   visits?: Omit<HistoryRecordingServices, 'store'>
 }
 
+const capture = captureFor('browser-session')
+
+/** The open workspace's pages. */
+function pages(): BrowserViewManager {
+  const { browser } = getWorkspaceConfig()
+  if (!browser) throw new Error('This workspace has no browser')
+  return browser
+}
+
 /** What the person visited and opened, as this computer remembers it. */
-export function browserSessionRoom({ browserDir, contentBlocking, desktop, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWorkedInNow, viewRule, visits }: FromAbove) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
-  const extensions = createRunningExtensions({ browserDir, desktop })
+  const extensionTabs = createExtensionTabs({ browser: pages })
+  const extensions = createRunningExtensions({
+    browserDir,
+    desktop,
+    onAllowed: (extension, manifest) => void reloadOpenTabsFor(extension, manifest, { isWorkedInNow }).catch(capture),
+    tabs: extensionTabs,
+  })
   return {
     procedures: {
       browser: { searchSuggestions: createSearchSuggestions({ logger: logger.scope('search-suggestions') }) },
@@ -43,12 +64,14 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, viewR
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
       bindEach((bound) => followGuest(recording, bound))
+      bindEach(extensionTabs.registerExtensionTab)
       bindSession((session) => {
         const browser = desktop()?.browser
         if (browser) applyStandardUserAgent(session, browser)
         confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule })
         contentBlocking.enableContentBlocking(session)
         refusePasskeys(session)
+        answerStorePage(session, extensions)
       })
     },
     follows() {

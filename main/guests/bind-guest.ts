@@ -30,7 +30,10 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   entry.guestContents = guest
   entry.disposers.add(guests.add(record))
   entry.restoring = (address) => {
-    for (const watcher of watchers) guarded('a watcher', () => watcher.restoring(address))
+    for (const watcher of watchers) guarded('a watcher', () => watcher.restoring?.(address))
+  }
+  entry.tellShown = () => {
+    for (const watcher of watchers) guarded('a watcher', () => watcher.shown?.())
   }
 
   guest.onCommandEvent((method, params, frame) => {
@@ -64,6 +67,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
       const watcher = binder({ entry, guest, record })
       if (watcher) watchers.push(watcher)
     })
+  if (entry.shown) entry.tellShown()
 }
 
 function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {

@@ -13,7 +13,9 @@ export type BoundGuest = { entry: GuestEntry; guest: Guest; record: GuestRecord 
 export type GuestBinder = (bound: BoundGuest) => GuestWatcher | void
 export type GuestWatcher = {
   /** The next load of that address brings back what was there. */
-  restoring(address: string): void
+  restoring?(address: string): void
+  /** A window has it on screen now. */
+  shown?(): void
 }
 
 const binders = new Set<GuestBinder>()

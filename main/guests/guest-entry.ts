@@ -38,6 +38,8 @@ export type GuestEntry = {
   eventListeners: Set<GuestEventListener>
   /** Tells those who watch the page that the next load of that address brings back what was there. */
   restoring?: (address: string) => void
+  /** Tells them that a window has it on screen now. */
+  tellShown?: () => void
 
   asleep: boolean
   /** Some window has it on screen. */

@@ -234,7 +234,8 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       if (shown) void wakeGuest(entry, notifyEntriesChanged, logger)
       if (entry.shown === shown) return
       entry.shown = shown
-      if (!shown) entry.hiddenAt = Date.now()
+      if (shown) entry.tellShown?.()
+      else entry.hiddenAt = Date.now()
       notifyEntriesChanged()
     },
     requestGuestSurface(targetId, size) {

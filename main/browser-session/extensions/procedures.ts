@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { guests } from '../../guests/registry.ts'
 import { isExtensionId } from './extension-id.ts'
 import type { RunningExtensions } from './start.ts'
 
@@ -34,6 +35,14 @@ export function createExtensionProcedures(running: RunningExtensions) {
     add: procedure
       .input(z.object({ address: z.string() }))
       .handler(({ errors, input }) => telling(errors, asking().addByAddress(input.address))),
+    /** A press of its button over a page; `at` is where on the screen its popup is to open. */
+    press: procedure
+      .input(z.object({ id: idSchema, targetId: z.string(), at: z.object({ x: z.number(), y: z.number() }) }))
+      .handler(({ context, errors, input: { at, id, targetId } }) => {
+        const guest = guests.contentsOf(targetId)
+        if (!guest || guest.window.id !== context.webContentsId) return undefined
+        return telling(errors, running.press(id, { at, guest }))
+      }),
     /** The person came back to a window: perhaps from allowing this browser in an extension's desktop app. */
     recheck: procedure.input(z.object({})).handler(() => extensions().recheckExtensionConnections()),
     setEnabled: procedure

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { createMemoryExtensions, type MemoryExtensions } from '@tesselwick/desktop/memory/memory-extensions.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { developer, idOf, makePackage, storeKey } from './packages/signed-package.fixture.ts'
@@ -20,7 +21,7 @@ test('what is installed is loaded once into each browser that runs, and what a w
 
   let browser: MemoryExtensions | undefined
   const desktop = () => browser && { browser: { version: 'Chrome/1' } as never, capabilities: { extensions: browser } }
-  const running = createRunningExtensions({ browserDir: () => folder, desktop })
+  const running = createRunningExtensions({ browserDir: () => folder, desktop, tabs: { openTabAsked: async () => ({}) as Guest } })
   const procedures = createExtensionProcedures(running)
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
   onTestFinished(() => void vi.useRealTimers())

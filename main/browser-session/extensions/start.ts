@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
-import type { Extensions } from '@tesselwick/desktop/types/extensions.ts'
+import type { ExtensionPress, Extensions } from '@tesselwick/desktop/types/extensions.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { fail } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
 import { workspacePreferences } from '../../base/preferences.ts'
@@ -11,13 +12,16 @@ import { createBrowserExtensions, type BrowserExtensions } from './lifecycle/lif
 import type { OnAllowed } from './lifecycle/loader.ts'
 import { createExtensionRecords } from './lifecycle/records.ts'
 import { createWebStore } from './packages/web-store.ts'
+import type { ExtensionTabs } from './tabs/extension-tabs.ts'
 
 export type ExtensionsFromAbove = {
   /** Where this computer keeps the workspace's browser data. */
   browserDir: () => string
   /** The desktop that runs now, once it has started. Its browser may have had to be started again. */
   desktop: () => Pick<Desktop, 'browser' | 'capabilities'> | undefined
+  /** Open pages may want an extension that was just added. Called only where extensions reach pages. */
   onAllowed?: OnAllowed
+  tabs: Pick<ExtensionTabs, 'openTabAsked'>
 }
 
 export type RunningExtensions = {
@@ -26,6 +30,8 @@ export type RunningExtensions = {
   /** Those of the workspace that is open. */
   extensions: () => BrowserExtensions
   asking: () => ExtensionAsking
+  /** The person pressed an extension's button over a page. */
+  press(id: string, press: Omit<ExtensionPress, 'window'> & { guest: Guest }): Promise<void>
   /** Loads what is installed, once into each browser that runs. A browser that was started again has none. */
   keepLoaded(): void
   /** From the end of the start on: loads extensions and keeps them up to date. Answers what ends it. */
@@ -38,12 +44,15 @@ const LOAD_AFTER_MS = 10_000
 const FIRST_UPDATES_AFTER_MS = 10 * 60_000
 const UPDATES_EVERY_MS = 5 * 60 * 60_000
 
-export function createRunningExtensions({ browserDir, desktop, onAllowed }: ExtensionsFromAbove): RunningExtensions {
+export function createRunningExtensions({ browserDir, desktop, onAllowed, tabs }: ExtensionsFromAbove): RunningExtensions {
   const browser = () => desktop()?.capabilities.extensions
   const desktopApps = createDesktopAppChecks({
     openPath: async (place) => desktop()?.capabilities.system?.openPath(place) ?? fail(new Error('This computer opens no apps')),
   })
   const questions = createExtensionQuestions()
+  const tellAllowed: OnAllowed = (...allowed) => {
+    if (browser()?.reachGuests) onAllowed?.(...allowed)
+  }
 
   function open() {
     const extensionsDir = path.join(browserDir(), 'extensions')
@@ -53,7 +62,7 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed }: Exte
       get: () => workspacePreferences().get('unpinnedExtensions'),
       set: (ids: string[]) => workspacePreferences().set('unpinnedExtensions', ids),
     }
-    const extensions = createBrowserExtensions({ browser, desktopApps, extensionsDir, onAllowed, records, unpinned, webStore })
+    const extensions = createBrowserExtensions({ browser, desktopApps, extensionsDir, onAllowed: tellAllowed, records, unpinned, webStore })
     return { extensions, asking: createExtensionAsking({ extensions, extensionsDir, questions, records, webStore }) }
   }
   let current: ReturnType<typeof open> | undefined
@@ -66,6 +75,7 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed }: Exte
     if (!on || on === loadedInto) return
     loadedInto = on
     on.onAccess(({ access, extension }) => asking().confirmPermissions(extension, access))
+    on.onTab(({ address, isActive }) => tabs.openTabAsked({ address, isActive }))
     extensions()
       .loadInstalled()
       .then(() => extensions().recheckExtensionConnections())
@@ -87,6 +97,11 @@ export function createRunningExtensions({ browserDir, desktop, onAllowed }: Exte
     desktopApps,
     extensions,
     keepLoaded,
+    async press(id, press) {
+      const on = browser()
+      if (!on) throw new Error('extensions are off')
+      await on.press(id, { ...press, window: press.guest.window })
+    },
     questions,
     startBrowserExtensions() {
       const timers = [

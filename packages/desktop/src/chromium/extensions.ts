@@ -176,6 +176,8 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   }
 
   return {
+    // The browser runs content scripts in its own tabs alone.
+    reachGuests: false,
     load: (from, { granted = { origins: [], permissions: [] } } = {}) => load(from, granted),
     async unload(id) {
       found(id)

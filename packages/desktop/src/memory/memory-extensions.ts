@@ -31,6 +31,7 @@ export function createMemoryExtensions(): MemoryExtensions {
     return extension
   }
   return {
+    reachGuests: true,
     done,
     async load(folder) {
       const manifest = JSON.parse(await readFile(path.join(folder, 'manifest.json'), 'utf8')) as Manifest

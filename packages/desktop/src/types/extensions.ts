@@ -6,6 +6,8 @@ import type { AppWindow } from './windows.ts'
  * script of theirs runs there.
  */
 export type Extensions = {
+  /** Whether their content scripts run in guests. */
+  readonly reachGuests: boolean
   /** Loads a folder with a manifest of version 3; its id comes from the manifest's "key". Rejects with the browser's reason. */
   load(folder: string, options?: { granted?: ExtensionAccess; installed?: ExtensionInstalled | null }): Promise<Extension>
   unload(id: string): Promise<void>

@@ -1,0 +1,61 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { z } from 'zod'
+import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
+import type { GuestRecord } from '../../../guests/registry.ts'
+
+/** A page that does not answer may hold what the person typed. */
+const FRAME_TIMEOUT_MS = 1000
+
+type Frames = { frame: { id: string }; childFrames?: Frames[] | undefined }
+const FramesSchema: z.ZodType<Frames> = z.object({
+  frame: z.object({ id: z.string() }),
+  get childFrames() {
+    return z.array(FramesSchema).optional()
+  },
+})
+const TreeSchema = z.object({ frameTree: FramesSchema }).transform(({ frameTree }) => idsIn(frameTree))
+const WorldSchema = z.object({ executionContextId: z.number() })
+const AnswerSchema = z.object({ result: z.object({ value: z.unknown() }) })
+const idsIn = ({ childFrames = [], frame }: Frames): string[] => [frame.id, ...childFrames.flatMap(idsIn)]
+
+/** Whether any frame of the page holds what the person typed and has not sent. */
+export async function hasUnsavedInput({ contents, documents }: Pick<GuestRecord, 'contents' | 'documents'>): Promise<boolean> {
+  const ask = (part?: string) => withinTimeout(partHasUnsavedInput(contents, part), FRAME_TIMEOUT_MS, () => true)
+  if (await ask().catch(() => true)) return true
+  // Frames of other sites have a process of their own; those that went, and those of the page's own process, have none.
+  for (const frame of documents.keys()) if (frame !== contents.targetId && (await ask(frame).catch(() => false))) return true
+  return false
+}
+
+async function partHasUnsavedInput(guest: Guest, part: string | undefined): Promise<boolean> {
+  const frames = TreeSchema.parse(await guest.command('Page.getFrameTree', {}, part))
+  for (const frameId of frames) if (await frameHasUnsavedInput(guest, frameId, part).catch(() => true)) return true
+  return false
+}
+
+async function frameHasUnsavedInput(guest: Guest, frameId: string, part: string | undefined): Promise<boolean> {
+  // Apart from the page's own scripts, which could say anything.
+  const { executionContextId: contextId } = WorldSchema.parse(await guest.command('Page.createIsolatedWorld', { frameId }, part))
+  const expression = `(${holdsInput.toString()})()`
+  const { result } = AnswerSchema.parse(await guest.command('Runtime.evaluate', { contextId, expression, returnByValue: true }, part))
+  return result.value !== false
+}
+
+/** Runs in the frame. It is handed over as text: it may use nothing from outside itself. */
+function holdsInput(): boolean {
+  // Without a press or a key of the person's, whatever stands there is the page's own.
+  if (!navigator.userActivation.hasBeenActive) return false
+  return Array.from(document.querySelectorAll('input, textarea, select, [contenteditable]'), (field) => {
+    if (field instanceof HTMLInputElement) {
+      if (/^(?:hidden|submit|button|reset|image)$/.test(field.type)) return false
+      return field.value !== field.defaultValue || field.checked !== field.defaultChecked
+    }
+    if (field instanceof HTMLTextAreaElement) return field.value !== field.defaultValue
+    if (field instanceof HTMLSelectElement) {
+      const options = Array.from(field.options)
+      const before = options.some((option) => option.defaultSelected)
+      return options.some((option, index) => option.selected !== (before ? option.defaultSelected : !field.multiple && index === 0))
+    }
+    return field instanceof HTMLElement && field.isContentEditable && field.innerText.trim() !== ''
+  }).includes(true)
+}

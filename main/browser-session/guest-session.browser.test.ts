@@ -8,8 +8,13 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { thisDisk } from '../files/disk/disk.ts'
 import { userDataViewRule } from '../files/view-rule.ts'
+import { createEntry } from '../guests/guest-entry.ts'
+import type { GuestRecord } from '../guests/registry.ts'
 import { createContentBlocking } from './content-blocking/content-blocking.ts'
+import { createAskedSaves } from './downloads/asked-saves.ts'
 import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
+import { createLinkFollowing } from './links/follow-links.ts'
+import { createPageMenus } from './page-menu.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 
 const LIST = `||ads.localhost^
@@ -107,6 +112,59 @@ test('a site sees an ordinary browser without passkeys or ads, and nothing of th
   for (const host of ['shell', 'files']) expect(await ask(`https://${host}.localhost:47100/`)).toBe('refused')
   await load('https://shell.localhost:47100/')
   expect(await valueOf(`document.title + document.querySelectorAll('#slot').length`)).not.toMatch(/Test|1$/)
+})
+
+test('a page’s menu copies and saves what is in the page, and its links to other apps stay with the app', async () => {
+  const session = desktop.capabilities.partitions!.open('pages')
+  const outside: string[] = []
+  const links = createLinkFollowing({
+    askToOpenInAnotherApp: async () => true,
+    browser: () => ({ createTarget: async () => {} }),
+    openInAnotherApp: async (address) => outside.push(address),
+  })
+  links.watchSession(session)
+  const askedSaves = createAskedSaves()
+  const saved: string[] = []
+  session.onDownload((download) => {
+    if (askedSaves.takeAskedSave(guest.targetId, download)) saved.push(download.address.slice(0, 10))
+    return at('picture')
+  })
+  let wanted = ''
+  const menus = createPageMenus({
+    askedSaves,
+    isDeveloperMode: () => false,
+    session: () => session,
+    showMenu: async (_, rows) => void (await rows.flatMap((row) => ('label' in row && row.label === wanted ? row : []))[0]?.click()),
+  })
+  menus.watchGuest(guest)
+  const pick = async (label: string, selector: string) => {
+    const middle = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(document.querySelector('${selector}').getBoundingClientRect())`
+    const [x, y] = (await valueOf(middle)) as [number, number]
+    const clicked = new Promise((resolve) => guest.on('menu', resolve))
+    await guest.click({ x, y, button: 'right' })
+    await clicked
+    wanted = label
+    await menus.openPageMenu({ contents: guest, entry: createEntry('tab') } as GuestRecord, { x, y })
+  }
+
+  await load(`http://localhost:${site.port}/menu`)
+  const picture = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"/>`
+  await valueOf(
+    `document.body.innerHTML = ${JSON.stringify(`<input value="words"><img src='${picture}'><a href="zoommtg://join">Join</a>`)}`,
+  )
+  await valueOf(`document.querySelector('a').click()`)
+  await vi.waitFor(() => expect(outside).toEqual(['zoommtg://join']))
+  expect(guest.state().address).toMatch(/menu$/)
+
+  await pick('Copy Image', 'img')
+  expect(await window.run('navigator.clipboard.read().then(([one]) => one.types)')).toEqual(['image/png'])
+  await pick('Save Image As…', 'img')
+  await vi.waitFor(() => expect(saved).toEqual(['data:image']))
+  await pick('Select All', 'input')
+  await pick('Cut', 'input')
+  await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe(''))
+  await pick('Paste', 'input')
+  await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe('words'))
 })
 
 test('a local page gets nothing from outside its folder, whichever way it tries', async () => {

@@ -98,6 +98,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     askToOpenInAnotherApp: createAskToOpenInAnotherApp({
       appFor: async (scheme) => (await programs.associated({ scheme }).catch(() => null))?.appName ?? null,
       ask,
+      inputAt: ({ targetId }) => guests.get(targetId)?.userInputAt,
       store: externalAppLinks,
     }),
     browser,

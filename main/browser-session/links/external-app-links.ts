@@ -32,6 +32,8 @@ export type AskToOpenServices = {
   store: () => SettingsStore<ExternalAppLinks>
   /** The name of the app that the system opens such addresses with. */
   appFor: (scheme: string) => Promise<string | null>
+  /** When the person last did something in the page, in milliseconds. */
+  inputAt: (guest: Guest) => number | undefined
   /** Over the window that shows the page. */
   ask: (guest: Guest, question: AppQuestion) => Promise<{ button?: string; isChecked?: boolean }>
 }
@@ -44,9 +46,11 @@ const NEVER =
   /^(?:afp|data|disks?|file|hcp|help|javascript|jar|ldap|mk|ms-(?:cxh|help|its|msdt|officecmd|search)|nfs|nntp|res|search-ms|shell|smb|ssh|telnet|vbscript|view-source|vnd\.ms\.radio|x-apple\.[\w.-]+):$/i
 
 /** Has the person say whether a page may hand an address to another app: once a page, unless they said it of its site before. */
-export function createAskToOpenInAnotherApp({ appFor, ask, store }: AskToOpenServices) {
+export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, store }: AskToOpenServices) {
   /** A page with a question open gets no second one. */
   const asking = new Set<Guest>()
+  /** Until the person does something in such a page, it could ask without end. */
+  const refusedAt = new WeakMap<Guest, number>()
 
   return async function askToOpenInAnotherApp(guest: Guest, address: string, pageAddress: string): Promise<boolean> {
     const scheme = URL.parse(address)?.protocol
@@ -59,13 +63,16 @@ export function createAskToOpenInAnotherApp({ appFor, ask, store }: AskToOpenSer
         .get('allowed')
         .some((link) => link.origin === page?.origin && link.scheme === scheme)
     if (page && isAllowed()) return true
-    if (asking.has(guest)) return false
+    if (asking.has(guest) || (refusedAt.get(guest) ?? 0) > (inputAt(guest) ?? 0)) return false
     asking.add(guest)
     try {
       const question = questionOf(await appFor(scheme.slice(0, -1)), page && host)
       if (!question) return false
       const { button, isChecked } = await ask(guest, question)
-      if (button !== question.buttons[1]) return false
+      if (button !== question.buttons[1]) {
+        refusedAt.set(guest, Date.now())
+        return false
+      }
       if (isChecked && page && !isAllowed()) store().set('allowed', [...store().get('allowed'), page])
       return true
     } finally {

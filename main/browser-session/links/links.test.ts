@@ -42,9 +42,10 @@ function startAsking(answer: { button?: string; isChecked?: boolean }, appName: 
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const store = getExternalAppLinksStore(folder)
   const ask = vi.fn<AskToOpenServices['ask']>(async () => answer)
-  const askToOpen = createAskToOpenInAnotherApp({ appFor: async () => appName, ask, store: () => store })
+  const person = { inputAt: 0 }
+  const askToOpen = createAskToOpenInAnotherApp({ appFor: async () => appName, ask, inputAt: () => person.inputAt, store: () => store })
   const guest = {} as Guest
-  return { ask, askToOpen: (address: string, page = 'https://site.test/room') => askToOpen(guest, address, page), store }
+  return { ask, person, askToOpen: (address: string, page = 'https://site.test/room') => askToOpen(guest, address, page), store }
 }
 const ZOOM = 'zoommtg://join/1'
 
@@ -58,7 +59,9 @@ test('a page’s link leaves for another app once the person says so, and always
   expect(yes.ask).toHaveBeenLastCalledWith(expect.anything(), expect.not.objectContaining({ checkbox: expect.anything() }))
 
   const no = startAsking({ button: 'Cancel', isChecked: true })
-  expect([await no.askToOpen(ZOOM), await no.askToOpen(ZOOM), no.ask.mock.calls.length]).toEqual([false, false, 2])
+  expect([await no.askToOpen(ZOOM), await no.askToOpen(ZOOM), no.ask.mock.calls.length]).toEqual([false, false, 1])
+  no.person.inputAt = Date.now() + 1
+  expect([await no.askToOpen(ZOOM), no.ask.mock.calls.length]).toEqual([false, 2])
   expect(no.store.get('allowed')).toEqual([])
   const none = startAsking({ button: 'Open ' }, '.app')
   for (const address of [ZOOM, 'search-ms:query=x', 'smb://server/share', 'javascript:alert(1)', 'x'])

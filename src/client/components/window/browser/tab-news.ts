@@ -1,5 +1,5 @@
 import { useStore } from 'jotai'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TabNews } from '../../../../shared/browser/asked-tabs.ts'
 import { isSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -17,6 +17,7 @@ export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): v
   const { apply, close } = useWindowTabActions()
   const appTabs = useStripActions()
   const store = useStore()
+  const opened = useRef(new Set<string>())
   /** A page that stands in the strip by itself takes its place there along. */
   function closeTab(id: string) {
     const state = store.get(windowTabsAtom)
@@ -29,10 +30,13 @@ export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): v
   const take = useEffectEvent((news: TabNews) => {
     switch (news.type) {
       case 'open':
+        if (news.tabId !== undefined) opened.current.add(news.tabId)
         return openAskedPage(news)
       case 'close':
         return closeTab(news.targetId)
       case 'becameDownload':
+        // A tab that only the link has opened is nothing by itself.
+        if (opened.current.has(news.targetId)) return closeTab(news.targetId)
         return apply((state) => pageBecameDownload(state, news.targetId, newScreenId()))
     }
   })

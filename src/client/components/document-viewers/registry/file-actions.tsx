@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai'
 import { CodeXml, Eye, Info, WrapText } from 'lucide-react'
-import type { RefObject } from 'react'
+import type { ReactNode, RefObject } from 'react'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../shared/shortcuts.ts'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
@@ -27,12 +27,14 @@ type FileActionsProps = {
   /** Its text is on screen. */
   isText: boolean
   onInfo?: (() => void) | undefined
+  /** What can be done with the page that the file is shown as. */
+  pageMenu?: ReactNode
   /** For a file that can be shown as its text and as more than that. */
   source?: { isSource: boolean; richView: string; toggle: (() => void) | undefined } | undefined
 }
 
 /** What can be done with an open file, for the row above it. */
-export function FileActions({ file, frameRef, isText, onInfo, source }: FileActionsProps) {
+export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }: FileActionsProps) {
   const [wrapLines, setWrapLines] = useAtom(wrapLinesAtom)
   const isUp = useIsActiveTab()
   const label = source?.isSource ? `Show as ${source.richView}` : 'Show source'
@@ -85,6 +87,12 @@ export function FileActions({ file, frameRef, isText, onInfo, source }: FileActi
           </DropdownMenuItem>
         )}
         {(hasOther || isText || onInfo) && <DropdownMenuSeparator />}
+        {pageMenu && (
+          <>
+            {pageMenu}
+            <DropdownMenuSeparator />
+          </>
+        )}
       </FileActionsMenu>
     </>
   )

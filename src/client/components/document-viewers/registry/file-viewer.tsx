@@ -30,12 +30,14 @@ export type FileViewerProps = {
   onShowSource?: () => void
   /** Given while the source is shown: the way back. */
   onLeaveSource?: () => void
+  /** An HTML file as its page, where the surface can draw it, and what its menu offers then. */
+  page?: { menu: ReactNode; view: ReactNode }
   /** Drawn for a picture of the file, and not for use. */
   silent?: boolean
 }
 
 /** Draws any file: by the view of its kind, or as a card that names the program which can. */
-export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, silent = false, ...way }: FileViewerProps) {
+export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, page, silent = false, ...way }: FileViewerProps) {
   const fileType = useFileType(file)
   // Another version of the file is tried anew.
   const [failedImage, setFailedImage] = useState<string>()
@@ -56,15 +58,18 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
     [editable, failedImage, file, imageControlsInto, wrapLines],
   )
   const row = fileType && VIEWERS[fileType]
-  const richView = fileType && richViewName({ fileType, filename: file.filename, hasPage: false })
+  const richView = fileType && richViewName({ fileType, filename: file.filename, hasPage: page !== undefined })
   const isSource = editable && richView !== undefined && way.onLeaveSource !== undefined
+  const shownPage = fileType === 'html' && !isSource ? page : undefined
   useMarkNewVersions(editable && (isSource || row?.isEditedLive) ? undefined : file.url, mark)
   return (
     <UpdatedNoteContext value={mark}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
-        <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
-          {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
-        </HeldFile>
+        {shownPage?.view ?? (
+          <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
+            {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
+          </HeldFile>
+        )}
         {!silent && <UpdatedNote {...note} />}
       </div>
       {actionsInto &&
@@ -75,8 +80,9 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
             <FileActions
               file={file}
               frameRef={frameRef}
-              isText={isSource || fileType === 'code' || fileType === 'html' || fileType === 'text'}
+              isText={isSource || fileType === 'code' || (fileType === 'html' && !shownPage) || fileType === 'text'}
               onInfo={way.onInfo}
+              pageMenu={shownPage?.menu}
               source={richView === undefined ? undefined : { isSource, richView, toggle: isSource ? way.onLeaveSource : way.onShowSource }}
             />
           </>,

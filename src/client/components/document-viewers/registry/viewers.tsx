@@ -42,7 +42,7 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
     isEditedLive: true,
     render: (context) => (context.editable ? renderCodeEditor(context, 'text') : renderText(context)),
   },
-  // A page of the web is shown by its text alone: nothing of it runs.
+  // Where no tab draws it as its page, it is shown by its text alone: nothing of it runs.
   html: {
     isEditedLive: true,
     render: (context) => (context.editable ? renderCodeEditor(context, 'code') : renderCode(context)),

@@ -27,6 +27,7 @@ import { createPickedRows } from './picked-rows.ts'
 import type { FilesStep } from './steps.ts'
 import { ToldPlace } from './told-place.ts'
 import { useFilesStep, type FilesWay } from './use-files-step.ts'
+import { usePageSteps } from './use-page-steps.ts'
 import { useQuickLook } from './use-quick-look.tsx'
 import { useScreenKeys } from './use-screen-keys.ts'
 
@@ -58,7 +59,8 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   const folderPart = useRef<HTMLDivElement>(null)
   const filePart = useRef<HTMLElement>(null)
   const isNarrow = useIsNarrow(frame)
-  const beside = useBeside(useStaysAlone(file, isFileAlone), isNarrow)
+  const staysAlone = useStaysAlone(file, isFileAlone)
+  const beside = useBeside(staysAlone, isNarrow)
   const isFolderShown = file === undefined || beside.isOpen
 
   const [rows] = useState(createPickedRows)
@@ -88,6 +90,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     beside.putAway()
     go({ type: 'closeFile' })
   }
+  const onPageStep = usePageSteps({ isFileAlone: staysAlone, leaveFile: closeFile, shown: step })
   useScreenKeys({
     file: filePart,
     folder: folderPart,
@@ -152,6 +155,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
             actionsInto={slots?.tail}
             hostPath={file}
             onInfo={() => showInfo([])}
+            onPageStep={onPageStep}
             putAway={closeFile}
             isSource={step.source === true}
             onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}

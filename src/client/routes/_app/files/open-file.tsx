@@ -8,6 +8,9 @@ import { FileViewer } from '../../../components/document-viewers/registry/file-v
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
+import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
+import type { HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
 import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
 
 type OpenFileProps = {
@@ -19,12 +22,14 @@ type OpenFileProps = {
   isSource: boolean
   onSourceChange: (isShown: boolean) => void
   putAway: () => void
+  /** Takes what the page of an HTML file does beyond that file. */
+  onPageStep: (step: HostedStep) => void
   /** Where the file's actions go. */
   actionsInto?: HTMLElement | null
 }
 
 /** The file that is open in a Files tab. */
-export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onSourceChange, putAway, version }: OpenFileProps) {
+export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isUnder = version !== undefined
@@ -44,6 +49,10 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onSourceChan
               file={{ filename: nameOf(hostPath), hostPath, url }}
               key={hostPath}
               onInfo={onInfo}
+              page={{
+                menu: <FilePageMenu />,
+                view: <FilePage hostPath={hostPath} isCovered={isUnder && !isBeside} onStep={onPageStep} />,
+              }}
               onShowSource={() => onSourceChange(true)}
               {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
             />

@@ -12,6 +12,7 @@ import { mapTab } from '../../tab-model/group-model.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { PageAsks } from '../guest-security/page-asks.tsx'
+import { PageFind } from '../page-view/page-find.tsx'
 import { CrashedPageNotice } from './crashed-page-notice.tsx'
 import { FailedPage } from './failed-page.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
@@ -71,7 +72,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
   })
 
   return (
-    <section aria-label="Page" className={cn('flex size-full flex-col', className)}>
+    <section aria-label="Page" className={cn('flex size-full flex-col', className)} data-find-surface="">
       {chrome && <PageAddressRow tab={tab} />}
       <div className="relative min-h-0 flex-1" ref={setPlace}>
         {standing === 'crashed' && <CrashedPageNotice onReload={openHere} />}
@@ -83,6 +84,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
           </PageNotice>
         )}
         {standing === 'here' && failure && <FailedPage failure={failure} guest={guest} />}
+        {standing === 'here' && isVisible && !failure && guest && <PageFind guest={guest} key={targetId} />}
         {standing === 'here' && isVisible && place && <PageAsks layer={layer} place={place} targetId={targetId} />}
       </div>
     </section>

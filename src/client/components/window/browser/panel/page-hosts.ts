@@ -20,6 +20,12 @@ export type PageHost = {
 /** By group. A page without a host is out of sight, not closed. */
 export const pageHostsAtom = atom<Readonly<Record<string, PageHost>>>({})
 
+/** The groups whose page a surface wants drawn now. */
+export const hostsOfGroup = new Map<string, PageHost>()
+
+/** Over the small windows, which lie over the screens. */
+export const FLOATING_LAYER = 31
+
 /** Has the group's page drawn in the caller's element, for as long as there is one and nobody else has asked since. */
 export function usePageHost(group: string, host: (Omit<PageHost, 'chrome' | 'isActive'> & Partial<PageHost>) | undefined): void {
   const setHosts = useSetAtom(pageHostsAtom)
@@ -35,13 +41,13 @@ export function usePageHost(group: string, host: (Omit<PageHost, 'chrome' | 'isA
       ...(place !== undefined && { place }),
       ...(tabId !== undefined && { tabId }),
     }
-    setHosts((hosts) => ({ ...hosts, [group]: entry }))
-    return () =>
-      setHosts((hosts) => {
-        if (hosts[group] !== entry) return hosts
-        const { [group]: _left, ...others } = hosts
-        return others
-      })
+    hostsOfGroup.set(group, entry)
+    setHosts(Object.fromEntries(hostsOfGroup))
+    return () => {
+      if (hostsOfGroup.get(group) !== entry) return
+      hostsOfGroup.delete(group)
+      setHosts(Object.fromEntries(hostsOfGroup))
+    }
   }, [chrome, group, insideOverlay, into, isActive, layer, place, setHosts, tabId])
 }
 

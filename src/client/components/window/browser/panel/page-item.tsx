@@ -5,10 +5,7 @@ import { usePageSlot } from '../../tab-content/use-page-slot.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import type { OuterHistory } from '../../tab-steps.ts'
 import { PageAddressRow } from './page-address-row.tsx'
-import { usePageHost } from './page-hosts.ts'
-
-/** Over the small windows, which lie over the screens. */
-const FLOATING_LAYER = 31
+import { FLOATING_LAYER, usePageHost } from './page-hosts.ts'
 
 /** The page that a group of tabs has up, under its address. The window draws the page itself. */
 export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab }) {

@@ -11,6 +11,9 @@ import { patchPage, selectedTabIn } from '../../tab-model/group-model.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { useCloseStrandedHostedPages } from '../hosted-page/use-close-stranded-hosted-pages.ts'
+import { useUndrawnHostedSteps } from '../hosted-page/use-undrawn-hosted-steps.ts'
+import { pageHostsAtom } from '../panel/page-hosts.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
 import { FilePageReload } from './file-page-reload.tsx'
 import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
@@ -22,6 +25,8 @@ export function BrowserTabs() {
   usePagesToldToTabs()
   useSitesClosed()
   useGuestsOfTabs()
+  useCloseStrandedHostedPages()
+  useUndrawnHostedSteps()
   return <FilePages />
 }
 
@@ -90,14 +95,16 @@ function useGuestsOfTabs(): void {
 function FilePages() {
   const state = useAtomValue(windowTabsAtom)
   const onScreen = useAtomValue(groupOnScreenAtom)
+  const hosts = useAtomValue(pageHostsAtom)
   const attached = useBrowserTargets()
   const up = onScreen === undefined ? undefined : selectedTabIn(state, onScreen)
   return state.tabs.map((tab) => {
     const path = tab.kind === 'page' && tab.url !== undefined ? hostPathOfFileUrl(tab.url) : undefined
     if (path === undefined || !attached.has(browserTargetOf(tab.id))) return null
+    const isShown = tab === up || hosts[tab.group ?? '']?.isActive === true
     return (
-      <ActiveTabProvider key={`${tab.id} ${path}`} value={{ id: tab.id, isActive: tab === up }}>
-        <FilePageReload isShown={tab === up} path={path} target={browserTargetOf(tab.id)} />
+      <ActiveTabProvider key={`${tab.id} ${path}`} value={{ id: tab.id, isActive: isShown }}>
+        <FilePageReload isShown={isShown} path={path} target={browserTargetOf(tab.id)} />
       </ActiveTabProvider>
     )
   })

@@ -1,0 +1,24 @@
+import { useAtomValue } from 'jotai'
+import { useEffect, useRef } from 'react'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { ownerOfHostGroup } from '../../../../../shared/tab-groups.ts'
+import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
+import { useWindowTabs } from '../../use-window-tabs/use-window-tabs.ts'
+import { hostLoads } from './host-loads.ts'
+import { strandedHostedPages } from './hosted-pages.ts'
+
+/** Closes the pages of files whose tab was closed. Once in every window. */
+export function useCloseStrandedHostedPages(): void {
+  const { allTabs, close } = useWindowTabs()
+  const strip = useAtomValue(appTabsAtom).tabs
+  const seen = useRef<ReadonlySet<string>>(new Set())
+  useEffect(() => {
+    const owners = allTabs.filter(({ group }) => group === undefined || ownerOfHostGroup(group) === undefined)
+    const held = new Set([...owners, ...strip].map(({ id }) => id))
+    seen.current = seen.current.union(held)
+    for (const id of strandedHostedPages(allTabs, { held, seen: seen.current })) {
+      hostLoads.delete(browserTargetOf(id))
+      close(id)
+    }
+  }, [allTabs, close, strip])
+}

@@ -1,0 +1,37 @@
+import { useStore } from 'jotai'
+import { useEffect } from 'react'
+import { fileHref } from '../../../../../shared/screen-routes.ts'
+import { ownerOfHostGroup } from '../../../../../shared/tab-groups.ts'
+import { getGuest, onGuestChanged } from '../../../../lib/guest-pool/pool.ts'
+import { fileTabWalked, pageTakesOver } from '../../tab-model/group-model.ts'
+import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { hostsOfGroup } from '../panel/page-hosts.ts'
+import { hostLoads, tookHostLoad } from './host-loads.ts'
+import { isPageFile, undrawnHostedStep } from './hosted-pages.ts'
+
+/** A file's tab that is behind others follows its page, which an agent may drive there. Once in every window. */
+export function useUndrawnHostedSteps(): void {
+  const store = useStore()
+  const { apply } = useWindowTabActions()
+  useEffect(
+    () =>
+      onGuestChanged((page) => {
+        const { tabs } = store.get(windowTabsAtom)
+        const group = tabs.find(({ id }) => id === page)?.group
+        const url = getGuest(page)?.url()
+        if (!url || group === undefined || ownerOfHostGroup(group) === undefined || hostsOfGroup.has(group)) return
+        // On its way to the file that the tab showed last.
+        if (hostLoads.has(page)) return void tookHostLoad(page, url)
+        const found = undrawnHostedStep({ pageId: page, tabs, url })
+        if (!found) return
+        const { owner, step } = found
+        apply((state) =>
+          step.kind === 'site'
+            ? pageTakesOver(state, { page, tab: owner, url: step.url })
+            : fileTabWalked(state, owner, { href: fileHref(step.path), replace: isPageFile(step.path) }),
+        )
+      }),
+    [apply, store],
+  )
+}

@@ -1,0 +1,88 @@
+import type { FoundInPage } from '@tesselwick/desktop/types/guests.ts'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal, flushSync } from 'react-dom'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
+import { useFindTarget } from '../../../../lib/find-target.ts'
+import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
+import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { FindRow } from '../../../transcript/find/find-row.tsx'
+
+const openers = new Map<BrowserTargetId, () => void>()
+/** Opens the search of a page that is on screen, for a menu, which gives the keyboard back as it closes. */
+export const openFindInPage = (targetId: BrowserTargetId): void => void setTimeout(() => openers.get(targetId)?.(), MENU_CLOSES_MS)
+const MENU_CLOSES_MS = 100
+
+const NOTHING: FoundInPage = { active: 0, matches: 0 }
+
+/** Finds in a page by the browser's own search, in a field over the page. */
+export function PageFind({ guest }: { guest: GuestHandle }) {
+  const { targetId } = guest
+  const [words, setWords] = useState<string>()
+  const [found, setFound] = useState(NOTHING)
+  const anchor = useRef<HTMLSpanElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+  const asked = useRef(0)
+  const zoom = useAppZoomStyle()
+  const page = pooledGuest(targetId)
+  const isOpen = words !== undefined
+
+  async function look(text: string, isForward = true) {
+    const ask = ++asked.current
+    if (!text) void guest.stopFind()
+    const answer = text ? await guest.find(text, { isBackwards: !isForward }) : undefined
+    if (ask === asked.current) setFound(answer ?? NOTHING)
+  }
+  function open() {
+    // The field has the keyboard before the next key comes.
+    flushSync(() => setWords((before) => before ?? ''))
+    field.current?.focus({ preventScroll: true })
+    field.current?.select()
+  }
+  function close({ givesKeyboardBack = true } = {}) {
+    asked.current++
+    setWords(undefined)
+    setFound(NOTHING)
+    guest.stopFind({ keepsSelection: true })
+    if (givesKeyboardBack) page?.guest.element.focus({ preventScroll: true })
+  }
+  useFindTarget({
+    anchor,
+    findAgain: (isForward) => (words ? void look(words, isForward) : open()),
+    holdsKeyboard: () => page?.container.contains(document.activeElement) ?? false,
+    openFind: open,
+  })
+  const openNow = useEffectEvent(open)
+  const left = useEffectEvent(() => isOpen && close({ givesKeyboardBack: false }))
+  useEffect(() => {
+    const opener = () => openNow()
+    openers.set(targetId, opener)
+    return () => void (openers.get(targetId) === opener && openers.delete(targetId))
+  }, [targetId])
+  useEffect(() => guest.on('did-navigate', () => void left()), [guest])
+
+  const row = isOpen && page && (
+    <div className="absolute top-2 right-4 z-20 max-w-[calc(100%-2rem)]" style={zoom}>
+      <FindRow
+        found={words ? (found.matches ? `${found.active} of ${found.matches}` : 'No matches') : ''}
+        hasMatches={found.matches > 0}
+        label="Find in this page"
+        onClose={close}
+        onStep={(isForward) => void look(words, isForward)}
+        onWords={(text) => {
+          setWords(text)
+          void look(text)
+        }}
+        ref={field}
+        words={words}
+      />
+    </div>
+  )
+  return (
+    <>
+      <span hidden ref={anchor} />
+      {/* Pages are painted over the window's own screens. */}
+      {row && createPortal(row, page.container)}
+    </>
+  )
+}

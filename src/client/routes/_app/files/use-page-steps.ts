@@ -1,0 +1,66 @@
+import { useRouter } from '@tanstack/react-router'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { useStore } from 'jotai'
+import { computer } from '../../../../shared/screens/files.ts'
+import { newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { hostedPageOf, isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
+import { useGroupTab } from '../../../components/window/tab-content/group-tab.ts'
+import { moveToGroup, pageTakesOver, selectTab } from '../../../components/window/tab-model/group-model.ts'
+import { useSurfaceTabId } from '../../../components/window/tab-surface.ts'
+import { useWindowTabActions } from '../../../components/window/use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../../../components/window/use-window-tabs/window-tabs-atom.ts'
+import { api } from '../../../lib/bridge-api.ts'
+import { getRouterHistory } from '../../../router/create-tab-router.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+import { applied, listingPathIn, type FilesStep } from './steps.ts'
+
+type Around = {
+  /** No folder stands beside the file. */
+  isFileAlone: boolean
+  leaveFile: () => void
+  /** The step that the tab shows. */
+  shown: FilesStep
+}
+
+/** Takes a tab where the page goes that it shows a file as. */
+export function usePageSteps({ isFileAlone, leaveFile, shown }: Around): (step: HostedStep) => void {
+  const router = useRouter() as unknown as AppRouter
+  const groupTab = useGroupTab()
+  const tabId = useSurfaceTabId()
+  const store = useStore()
+  const { apply, stepVisitOf } = useWindowTabActions()
+
+  function leaveForSite(url: string) {
+    const page = tabId === undefined ? undefined : hostedPageOf(store.get(windowTabsAtom).tabs, tabId)
+    if (!page) return
+    if (groupTab?.group !== undefined) return apply((state) => pageTakesOver(state, { page: page.id, tab: groupTab.id, url }))
+    const site = newSiteGroup()
+    apply((state) => selectTab(moveToGroup(state, page.id, site), page.id))
+    router.history.push(pageHrefOf(site))
+  }
+
+  function showFile(file: string) {
+    // The page's own history holds the way between pages.
+    const isPage = isPageFile(file)
+    const select = listingPathIn(expandHomePath(shown.root, api?.homeDir), file)
+    const { step } = applied(shown, { type: isPage ? 'followFile' : 'openFile', file, ...(select !== undefined && { select }) })
+    // The folder beside it goes along, as by any address from outside.
+    void router.navigate({ to: computer.path, search: isFileAlone ? { file } : step, replace: isPage })
+  }
+
+  return (step) => {
+    const { entries, index } = getRouterHistory(router)
+    switch (step.kind) {
+      case 'back':
+        if (index > 0) return router.history.back()
+        return groupTab?.past?.length ? stepVisitOf(groupTab.id, -1) : leaveFile()
+      case 'forward':
+        if (index < entries.length - 1) return router.history.forward()
+        return groupTab && stepVisitOf(groupTab.id, 1)
+      case 'file':
+        return showFile(step.path)
+      case 'site':
+        return leaveForSite(step.url)
+    }
+  }
+}

@@ -218,6 +218,12 @@ const keyboardHeirs = new Map<BrowserTargetId, number>()
 /** For a page that is about to be shown: it has the keyboard once it is on screen. */
 export const takeKeyboardOnArrival = (targetId: BrowserTargetId): void => void keyboardSends.set(targetId, Date.now() + KEYBOARD_WAITS_MS)
 
+/** Gives a page the keyboard: at once where it is on screen. */
+export function sendKeyboardTo(targetId: BrowserTargetId): void {
+  takeKeyboardOnArrival(targetId)
+  passKeyboardTo(targetId)
+}
+
 function passKeyboardTo(targetId: BrowserTargetId) {
   const pooled = pool.get(targetId)
   if (!pooled?.state || !paintOwners.has(targetId)) return

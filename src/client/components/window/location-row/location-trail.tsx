@@ -31,7 +31,12 @@ export function LocationTrail({ location, onVisit }: LocationTrailProps) {
     <FoldingTrail
       className="text-sm"
       foldMark={<SystemFolderIcon className="size-3.5" />}
-      labelClassName={(index) => (index === crumbs.length - 1 ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
+      labelClassName={(index) => {
+        if (index < crumbs.length - 1) return 'px-1 text-soft-foreground'
+        return location.kind === 'folder' && location.picked !== undefined
+          ? 'rounded-sm bg-secondary px-1.5 font-medium'
+          : 'px-1 font-medium'
+      }}
       labels={crumbs.map(({ label }) => label)}
       marks={marks}
       separator={<PathSeparator className="mx-0.5" />}

@@ -47,6 +47,8 @@ export const TabLocationRow = ({
     <Omnibar
       className="[&_svg]:shrink-0"
       end={<span className="contents" ref={slots.field} />}
+      // The field of a new tab has the keyboard, which belongs to what the tab shows next.
+      key={location.kind === 'newTab' ? 'new' : 'there'}
       location={location}
       onSite={onSite}
       onVisit={onVisit}

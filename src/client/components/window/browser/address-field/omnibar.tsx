@@ -31,17 +31,21 @@ export type OmnibarProps = Places & {
   /** Stands at the field's end. */
   end?: ReactNode
   location: TabLocation
+  /** Takes the keyboard from the field; else the screen's home does. */
+  onLeave?: () => void
   /** Takes the tab to a page of the web. */
   onSite: (url: string) => void
   /** Where the tab stands in Files. */
   root?: string
+  /** Stands at the field's beginning. */
+  start?: ReactNode
 }
 
 const NOTHING: OfferedRows = { rows: [], completion: '' }
 
 /** Says where a tab is, and takes where to go: an address, a path, or words to search for. */
 export function Omnibar(props: OmnibarProps) {
-  const { children, className, end, location, onSite, onTypedPath, onVisit, root } = props
+  const { children, className, end, location, onLeave, onSite, onTypedPath, onVisit, root, start } = props
   const place = locationText(location)
   const rests = location.kind !== 'newTab' && !(location.kind === 'page' && !place)
   const [state, dispatch] = useReducer(omnibarField, place, fieldAtRest)
@@ -65,6 +69,7 @@ export function Omnibar(props: OmnibarProps) {
   const finish = (run: () => void) => {
     leave()
     run()
+    onLeave?.()
   }
   function openPath(path: TypedPath) {
     if (onTypedPath) return finish(() => onTypedPath(path.typed))
@@ -111,7 +116,7 @@ export function Omnibar(props: OmnibarProps) {
         return openPath(typedPathHere(step.words)!)
       case 'leave':
         leave()
-        return focusScreenHome({ leaving: false })
+        return onLeave ? onLeave() : focusScreenHome({ leaving: false })
       case 'nothing':
     }
   }
@@ -132,6 +137,7 @@ export function Omnibar(props: OmnibarProps) {
     >
       {location.kind === 'newTab' && <span className="pl-2 text-muted-foreground [&_svg]:size-3.5">{locationMark(location)}</span>}
       {location.kind === 'app' && <SectionMark place="apps" />}
+      {start}
       <div className="relative flex h-full min-w-0 flex-1 items-center">
         <input
           aria-activedescendant={rows.length ? `${listId}-${highlight}` : undefined}

@@ -2,14 +2,14 @@ import { useAtomValue } from 'jotai'
 import { RotateCw, X } from 'lucide-react'
 import { useRef, type ReactNode } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { NavControls } from '../../../nav-controls.tsx'
-import { Button } from '../../../ui/button.tsx'
-import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import type { OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { Omnibar } from '../address-field/omnibar.tsx'
 import { PageAddress } from '../address-field/page-address.tsx'
+import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { DownloadsButton } from '../downloads/downloads-button.tsx'
 import { LoadProgress } from '../load-progress.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
@@ -40,17 +40,13 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   return (
     <div className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none" ref={row}>
       <NavControls steps={steps} />
-      <ToolbarTooltip label={isLoading ? 'Stop loading' : 'Reload'} {...(!isLoading && { chord: 'reloadPage' })}>
-        <Button
-          disabled={!guest}
-          onClick={() => (isLoading ? guest?.stop() : guest?.reload())}
-          size="icon"
-          type="button"
-          variant="ghost-toolbar"
-        >
-          {isLoading ? <X /> : <RotateCw />}
-        </Button>
-      </ToolbarTooltip>
+      <TabRowControl
+        disabled={!guest}
+        icon={isLoading ? <X /> : <RotateCw />}
+        label={isLoading ? 'Stop loading' : 'Reload'}
+        onClick={() => (isLoading ? guest?.stop() : guest?.reload())}
+        {...(!isLoading && { chord: 'reloadPage' })}
+      />
       <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm">
         <Omnibar
           className="bg-secondary"
@@ -62,6 +58,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           }
           key={tab.id}
           location={{ kind: 'page', url: address }}
+          onLeave={() => sendKeyboardTo(targetId)}
           onSite={openWords}
           onTypedPath={openWords}
         >

@@ -11,6 +11,8 @@ import { Omnibar } from '../address-field/omnibar.tsx'
 import { PageAddress } from '../address-field/page-address.tsx'
 import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { DownloadsButton } from '../downloads/downloads-button.tsx'
+import { BrowserExtensionButtons } from '../extensions/browser-extension-buttons.tsx'
+import { ConnectionMark } from '../guest-security/connection-mark.tsx'
 import { LoadProgress } from '../load-progress.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
@@ -61,11 +63,13 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           onLeave={() => sendKeyboardTo(targetId)}
           onSite={openWords}
           onTypedPath={openWords}
+          start={address && !failure && <ConnectionMark url={address} />}
         >
           <PageAddress url={address} />
         </Omnibar>
         <LoadProgress key={targetId} stage={loadStage} />
       </div>
+      <BrowserExtensionButtons targetId={targetId} />
       <DownloadsButton targetId={targetId} />
       {children}
     </div>

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+
+type Scene = typeof globalThis & { calls: unknown[] }
+
+test('the person answers what pages ask, each over its own page, and finds what they downloaded', async () => {
+  const page = await openScene(import.meta.url, 'OverPages')
+  const calls = () => page.evaluate(() => (globalThis as Scene).calls.splice(0))
+  const signIn = page.getByRole('dialog', { name: 'Sign in' })
+  await signIn.getByLabel('Name').fill('ada')
+  await signIn.getByLabel('Password').fill('secret')
+  await page.keyboard.press('Enter')
+  const says = page.getByRole('dialog', { name: 'choir.test says' })
+  await says.getByLabel('Your voice?').fill('Bass')
+  await says.getByRole('button', { name: 'OK' }).click()
+  await says.getByLabel('Your voice?').press('Escape')
+  await expect.poll(calls).toEqual([
+    ['answerSignIn', { id: '1', credentials: { username: 'ada', password: 'secret' } }],
+    ['answerDialog', { targetId: 'other', isAccepted: true, text: 'Bass' }],
+    ['answerDialog', { targetId: 'other', isAccepted: false, text: 'Bass' }],
+  ])
+
+  await page.getByRole('button', { name: 'Downloads' }).click()
+  const rows = page.getByRole('dialog', { name: 'Downloads' }).getByRole('listitem')
+  await rows.nth(0).getByRole('button', { name: 'Stop Film.mp4' }).click()
+  await rows
+    .nth(2)
+    .getByRole('button', { name: /^Download .* again$/ })
+    .click()
+  await rows.nth(1).getByText('Bill.pdf').click()
+  await expect.poll(calls).toEqual([
+    ['stop', { id: 'film' }],
+    ['retry', { id: 'lost', targetId: 'tab' }],
+    ['openPath', { filepath: '/d/Bill.pdf' }],
+  ])
+})

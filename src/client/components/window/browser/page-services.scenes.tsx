@@ -1,0 +1,79 @@
+import { os } from '@orpc/server'
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { LucideProvider } from 'lucide-react'
+import { useState } from 'react'
+import type { ListedDownload } from '../../../../shared/browser/downloads.ts'
+import type { SignInRequest } from '../../../../shared/browser/security.ts'
+import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+
+const file = { receivedBytes: 400_000, startedAt: 1, totalBytes: 1_000_000, exists: true }
+const downloads: ListedDownload[] = [
+  { ...file, id: 'film', filename: 'Film.mp4', path: '/d/Film.mp4', url: 'https://film.test/', state: 'progressing' },
+  { ...file, id: 'bill', filename: 'Bill.pdf', path: '/d/Bill.pdf', url: 'https://shop.test/bill', state: 'completed' },
+  {
+    ...file,
+    id: 'lost',
+    filename: 'A file with a very long name that nobody wants to read.zip',
+    path: null,
+    url: 'https://x.test/',
+    state: 'failed',
+  },
+]
+const signIn: SignInRequest = { id: '1', targetId: 'tab', proxy: false, realm: 'Staff only', site: 'choir.test', trustworthy: false }
+
+const calls: unknown[] = []
+const noted = (name: string) => os.handler(({ input }) => (calls.push([name, input]), null))
+const live = <Value,>(value: Value) =>
+  os.handler(async function* () {
+    yield value
+    await new Promise(() => {})
+  })
+serveInPage({
+  browser: {
+    answerSignIn: noted('answerSignIn'),
+    guest: { answerDialog: noted('answerDialog') },
+    downloads: { clear: noted('clear'), remove: noted('remove'), retry: noted('retry'), stop: noted('stop') },
+    live: { downloads: live(downloads), signIns: live([signIn]) },
+  },
+  utils: { openPath: noted('openPath'), showFileInFolder: noted('showFileInFolder') },
+})
+const { TooltipProvider } = await import('../../ui/tooltip.tsx')
+const { DownloadsButton } = await import('./downloads/downloads-button.tsx')
+const { PageDialog } = await import('./guest-security/page-dialog.tsx')
+const { SignInAsk } = await import('./guest-security/sign-in-ask.tsx')
+
+const client = new QueryClient()
+Object.assign(globalThis, { calls })
+
+/** What stands over pages: the person's downloads, and what pages ask. */
+export function OverPages() {
+  const [[left, right], setPlaces] = useState<(HTMLElement | null)[]>([null, null])
+  return (
+    <QueryClientProvider client={client}>
+      <LucideProvider {...ICON_CONTEXT_VALUE}>
+        <TooltipProvider>
+          <div className="grid h-screen grid-rows-[auto_1fr] bg-background text-sm text-foreground">
+            <div className="flex justify-end p-1">
+              <DownloadsButton targetId="tab" />
+            </div>
+            <div className="grid grid-cols-2" ref={(row) => row && !left && setPlaces(Array.from(row.children) as HTMLElement[])}>
+              <div />
+              <div />
+            </div>
+          </div>
+          {left && <SignInAsk layer={0} place={left} request={signIn} />}
+          {right && (
+            <PageDialog
+              dialog={{ kind: 'prompt', message: 'Your voice?', text: 'Alto' }}
+              layer={0}
+              place={right}
+              targetId="other"
+              url="https://choir.test/"
+            />
+          )}
+        </TooltipProvider>
+      </LucideProvider>
+    </QueryClientProvider>
+  )
+}

@@ -1,0 +1,40 @@
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { withinTimeout } from './commands/within-timeout.ts'
+import type { GuestEntry } from './guest-entry.ts'
+
+/** Every command to a sleeping page waits for it to draw, but never longer. */
+const WAKE_FRAME_TIMEOUT_MS = 3000
+/** True once the page has drawn again: what comes before its second frame is lost to it. */
+const FRAME_PROBE = 'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true))))'
+
+/** Something in the page would suffer if it slept. */
+export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesDevices }: GuestEntry): boolean =>
+  usesDevices || capturesRunning > 0 || downloadsRunning > 0 || guestContents?.state().isAudible === true
+
+export const mayGuestSleep = (entry: GuestEntry): boolean =>
+  !entry.shown && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false
+
+const wakes = new WeakMap<GuestEntry, Promise<void>>()
+
+/** Settles once the page draws, or won't; whoever comes meanwhile waits for the same. `tell` has its window show the element again. */
+export function wakeGuest(entry: GuestEntry, tell: () => void, logger: Logger): Promise<void> {
+  const underWay = wakes.get(entry)
+  if (underWay || !entry.asleep) return underWay ?? Promise.resolve()
+  entry.asleep = false
+  tell()
+  const { guestContents } = entry
+  if (!guestContents) return Promise.resolve()
+  const start = Date.now()
+  const probe = guestContents.window
+    .whileDrawing(() => guestContents.command('Runtime.evaluate', { expression: FRAME_PROBE, awaitPromise: true }))
+    .then(
+      () => true,
+      () => false,
+    )
+  const wake = withinTimeout(probe, WAKE_FRAME_TIMEOUT_MS, () => false).then((drawn) => {
+    wakes.delete(entry)
+    logger.info(`guest awake targetId=${entry.targetId} frame=${drawn ? 'yes' : 'no'} after=${Date.now() - start}ms`)
+  })
+  wakes.set(entry, wake)
+  return wake
+}

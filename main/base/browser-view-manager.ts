@@ -69,6 +69,6 @@ export type BrowserViewManager = {
   requestGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): { ok: true } | { ok: false; error: string }
 
   isHostOf(windowId: string, targetId: BrowserTargetId): boolean
-  /** Every page that the leaving window draws goes on in the other one. */
-  handOffGuestsOf(fromWindowId: string, toWindowId: string, hostedPages?: readonly BrowserTargetId[]): void
+  /** Every page that the leaving window draws goes on in the other one. Once it answers, the window may close. */
+  handOffGuestsOf(fromWindowId: string, toWindowId: string): Promise<void>
 }

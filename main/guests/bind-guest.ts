@@ -77,7 +77,7 @@ function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {
 }
 
 /** An address of a page may hold a secret; its host is enough for a log. */
-const hostOf = (address: string) => {
+export const hostOf = (address: string) => {
   const url = URL.parse(address)
   return url?.host || url?.protocol.slice(0, -1) || 'unknown'
 }

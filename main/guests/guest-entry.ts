@@ -3,6 +3,7 @@ import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/br
 import type { GuestEventListener } from '../base/browser-view-manager.ts'
 import { createAttachSignal, type AttachSignal } from './attach-signal.ts'
 import type { EntryPhase } from './entry-phase.ts'
+import type { PagePlace } from './life/page-place.ts'
 
 /**
  * What the main process holds of one page of the built-in browser. A page that takes another's place, in another window say, has an
@@ -22,6 +23,8 @@ export type GuestEntry = {
   closing: boolean
   /** Where a page that takes another's place begins. */
   src?: string
+  /** What the page before it left it. */
+  readonly place?: PagePlace
   /** The request by which another page opened it. */
   readonly opened?: string
   /** Where the person or the app last sent it. */
@@ -77,8 +80,8 @@ export type GuestEntry = {
 
 let generations = 0
 
-type Beginning = { src?: string; opened?: string }
-export function createEntry(targetId: BrowserTargetId, hostId: string | null = null, { opened, src }: Beginning = {}): GuestEntry {
+type Beginning = Pick<GuestEntry, 'opened' | 'place' | 'src'>
+export function createEntry(targetId: BrowserTargetId, hostId: string | null = null, { opened, place, src }: Beginning = {}): GuestEntry {
   return {
     targetId,
     generation: ++generations,
@@ -88,6 +91,7 @@ export function createEntry(targetId: BrowserTargetId, hostId: string | null = n
     guestContents: null,
     closing: false,
     ...(src !== undefined && { src }),
+    ...(place && { place }),
     ...(opened !== undefined && { opened }),
     destructionListeners: new Set(),
     detachListeners: new Set(),

@@ -74,6 +74,7 @@ test('a page that another window takes is loaded there again, and those who foll
   const { browser, guestOf, openWindow, targets, window } = await start()
   const other = await openWindow()
   await browser.createTarget('a', { windowId: window.id })
+  await browser.loadPage('a', 'http://site.test/')
   await browser.loadPage('a', 'http://site.test/form')
   const [gone, ended] = [vi.fn<() => void>(), vi.fn<() => void>()]
   browser.subscribeEvents('a', gone, () => {})
@@ -87,6 +88,8 @@ test('a page that another window takes is loaded there again, and those who foll
   expect([targets(window.id), targets(other.id)]).toEqual([[], [['a', true]]])
   expect(browser.getTargetMeta('a')!.generation).toBeGreaterThan(before)
   expect([browser.getTargetUrl('a'), gone.mock.calls.length, ended.mock.calls.length]).toEqual(['http://site.test/form', 1, 0])
+
+  expect((await guestOf('a')!.history()).entries.map(({ address }) => address)).toEqual(['http://site.test/', 'http://site.test/form'])
 
   // The tab's old window lets go of a page that is no longer its own.
   browser.closeTarget('a', window.id)

@@ -2,11 +2,12 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partitions } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { alarms } from '@tesselwick/shared/alarm-gate.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../src/shared/browser/targets.ts'
 import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
 import { publisher } from '../base/publisher.ts'
-import { bindGuest } from './bind-guest.ts'
+import { bindGuest, hostOf } from './bind-guest.ts'
 import { stopScreencast } from './captures/screencast.ts'
 import { createCommandRoads } from './commands/send-to-guest.ts'
 import { withinTimeout } from './commands/within-timeout.ts'
@@ -15,12 +16,16 @@ import { createEntryTable, notifyEntriesChanged } from './entry-table.ts'
 import { guestSessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
-import { isBusy, mayGuestSleep, wakeGuest } from './sleep.ts'
+import { placeOf, settlePage, type PagePlace } from './life/page-place.ts'
+import { createPutAwaySound } from './life/put-away-sound.ts'
+import { isBusy, mayGuestSleep, wakeGuest } from './life/sleep.ts'
 import { clampedLine, surfaceRefusal } from './surface.ts'
 import { guests } from './registry.ts'
 
 /** Long enough for a window to load itself, make the page's element and load its first page. */
 const ATTACH_TIMEOUT_MS = 20_000
+/** One that goes on loading can be used all the same. */
+const PAGE_LOAD_WAIT_MS = 10_000
 /** An agent at work in a page comes back to it within this time. */
 const AGENT_USE_MS = 60_000
 
@@ -91,10 +96,13 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       return late
     })
 
-  /** A page stays with the window that has its element. In another window, a new one takes its place, at the same address. */
-  function moveTarget(old: GuestEntry, windowId: string): GuestEntry {
+  /**
+   * A page stays with the window that has its element. In another window, a new one takes its place, at the same address, with the same
+   * pages to step to and scrolled as it was.
+   */
+  function moveTarget(old: GuestEntry, windowId: string, place: PagePlace): GuestEntry {
     const at = old.guestContents?.state().address ?? old.src
-    const entry = createEntry(old.targetId, windowId, isBlank(at) ? {} : { src: at })
+    const entry = createEntry(old.targetId, windowId, isBlank(at) ? {} : { src: at, place })
     // The target lives on: those who wait for its end wait for the new page's.
     entry.destructionListeners = old.destructionListeners
     old.destructionListeners = new Set()
@@ -102,13 +110,17 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     entry.shown = true
     return entries.add(entry)
   }
+  async function handOffGuest(old: GuestEntry, windowId: string, mayMove = (_old: GuestEntry) => true): Promise<GuestEntry | undefined> {
+    const place = old.guestContents ? await placeOf(old.guestContents) : (old.place ?? {})
+    return isCurrent(old) && old.hostId !== windowId && mayMove(old) ? moveTarget(old, windowId, place) : entries.get(old.targetId)
+  }
   /** A page that an agent works in, or that is on screen, stays where it is. */
   const canTakeParked = (entry: GuestEntry) => !entry.shown && Date.now() - entry.lastAgentCommandAt > AGENT_USE_MS
 
   async function createTarget(targetId: BrowserTargetId, host?: TargetHost) {
     let entry = entries.get(targetId)
-    if (entry && host?.take && entry.hostId !== host.windowId && (host.take === 'always' || canTakeParked(entry)))
-      entry = moveTarget(entry, host.windowId)
+    const mayMove = (old: GuestEntry) => host?.take === 'always' || (host?.take === 'parked' && canTakeParked(old))
+    if (entry && host && entry.hostId !== host.windowId && mayMove(entry)) entry = await handOffGuest(entry, host.windowId, mayMove)
     entry ??= entries.add(createEntry(targetId, host?.windowId, host?.opened === undefined ? {} : { opened: host.opened }))
     if (!entry.guestContents) await waitForAttach(entry)
   }
@@ -147,6 +159,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     if (!isCurrent(entry) || !advanceEntry(entry, 'didAttach')) return guest.close()
     guest.on('gone', () => remove(entry))
     guest.on('crashed', () => remove(entry))
+    guest.on('changed', () => closeStraySound(entry.targetId))
     bindGuest(entry, guest, logger)
     notifyEntriesChanged()
     void settle(entry, guest)
@@ -154,12 +167,30 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   async function settle(entry: GuestEntry, guest: Guest) {
     if (entry.src !== undefined) {
       entry.restoring?.(entry.src)
-      await firstLoad(guest, entry.src)
+      await withinTimeout(firstLoad(guest, entry.src, entry.place), PAGE_LOAD_WAIT_MS, () => {})
+      if (entry.place) await settlePage(guest, entry.place)
     }
     if (!advanceEntry(entry, 'loadSettled')) return
     entry.attach.resolve()
     notifyEntriesChanged()
   }
+
+  const closeStraySound = createPutAwaySound({
+    alarms,
+    close: (targetId) => {
+      const entry = entries.get(targetId)
+      if (entry) remove(entry)
+    },
+    describe: (targetId) => hostOf(guestOf(targetId)?.state().address ?? ''),
+    info: (line) => logger.info(line),
+    isAudible(targetId) {
+      const state = guestOf(targetId)?.state()
+      return state !== undefined && state.isAudible && !state.isMuted
+    },
+    isPutAway: (targetId) => entries.get(targetId)?.putAway ?? false,
+    later: (run, milliseconds) => void setTimeout(run, milliseconds).unref(),
+    warn: (line) => logger.warn(line),
+  })
 
   return {
     hasNoWindow: false,
@@ -249,8 +280,8 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       return { ok: true }
     },
     isHostOf: (windowId, targetId) => entries.get(targetId)?.hostId === windowId,
-    handOffGuestsOf(fromWindowId, toWindowId) {
-      for (const entry of drawnIn(fromWindowId)) moveTarget(entry, toWindowId)
+    async handOffGuestsOf(fromWindowId, toWindowId) {
+      await Promise.all(drawnIn(fromWindowId).map((entry) => handOffGuest(entry, toWindowId)))
     },
 
     bindHost(windowId) {
@@ -289,7 +320,10 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     standingIn: (windowId) => drawnIn(windowId).flatMap((entry) => (entry.guestContents ? standingOf(entry, entry.guestContents) : [])),
     attachGuest,
     setPutAway(windowId, targetIds) {
-      for (const entry of drawnIn(windowId)) entry.putAway = targetIds.includes(entry.targetId)
+      for (const entry of drawnIn(windowId)) {
+        entry.putAway = targetIds.includes(entry.targetId)
+        closeStraySound(entry.targetId)
+      }
     },
     recordEffectiveGuestSurface(targetId, size) {
       const entry = entries.get(targetId)
@@ -309,13 +343,13 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
 const isBlank = (address: string | undefined) => !address || address.startsWith('about:blank')
 
 /** Settles when nothing loads any more, however it came to that. */
-async function firstLoad(guest: Guest, address: string) {
+async function firstLoad(guest: Guest, address: string, { history }: PagePlace = {}) {
   const ended = new Promise<void>((resolve) => {
     guest.on('finished', resolve)
     guest.on('gone', resolve)
     guest.on('crashed', resolve)
   })
-  await guest.load(address).then(
+  await (history ? guest.restore(history) : guest.load(address)).then(
     () => ended,
     () => {}, // The page that it shows instead is a page too.
   )

@@ -131,7 +131,7 @@ export function openApp(services: AppServices): App {
   }
   const { attach, bridge, guestChord, launch, windows } = startWindows({
     launches,
-    handOffGuests: (from, to) => hasWorkspaceConfig() && getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id),
+    handOffGuests: (from, to) => (hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id) : undefined),
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
     isSetupUp: () => hasWorkspaceRun() && isSetupUp(),
     quit: () => void quitting.quit(),

@@ -53,7 +53,7 @@ export type AppWindowsServices = {
   /** First-run setup is drawn over the app window. Its end is heard on "setup.updated". */
   isSetupUp?: () => boolean
   /** Pages of the web in a window that is merged into another are drawn and driven there from then on. */
-  handOffGuests?: (from: AppWindow, to: AppWindow) => void
+  handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
   /** Whether the person may close the last one: the app ends with it. */
   mayCloseLast?: () => Promise<boolean>
   /** The person closed the last one. */
@@ -202,10 +202,8 @@ export function createAppWindows(services: AppWindowsServices) {
     const tabs = merging.flatMap(({ id }) => keptState.keptTabsOf(id).tabs)
     const kept = new Set(keptState.keptTabsOf(into.id).tabs.map(({ id }) => id))
     if (tabs.length && !tabs.some(({ id }) => kept.has(id)) && !keepMerged(into, merging)) return
-    for (const held of merging) {
-      services.handOffGuests?.(held.window, into.window)
-      held.isEmptied = true
-    }
+    await Promise.all(merging.map(({ window }) => services.handOffGuests?.(window, into.window)))
+    for (const held of merging) held.isEmptied = true
     await Promise.all(merging.map(({ window }) => window.close()))
     await bringForward(into)
   }

@@ -48,7 +48,7 @@ export type WindowsStart = {
   /** What a restart that the app made by itself left for this launch. */
   relaunchView?: RelaunchView
   isSetupUp?: () => boolean
-  handOffGuests?: (from: AppWindow, to: AppWindow) => void
+  handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
 }
 
 export type StartedWindows = {

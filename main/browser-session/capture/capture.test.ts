@@ -10,7 +10,7 @@ import type { CaptureKind, PageCapture } from '../../../src/shared/browser/captu
 import { bindGuest } from '../../guests/bind-guest.ts'
 import { bindEach } from '../../guests/guest-binders.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
-import { isBusy } from '../../guests/sleep.ts'
+import { isBusy } from '../../guests/life/sleep.ts'
 import { createPageCaptures, type PageCaptureServices } from './page-captures.ts'
 import { openSiteCaptures } from './site-captures.ts'
 import { systemRefusal } from './system-refusal.ts'

@@ -1,6 +1,6 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { withinTimeout } from './commands/within-timeout.ts'
-import type { GuestEntry } from './guest-entry.ts'
+import { withinTimeout } from '../commands/within-timeout.ts'
+import type { GuestEntry } from '../guest-entry.ts'
 
 /** Every command to a sleeping page waits for it to draw, but never longer. */
 const WAKE_FRAME_TIMEOUT_MS = 3000

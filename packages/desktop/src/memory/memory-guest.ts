@@ -133,6 +133,11 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
       if (error) throw new Error(`${address}: ${error}`)
     },
     history: async () => ({ entries: structuredClone(entries), index }),
+    async restore(history) {
+      entries.splice(0, Infinity, ...structuredClone(history.entries))
+      const up = entries[history.index]
+      if (up) await travel(up.address, history.index)
+    },
     async step(by) {
       const entry = entries[index + by]
       if (!entry || by === 0) return false

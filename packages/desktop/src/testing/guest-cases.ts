@@ -74,6 +74,25 @@ export const guestCases: [name: string, play: (stage: GuestStage) => Promise<voi
     },
   ],
   [
+    'a fresh one takes over what another could step to, and nobody hears of the pages that are not loaded',
+    async ({ open, addressOf }) => {
+      const guest = await open()
+      const heard = hear(guest, 'started', 'navigated', 'document')
+      const entries = ['/one', '/two', '/missing'].map((path) => ({ address: addressOf(path), title: PAGES[path].title }))
+      await guest.restore({ entries, index: 1 })
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Two', stage: 'idle', canGoBack: true, canGoForward: true }))
+      expect(await guest.history()).toEqual({ entries, index: 1 })
+      expect(heard.map(([name, { address }]: any) => [name, address])).toEqual(
+        ['started', 'document', 'navigated'].map((name) => [name, addressOf('/two')]),
+      )
+      await guest.step(-1)
+      await vi.waitFor(async () => expect(await guest.find('word')).toMatchObject({ matches: 3 }))
+      expect(guest.state()).toMatchObject({ address: addressOf('/one'), canGoBack: false })
+      await guest.step(2)
+      await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Missing', canGoForward: false }))
+    },
+  ],
+  [
     'text is found in turn, forwards and backwards',
     async ({ open, addressOf }) => {
       const guest = await open()

@@ -26,6 +26,11 @@ export type Guest = {
   load(address: string): Promise<void>
   /** The pages that the guest can step to, the oldest first. The empty page that it began with is none of them. */
   history(): Promise<GuestHistory>
+  /**
+   * Gives a guest that has loaded nothing yet the pages that another could step to, and loads the one that was up. The others load when
+   * somebody steps to them.
+   */
+  restore(history: GuestHistory): Promise<void>
   /** Steps so many pages forward, or back with a negative number; answers whether there was such a page. */
   step(by: number): Promise<boolean>
   /**

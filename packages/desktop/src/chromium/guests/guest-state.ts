@@ -148,6 +148,11 @@ export function trackGuest(one: HeldGuest) {
     standIn() {
       hasStandIn = true
     },
+    /** The list of visited pages begins as it should already. */
+    standInLeft() {
+      hasStandIn = false
+      isFresh = false
+    },
     hearPage(said: GuestPageNews) {
       if (said.kind === 'document') arrive(said.status)
       if (said.kind === 'title') change({ title: said.title, icons: said.icons })

@@ -7,6 +7,7 @@ import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { askElement, elementOf, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
+import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
 import { followFocus } from './guest-focus.ts'
 import { placeInPage } from './guest-places.ts'
@@ -69,6 +70,20 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     }
   async function reload() {
     await askElement(window, id, 'reload()')
+  }
+  async function load(address: string) {
+    const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
+    if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
+    if (errorText || !loaderId) return
+    await page.arrival(loaderId)
+    refuseDead('load')
+  }
+  async function step(by: number) {
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
+    const entry = entries[currentIndex + by]
+    if (!entry || by === 0) return false
+    await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    return true
   }
   /** Commands that the browser would carry out on the app's whole window. */
   const instead: Record<string, (params: { ignoreCache?: boolean }) => Promise<void>> = {
@@ -144,24 +159,28 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       window,
       targetId,
       state: page.state,
-      async load(address) {
-        const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
-        if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
-        if (errorText || !loaderId) return
-        await page.arrival(loaderId)
-        refuseDead('load')
-      },
+      load,
       async history() {
         const { currentIndex: index, entries } = await session.send('Page.getNavigationHistory')
         return { index, entries: entries.map(({ url, title }) => ({ address: shownAddress(url), title })) }
       },
-      async step(by) {
-        const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
-        const entry = entries[currentIndex + by]
-        if (!entry || by === 0) return false
-        await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
-        return true
+      async restore(history) {
+        const { entries, index } = movable(history)
+        const up = entries[index]
+        if (!up) return
+        const isLast = index === entries.length - 1
+        const passed = isLast ? entries.slice(0, -1) : entries
+        if (passed.length) {
+          page.standIn()
+          try {
+            await withSession((own) => passThrough(own, passed, files.loadedAddress))
+          } finally {
+            page.standInLeft()
+          }
+        }
+        await (isLast ? load(up.address) : step(index - entries.length + 1))
       },
+      step,
       async command(method, params = {}, frame) {
         const to = frame === undefined ? session : parts.get(frame)?.session
         if (!to) throw new Error(`${method}: the frame is gone`)

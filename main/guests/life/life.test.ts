@@ -1,0 +1,80 @@
+import type { AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
+import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createEntry } from '../guest-entry.ts'
+import { createPutAwaySound } from './put-away-sound.ts'
+import { placeOf, settlePage } from './page-place.ts'
+import { wakeGuest } from './sleep.ts'
+
+async function openPage() {
+  const { capabilities, windows } = createMemoryDesktop()
+  const window = await windows.open({ bootValues: {} })
+  await capabilities.guests.claim(window, 'tab')
+  return capabilities.guests.of('tab')!
+}
+
+test('a page’s place is what it can step to and where it is scrolled, as far as it says so in time', async () => {
+  const page = await openPage()
+  await page.load('http://site.test/')
+  const history = { entries: [{ address: 'http://site.test/', title: 'http://site.test/' }], index: 0 }
+  page.onCommand(() => ({ result: { value: [0, 1200] } }))
+  expect(await placeOf(page)).toEqual({ history, scroll: { x: 0, y: 1200 } })
+  page.onCommand(() => ({ result: { value: 'nonsense' } }))
+  expect(await placeOf(page)).toEqual({ history })
+  page.onCommand(() => new Promise(() => {}))
+  expect(await placeOf(page)).toEqual({ history })
+
+  page.done.splice(0)
+  page.onCommand(() => ({}))
+  await settlePage(page, { scroll: { x: 0, y: 0 } })
+  expect(page.done).toEqual([])
+  await settlePage(page, { scroll: { x: 0, y: 1200 } })
+  expect(page.done).toMatchObject([{ with: { params: { expression: expect.stringContaining('top: 1200') } } }])
+})
+
+test('a page that never draws again delays those who wake it once, and no longer than the bound', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const page = await openPage()
+  page.onCommand(() => new Promise(() => {}))
+  const entry = { ...createEntry('tab'), guestContents: page, asleep: true }
+  const tell = vi.fn<() => void>()
+  const woken = Array.from({ length: 20 }, () => wakeGuest(entry, tell, silentLogger))
+  await vi.advanceTimersByTimeAsync(3000)
+  await Promise.all([...woken, wakeGuest(entry, tell, silentLogger)])
+  expect([tell.mock.calls.length, page.done.length]).toEqual([1, 1])
+})
+
+test('a page that plays where its tab has left it is closed once, and one that plays on is told of', () => {
+  const later: (() => void)[] = []
+  const lines: string[] = []
+  const closed: string[] = []
+  let isAudible = true
+  let isPutAway = false
+  const alarms: AlarmGate = { raise: (key, line, warn) => (warn(`${key} ${line()}`), true) }
+  const closeStray = createPutAwaySound({
+    alarms,
+    close: (targetId) => closed.push(targetId),
+    describe: () => 'site.test',
+    info: (line) => lines.push(line),
+    isAudible: () => isAudible,
+    isPutAway: () => isPutAway,
+    later: (run) => later.push(run),
+    warn: (line) => lines.push(line),
+  })
+  closeStray('a')
+  isPutAway = true
+  closeStray('a')
+  later[0]!()
+  isAudible = false
+  later[0]!()
+  closeStray('a')
+  expect([closed, lines]).toEqual([
+    ['a'],
+    [
+      'Closed a page a tab stepped away from, as it was playing sound (site.test)',
+      'browser:stray-sound Stray sound: a page a tab stepped away from still plays 5s after it was closed (site.test)',
+    ],
+  ])
+})

@@ -1,0 +1,37 @@
+import type { Guest, GuestHistory } from '@tesselwick/desktop/types/guests.ts'
+import { z } from 'zod'
+import { withinTimeout } from '../commands/within-timeout.ts'
+
+/** A page that is too busy to answer at once comes back at its top, and the person does not wait for it. */
+const PAGE_SCROLL_WAIT_MS = 500
+
+const ScrolledSchema = z.object({ result: z.object({ value: z.tuple([z.number(), z.number()]) }) })
+
+/** Where a page stands, for the one that takes its place in another window. */
+export type PagePlace = { history?: GuestHistory; scroll?: { x: number; y: number } }
+
+export async function placeOf(guest: Guest): Promise<PagePlace> {
+  const [history, scroll] = await Promise.all([inTime(guest.history()), pageScrollOf(guest)])
+  return { ...(history?.entries.length && { history }), ...(scroll && { scroll }) }
+}
+/** What does not come in time, or fails, is done without. */
+const inTime = <Value>(asked: Promise<Value>) =>
+  withinTimeout<Value | undefined>(
+    asked.catch(() => undefined),
+    PAGE_SCROLL_WAIT_MS,
+    () => undefined,
+  )
+
+export async function pageScrollOf(guest: Guest): Promise<PagePlace['scroll']> {
+  const asked = guest.command('Runtime.evaluate', { expression: '[scrollX, scrollY]', returnByValue: true })
+  const [x, y] = ScrolledSchema.safeParse(await inTime(asked)).data?.result.value ?? []
+  return x === undefined || y === undefined ? undefined : { x, y }
+}
+
+/** Scrolls a page that has loaded to where the one before it was. */
+export async function settlePage(guest: Guest, { scroll }: PagePlace): Promise<void> {
+  if (!scroll || (scroll.x === 0 && scroll.y === 0)) return
+  const { x, y } = scroll
+  // A page may glide to where it is sent; this one was there.
+  await inTime(guest.command('Runtime.evaluate', { expression: `scrollTo({ left: ${x}, top: ${y}, behavior: 'instant' })` }))
+}

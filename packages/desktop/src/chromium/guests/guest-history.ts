@@ -1,0 +1,59 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { GuestHistory } from '../../types/guests.ts'
+import type { Session } from '../pipe.ts'
+
+/** Each takes as long as an empty page of its site does, and the person waits for all of them. */
+const MOST_BEFORE = 7
+const MOST_AFTER = 3
+const PASSED_WITHIN_MS = 1000
+
+/** What only its own page held can't be loaded by another. */
+const hasPlace = ({ address }: GuestHistory['entries'][number]) => /^(?:https?|file):/i.test(address)
+
+/** The page that was up, with the nearest of those that another page can step to. */
+export function movable({ entries, index }: GuestHistory): GuestHistory {
+  const before = entries.slice(0, index).filter(hasPlace).slice(-MOST_BEFORE)
+  const after = entries
+    .slice(index + 1)
+    .filter(hasPlace)
+    .slice(0, MOST_AFTER)
+  return { entries: [...before, ...entries.slice(index, index + 1), ...after], index: before.length }
+}
+
+/**
+ * Takes a page through addresses, so that they stand in its list of visited pages: the browser has no other way to fill that. No server is
+ * asked. Empty pages come, by a session that is there for that alone, and whoever steps back to one has the real one loaded.
+ */
+export async function passThrough(
+  own: Session,
+  entries: GuestHistory['entries'],
+  loadedAddress: (address: string) => string,
+): Promise<void> {
+  let title = ''
+  let arrived = () => {}
+  own.on('Fetch.requestPaused', ({ requestId }) =>
+    own.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 200,
+      responseHeaders: [
+        { name: 'content-type', value: 'text/html; charset=utf-8' },
+        // The browser must not show it again as it was left.
+        { name: 'cache-control', value: 'no-store' },
+      ],
+      body: Buffer.from(`<!doctype html><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`).toString('base64'),
+    }),
+  )
+  // Left any earlier, it would not have its title yet.
+  own.on('Page.frameStoppedLoading', () => arrived())
+  own.tell('Network.enable')
+  own.tell('Network.setBypassServiceWorker', { bypass: true })
+  await own.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  await own.send('Page.enable')
+  for (const [index, entry] of entries.entries()) {
+    title = entry.title
+    const isThere = new Promise<void>((resolve) => (arrived = resolve))
+    await own.send('Page.navigate', { url: loadedAddress(entry.address) })
+    await Promise.race([isThere, wait(PASSED_WITHIN_MS, undefined, { ref: false })])
+    if (index === 0) await own.send('Page.resetNavigationHistory')
+  }
+}

@@ -385,9 +385,17 @@ test('a tab goes on with its next page, as the agent had set it, until it is clo
   expect((await ask('Runtime.enable', {}, sessionId)).result).toEqual({})
   expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', 'Page.enable', 'Emulation.setEmulatedMedia', 'Runtime.enable'])
 
-  // Brought back by the window after a crash.
+  // Brought back by the window after a crash. Until its page is there, it is another one.
   guestOf(targetId).crash()
-  expect((await ask('DOM.getDocument', {}, sessionId)).result).toEqual({})
+  const asked = ask('DOM.getDocument', {}, sessionId)
+  const back = await vi.waitUntil(() => browser.getTargetUrl(tabId) === 'https://site.test/' && guestOf(targetId))
+  const seen: string[] = []
+  back.onCommand((method) => void seen.push(method))
+  back.tellCommandEvent('Page.frameNavigated', { frame: { id: 'main', url: 'https://site.test/' } })
+  await ask('Target.getTargets')
+  expect(seen).toEqual([])
+  back.tellCommandEvent('Page.frameStoppedLoading', { frameId: 'main' })
+  expect((await asked).result).toEqual({})
   expect(heard).not.toContainEqual(expect.objectContaining({ method: 'Target.targetDestroyed' }))
 
   await bridge.chatTabs.closeTab(chat.chatId, tabId)

@@ -4,7 +4,7 @@ import type { OfSession } from '../chat-tabs/contracts.ts'
 import { CdpRefusal } from './cdp-messages.ts'
 import { BLANK, type ProxyTab } from './chat-targets.ts'
 import type { BridgeServices } from './services.ts'
-import { loadInNewTab } from './target-session/load-in-new-tab.ts'
+import { loadAgain, loadInNewTab } from './target-session/load-in-new-tab.ts'
 
 const capture = captureFor('agent-tabs')
 
@@ -42,10 +42,20 @@ export async function openTab({ browser, tabs }: BridgeServices, of: OfSession, 
 
 /** Has the page of a tab there again that was unloaded, crashed or is on its way to another window. Answers whether it is. */
 export async function bringBack({ browser, tabs }: BridgeServices, chatId: string, tabId: string): Promise<boolean> {
-  if (!browser().getTargetMeta(tabId)) {
+  if (browser().getTargetMeta(tabId)) {
+    await browser().createTarget(tabId)
+    return true
+  }
+  const url = (await tabs.chatPageTabs(chatId))?.find(({ targetId }) => targetId === tabId)?.url ?? BLANK
+  // The window would load it as well, and the agent's next command come before it.
+  const arrived = pageOnItsWay(tabId)
+  try {
     const answer = await tabs.askWindow({ action: { action: 'restore', tabId }, askedBy: chatId, group: chatId })
     if (answer?.tabId === undefined) return false
+    await browser().createTarget(tabId)
+    if (url !== BLANK && browser().getTargetUrl(tabId)?.startsWith(BLANK)) await loadAgain(browser(), tabId, url)
+    return true
+  } finally {
+    arrived()
   }
-  await browser().createTarget(tabId)
-  return true
 }

@@ -17,6 +17,8 @@ export type BridgedBrowser = Pick<
   | 'getTargetMeta'
   | 'getTargetUrl'
   | 'listTargets'
+  | 'loadPage'
+  | 'noteRestore'
   | 'openSession'
   | 'personInputAt'
   | 'requestGuestSurface'

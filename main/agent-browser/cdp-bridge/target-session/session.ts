@@ -1,6 +1,7 @@
 import type { Layout } from '../../../shell/contracts.ts'
 import { mountsOf } from '../../../shell/paths/layout.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
@@ -14,6 +15,9 @@ import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClo
 
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
+
+/** Less than the program waits for an answer, so that the agent reads words of ours. */
+const NAVIGATE_ANSWER_MS = 20_000
 
 const DOWNLOAD = 'Page.download'
 const TAB_IS_CLOSED =
@@ -140,7 +144,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
-      const result = await page.send(method, params, frame)
+      const sent = page.send(method, params, frame)
+      const result = await (isOfPage ? withinTimeout(sent, NAVIGATE_ANSWER_MS, () => notAnswered(String(params['url']))) : sent)
       checkGates(method, params, frame)
       if (frame === undefined) {
         noteSetting(settings, method, params)
@@ -192,6 +197,11 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     end: () => leave({ isGone: false }),
   }
 }
+
+const notAnswered = (address: string) =>
+  new CdpRefusal(
+    `${address} has not answered within ${NAVIGATE_ANSWER_MS / 1000} seconds. It may still come: look again in a while. If the page before it hangs, close the tab and open another one.`,
+  )
 
 /** Frames of other sites come as sessions of their own and wait for nobody. Workers are not the agent's. */
 const frameAutoAttach = (isOn: boolean): CdpParams => ({

@@ -5,7 +5,7 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { thisDisk } from '../files/disk/disk.ts'
 import { userDataViewRule } from '../files/view-rule.ts'
 import { createEntry } from '../guests/guest-entry.ts'
@@ -125,10 +125,11 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   links.watchSession(session)
   const askedSaves = createAskedSaves()
   const saved: string[] = []
-  session.onDownload((download) => {
+  const stopSaving = session.onDownload((download) => {
     if (askedSaves.takeAskedSave(guest.targetId, download)) saved.push(download.address.slice(0, 10))
     return at('picture')
   })
+  onTestFinished(stopSaving)
   let wanted = ''
   const menus = createPageMenus({
     askedSaves,
@@ -217,6 +218,16 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
     document.body.append(script)
   })`
   expect(await valueOf(script)).not.toBe('1')
+  // What it has people save is known by its place, not by the host that the browser loads it from.
+  const saving = new Promise<string>((resolve) => {
+    const stop = desktop.capabilities.partitions!.open('pages').onDownload(({ address }) => {
+      stop()
+      resolve(address)
+      return undefined
+    })
+  })
+  await valueOf(`Object.assign(document.createElement('a'), { download: '', href: 'near.txt' }).click()`)
+  expect(await saving).toBe(fileAt('site/near.txt'))
   // A window that it opened may still look into it: what it leads there has a place of its own.
   const origin = await valueOf('location.host')
   await valueOf(`void (location.href = 'to-closed.txt')`)

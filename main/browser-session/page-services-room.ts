@@ -154,6 +154,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     opens() {
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
       bindSession((pages) => {
+        downloads?.loseTransfers()
         routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
         guardGuestSecurity(pages, { exceptions, signIns })
         links.watchSession(pages)

@@ -45,6 +45,8 @@ export type DownloadList = {
   transferOf(id: string): Download | undefined
   /** Puts a download on the list and follows it. One that no folder took stands there as failed, unless its place is still asked for. */
   trackDownload(download: Download, savePath: string | null, options?: { asked?: boolean; origin?: DownloadOrigin }): TrackedDownload
+  /** The browser has ended, and every transfer with it. */
+  loseTransfers(): void
   removeDownloadsAt(removed: readonly RemovedDownload[]): void
   remove(which: (entry: DownloadRecord) => boolean): void
   /** The files that were downloaded in some time, the last first. */
@@ -123,6 +125,11 @@ export function createDownloadList({ logger, now = Date.now, store }: DownloadLi
           if (running.has(id)) change(patched(id, { path: chosen }))
         },
       }
+    },
+    loseTransfers() {
+      if (!running.size) return
+      running.clear()
+      change(entries.map(asEnded))
     },
     removeDownloadsAt(removed) {
       remove((entry) => removed.some(({ at, path, since }) => path === entry.path && endOf(entry) >= since && endOf(entry) <= at))

@@ -154,6 +154,8 @@ test('the list keeps a thousand, and what is taken off what the person did goes 
     { path: '/d/f1', at: 10, since: 10 },
   ])
   expect([list.all().length, list.all()[1]?.id, list.all()[2]?.id]).toEqual([999, 'f0', 'f2'])
+  list.loseTransfers()
+  expect(list.all()[0]?.state).toBe('failed')
 })
 
 test('activity shows finished files alone, without what signs their links', async () => {

@@ -5,6 +5,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Download, DownloadProgress } from '../../types/partitions.ts'
 import type { HelperExtension } from '../helper-extension.ts'
 import type { Session } from '../pipe.ts'
+import { shownAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
 /** An interrupted download is looked at: the browser tells no more of it. */
@@ -121,8 +122,8 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     const asked = await itemOf(guid).catch(() => undefined) // Known by its last address then.
     const download: Download = {
       id: guid,
-      askedAddress: asked?.url || file.url,
-      address: file.url,
+      askedAddress: shownAddress(asked?.url || file.url),
+      address: shownAddress(file.url),
       fileName: file.fileName,
       guest: file.owner?.guest,
       progress: () => progress,

@@ -2,6 +2,7 @@ import { MicOff, VideoOff } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { CaptureKinds, PageCapture } from '../../../../../shared/browser/captures.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
@@ -26,6 +27,7 @@ function Mark({ capture, targetId }: MarkProps) {
   const [isOpen, setOpen] = useState(false)
   const { ask, using } = capture
   const { headline } = standingOf(capture)
+  const isUp = useIsActiveTab()
   const question = useRef<HTMLHeadingElement>(null)
   const onOpenChange = (next: boolean) => {
     setOpen(next)
@@ -34,7 +36,7 @@ function Mark({ capture, targetId }: MarkProps) {
   const refused = ask ?? refusedOf(capture)
   const Off = refused.video && !refused.audio ? VideoOff : MicOff
   return (
-    <Popover onOpenChange={onOpenChange} open={isOpen || ask !== null}>
+    <Popover onOpenChange={onOpenChange} open={isUp && (isOpen || ask !== null)}>
       <ToolbarTooltip label={headline}>
         <PopoverTrigger asChild>
           <Button className="bg-transparent!" size="icon-sm" type="button" variant="ghost">

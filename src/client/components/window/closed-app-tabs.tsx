@@ -7,8 +7,8 @@ import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom } from './app-tabs/sites.ts'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
 import { PageTabIcon } from './browser/page-capture-mark/page-tab-icon.tsx'
+import { TabIcon } from './browser/tabs/tab-icon.tsx'
 import { useFileTabTitles, VolumesContext } from './file-tab-titles.ts'
-import { PlaceIcon } from './place-icon.tsx'
 import type { ScreenNames } from '../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../routes/screens/window-screens.tsx'
 import { selectedTabIn, tabsIn } from './tab-model/group-model.ts'
@@ -44,7 +44,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       const { title, url } = up
       const icon = (
         <PageTabIcon pages={open.map(({ id }) => browserTargetOf(id))}>
-          <PlaceIcon place="browser" />
+          <TabIcon url={url} />
         </PageTabIcon>
       )
       return { title: title || hostOf(url) || 'Page', icon, ...(url !== undefined && { url }) }

@@ -4,6 +4,7 @@ import { Bare } from '../../tab-content/group-item.tsx'
 import { usePageSlot } from '../../tab-content/use-page-slot.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import type { OuterHistory } from '../../tab-steps.ts'
+import { PageMenuButton } from '../page-view/page-menu-button.tsx'
 import { PageAddressRow } from './page-address-row.tsx'
 import { FLOATING_LAYER, usePageHost } from './page-hosts.ts'
 
@@ -14,7 +15,13 @@ export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab 
   usePageSlot(isFloating ? null : host, false, true)
   usePageHost(tab.group ?? '', isFloating && host ? { into: host, isActive: true, layer: FLOATING_LAYER } : undefined)
   return (
-    <Bare head={<PageAddressRow tab={tab} {...(before && { before })} />}>
+    <Bare
+      head={
+        <PageAddressRow tab={tab} {...(before && { before })}>
+          <PageMenuButton tab={tab} />
+        </PageAddressRow>
+      }
+    >
       <div className="size-full" ref={hostRef} />
     </Bare>
   )

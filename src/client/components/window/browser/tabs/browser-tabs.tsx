@@ -1,5 +1,5 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
-import { useAtomValue, useStore } from 'jotai'
+import { useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useEffect, useMemo, useRef } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
@@ -14,6 +14,7 @@ import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { useCloseStrandedHostedPages } from '../hosted-page/use-close-stranded-hosted-pages.ts'
 import { useUndrawnHostedSteps } from '../hosted-page/use-undrawn-hosted-steps.ts'
 import { pageHostsAtom } from '../panel/page-hosts.ts'
+import { audiblePagesAtom } from './audible-pages.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
 import { FilePageReload } from './file-page-reload.tsx'
 import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
@@ -23,6 +24,7 @@ import { useSitesClosed } from './use-sites-closed.ts'
 export function BrowserTabs() {
   useProvidedTabs()
   usePagesToldToTabs()
+  usePagesHeard()
   useSitesClosed()
   useGuestsOfTabs()
   useCloseStrandedHostedPages()
@@ -61,6 +63,23 @@ function usePagesToldToTabs(): void {
         apply((state) => patchPage(state, targetId, { favicon, title, url: address }))
       }),
     [apply],
+  )
+}
+
+function usePagesHeard(): void {
+  const setAudible = useSetAtom(audiblePagesAtom)
+  useEffect(
+    () =>
+      onGuestChanged((targetId) => {
+        const { isAudible = false, isMuted = false } = getGuest(targetId)?.state() ?? {}
+        const isHeard = isAudible && !isMuted
+        setAudible((heard) => {
+          if (heard.has(targetId) === isHeard) return heard
+          const others = heard.difference(new Set([targetId]))
+          return isHeard ? others.union(new Set([targetId])) : others
+        })
+      }),
+    [setAudible],
   )
 }
 

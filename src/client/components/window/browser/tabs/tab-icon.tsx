@@ -1,6 +1,11 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { Globe } from 'lucide-react'
+import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
 import { Favicon } from '../../../links/site-icon.tsx'
 
-/** The mark of a page's tab: its site's icon. */
-export const TabIcon = ({ url }: { url: string | undefined }) =>
-  /^https?:/i.test(url ?? '') && url !== undefined ? <Favicon className="size-4 border-0" hasTooltip={false} url={url} /> : <Globe />
+/** The mark of a page's tab: its site's icon, or that of the file it shows. */
+export function TabIcon({ url = '' }: { url: string | undefined }) {
+  if (/^https?:/i.test(url)) return <Favicon className="size-4 border-0" hasTooltip={false} url={url} />
+  const file = hostPathOfFileUrl(url)
+  return file === undefined ? <Globe /> : <FileTypeIcon fileName={file} />
+}

@@ -8,6 +8,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { pacedPort } from '../main/app/rpc/paced-port.ts'
 import type { ProcedureContext } from '../main/base/procedures.ts'
+import { applyDownloadBehavior } from '../main/browser-session/downloads/agent-downloads.ts'
+import { createAskedSaves } from '../main/browser-session/downloads/asked-saves.ts'
+import { createDownloadList, getDownloadsStore } from '../main/browser-session/downloads/download-list.ts'
+import { routeGuestDownloads } from '../main/browser-session/downloads/route-guest-downloads.ts'
+import { MAIN_OVERRIDES } from '../main/guests/commands/send-command.ts'
 import { keepInAgentFolders } from '../main/guests/agent-folders.ts'
 import { bindSession } from '../main/guests/guest-binders.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
@@ -36,12 +41,18 @@ test('the agents of two chats work side by side, each in its own pages and files
   onTestFinished(() => desktop.stop())
   const site = await serveSite((request, response) => {
     const name = request.url?.slice(1) ?? ''
+    if (name === 'bill') return response.setHeader('content-disposition', 'attachment').end('The bill')
+    if (name === 'shop') return response.end('<a href="/bill">Bill</a>')
     if (name.startsWith('ad')) return void setTimeout(() => response.end('An ad'), Math.random() * TITLE_AFTER_MS)
     response.write(`<!doctype html>${Array.from({ length: 10 }, (_, index) => `<iframe src="/ad-${index}-${name}"></iframe>`).join('')}`)
     setTimeout(() => response.end(`<title>${name}</title><input id="field">`), TITLE_AFTER_MS)
   })
   onTestFinished(() => void site.stop())
   onTestFinished(bindSession((session) => keepInAgentFolders(session, silentLogger)))
+  const list = createDownloadList({ logger: silentLogger, store: getDownloadsStore(home.folder) })
+  const downloads = { askedSaves: createAskedSaves(), chooseSavePath: async () => undefined, list: () => list, logger: silentLogger }
+  onTestFinished(bindSession((session) => void routeGuestDownloads(session, { ...downloads, refusesFile: async () => false })))
+  MAIN_OVERRIDES.set('Browser.setDownloadBehavior', async ({ entry, params }) => applyDownloadBehavior(entry, params))
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
   const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })
   desktop.bridge.onPort((window, port) => handler.upgrade(pacedPort(port), { context: { webContentsId: window.id } as ProcedureContext }))
@@ -81,6 +92,11 @@ test('the agents of two chats work side by side, each in its own pages and files
   expect(await Promise.all([one, other].map((agent) => agent('get', 'value', '#field')))).toEqual(['First', 'Second'])
   const listed = await one('tab', 'list')
   expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])
+
+  // What it downloads is its own, and lies where it said.
+  await other('open', `${site.address}/shop`)
+  expect(await other('download', 'a', 'bill.txt')).toContain('bill.txt')
+  expect([readFileSync(path.join(disk.work, 'bill.txt'), 'utf8'), list.all()]).toEqual(['The bill', []])
 
   // Its page moves to another window with the person.
   const [tab] = bridge.tabsOf(chats[0])

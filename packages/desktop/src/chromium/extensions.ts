@@ -156,11 +156,14 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   }
 
   async function showPopup(id: string, address: string, { at }: ExtensionPress) {
-    const place = { left: Math.round(at.x), top: Math.round(at.y), width: 360, height: 400 }
-    await run(id, `chrome.windows.create(${JSON.stringify({ type: 'popup', url: address, focused: true, ...place })}).then(() => {})`)
-    const [popup] = (await targetsOf(id)).filter(({ url }) => url === address)
-    if (!popup) return
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: popup.targetId, flatten: true })
+    const popup = { type: 'popup', url: address, focused: true, width: 360, height: 400 }
+    const placed = { ...popup, left: Math.round(at.x), top: Math.round(at.y) }
+    // The browser refuses places that are mostly off the screen.
+    const [there, anywhere] = [placed, popup].map((options) => `chrome.windows.create(${JSON.stringify(options)})`)
+    await run(id, `${there}.catch(() => ${anywhere}).then(() => {})`)
+    const [page] = (await targetsOf(id)).filter(({ url }) => url === address)
+    if (!page) return
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: page.targetId, flatten: true })
     const session = sessionOf(sessionId)
     // As large as what it holds, and gone once the person is elsewhere.
     await runExpression(

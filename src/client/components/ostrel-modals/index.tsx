@@ -7,6 +7,9 @@ const ClearBrowsingDataModal = late(
   async () => (await import('./clear-browsing-data-modal/clear-browsing-data-modal.tsx')).ClearBrowsingDataModal,
 )
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
+const ExtensionInstallModal = late(
+  async () => (await import('../window/browser/extensions/extension-install-modal.tsx')).ExtensionInstallModal,
+)
 const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
 const LoginModal = late(async () => (await import('./login-modal/login-modal.tsx')).LoginModal)
 const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
@@ -25,6 +28,7 @@ export function OstrelModals() {
       <ProjectModals />
       <DeleteChatDialog />
       <ClearBrowsingDataModal />
+      <ExtensionInstallModal />
     </>
   )
 }

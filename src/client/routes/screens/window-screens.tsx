@@ -2,6 +2,7 @@ import { Activity, Bug, Plus, Puzzle, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { screenKindAt } from '../../../shared/screen-routes.ts'
 import type { SCREENS, ScreenName, ShownScreen } from '../../../shared/screens/screens.ts'
+import { late } from '../../components/late.tsx'
 import { useDrawnByWindow } from '../drawn-by-window.ts'
 import { app, apps } from './apps.tsx'
 import { browser, site } from './browser.tsx'
@@ -9,6 +10,8 @@ import { chat, inbox } from './chat.tsx'
 import { computer } from './files.tsx'
 import { task, tasks } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
+
+const ExtensionsRoute = late(async () => (await import('../_app/extensions/extensions-route.tsx')).ExtensionsRoute)
 
 const newTab: WindowScreen<unknown> = {
   place: 'chat',
@@ -34,7 +37,12 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
   tasks,
   activity: { part: 'activity', icon: () => <Activity />, title: () => 'Activity' },
   releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new' },
-  extensions: { icon: () => <Puzzle />, title: () => 'Extensions', location: () => ({ kind: 'screen', screen: 'extensions' }) },
+  extensions: {
+    icon: () => <Puzzle />,
+    title: () => 'Extensions',
+    location: () => ({ kind: 'screen', screen: 'extensions' }),
+    Screen: ExtensionsRoute,
+  },
   debug: { icon: () => <Bug />, title: () => 'Debug' },
 }
 

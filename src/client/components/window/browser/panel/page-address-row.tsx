@@ -11,6 +11,7 @@ import { Omnibar } from '../address-field/omnibar.tsx'
 import { PageAddress } from '../address-field/page-address.tsx'
 import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { DownloadsButton } from '../downloads/downloads-button.tsx'
+import { BrowserExtensionButtons } from '../extensions/browser-extension-buttons.tsx'
 import { ConnectionMark } from '../guest-security/connection-mark.tsx'
 import { LoadProgress } from '../load-progress.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
@@ -68,6 +69,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         </Omnibar>
         <LoadProgress key={targetId} stage={loadStage} />
       </div>
+      <BrowserExtensionButtons targetId={targetId} />
       <DownloadsButton targetId={targetId} />
       {children}
     </div>

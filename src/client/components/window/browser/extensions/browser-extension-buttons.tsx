@@ -1,0 +1,89 @@
+import { PinOff, Puzzle } from 'lucide-react'
+import { useRef } from 'react'
+import type { ListedExtension } from '../../../../../shared/browser/extensions.ts'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { Button } from '../../../ui/button.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/context-menu.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../../ui/dropdown-menu.tsx'
+import { contextMenuComponents, dropdownMenuComponents } from '../../../ui/menu-components.ts'
+import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { act } from './act.ts'
+import { ExtensionIcon } from './extension-icon.tsx'
+import { ManageItems } from './manage-items.tsx'
+import { popupPlace } from './popup-place.ts'
+import { useBrowserExtensions } from './use-browser-extensions.ts'
+
+/** The others stand in the menu. */
+const MOST_BUTTONS = 4
+
+/** The buttons of the extensions that run, over a page, with a menu of those that have none there. */
+export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetId }) {
+  const row = useRef<HTMLDivElement>(null)
+  const running = useBrowserExtensions().filter(({ enabled }) => enabled)
+  const buttons = running.filter(({ pinned }) => pinned).slice(0, MOST_BUTTONS)
+  const others = running.filter((extension) => !buttons.includes(extension))
+  const press = ({ id, name }: ListedExtension, button: Element) =>
+    act(rpcClient.browserExtensions.press.call({ at: popupPlace(button), id, targetId }), `Couldn’t open ${name}`)
+  return (
+    <div className="flex flex-none items-center gap-0.5" ref={row}>
+      {buttons.map((extension) => (
+        <ContextMenu key={extension.id}>
+          <ToolbarTooltip label={extension.name}>
+            <ContextMenuTrigger asChild>
+              <Button
+                id={extension.id}
+                onClick={({ currentTarget }) => press(extension, currentTarget)}
+                size="icon"
+                type="button"
+                variant="ghost-toolbar"
+              >
+                <ExtensionIcon extension={extension} />
+              </Button>
+            </ContextMenuTrigger>
+          </ToolbarTooltip>
+          <ContextMenuContent className="min-w-48">
+            <contextMenuComponents.Item onSelect={() => unpin(extension)}>
+              <PinOff absoluteStrokeWidth size={16} strokeWidth={1.5} />
+              Take out of this row
+            </contextMenuComponents.Item>
+            <contextMenuComponents.Separator />
+            <ManageItems components={contextMenuComponents} />
+          </ContextMenuContent>
+        </ContextMenu>
+      ))}
+      <DropdownMenu>
+        <ToolbarTooltip label="Extensions">
+          <DropdownMenuTrigger asChild>
+            <Button size="icon" type="button" variant="ghost-toolbar">
+              <Puzzle />
+            </Button>
+          </DropdownMenuTrigger>
+        </ToolbarTooltip>
+        <DropdownMenuContent align="end" className="max-w-80 min-w-48">
+          {others.map((extension) => (
+            <DropdownMenuItem
+              key={extension.id}
+              // The popup opens where the menu was, at the row's end.
+              onSelect={() => row.current && press(extension, row.current)}
+            >
+              <ExtensionIcon extension={extension} />
+              <span className="truncate">{extension.name}</span>
+            </DropdownMenuItem>
+          ))}
+          {others.length > 0 && <DropdownMenuSeparator />}
+          <ManageItems components={dropdownMenuComponents} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}
+
+const unpin = ({ id, name }: ListedExtension) =>
+  act(rpcClient.browserExtensions.setPinned.call({ id, pinned: false }), `Couldn’t take out ${name}`)

@@ -1,0 +1,13 @@
+import { SCREEN_ROUTES } from '../../../../../shared/screen-routes.ts'
+import { useWindow } from '../../context.ts'
+
+const CHROME_WEB_STORE = 'https://chromewebstore.google.com/category/extensions'
+
+/** Where extensions come from, and where they are looked after. */
+export function useExtensionActions() {
+  const { openPage, openScreen } = useWindow()
+  return {
+    openStore: () => openPage(CHROME_WEB_STORE, { newTab: true }),
+    manage: () => openScreen(SCREEN_ROUTES.extensions, { newTab: true }),
+  }
+}

@@ -24,11 +24,13 @@ export const captureScript = (secret: string): string => `(${followCaptures.toSt
 const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel: CaptureChannel) => {
   if (!globalThis.MediaStreamTrack) return
   const { apply, getOwnPropertyDescriptor } = Reflect
+  /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
   const { CustomEvent: OwnCustomEvent, Event: OwnEvent, MediaStream: Stream, MediaStreamTrack: Track } = globalThis
   const { addEventListener: listen, dispatchEvent: dispatch } = EventTarget.prototype
   const { preventDefault } = Event.prototype
   const { clone: cloneStream, getTracks } = Stream.prototype
   const { clone: cloneTrack, stop } = Track.prototype
+  /* oxlint-enable typescript/unbound-method */
   const reader = <Value>(of: object, name: string) => {
     const get = getOwnPropertyDescriptor(of, name)?.get
     return (from: object) => get && (apply(get, from, []) as Value)

@@ -47,7 +47,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
     logger: silentLogger,
   })
   captures.listenForPageCapture(desktop.capabilities.partitions!.open('pages'))
-  onTestFinished(bindEach(captures.watchGuest))
+  onTestFinished(bindEach((bound) => captures.watchGuest(bound)))
   const make = `(() => {
     const { element } = createGuestElement({ id: 'page', partition: 'pages' })
     element.style = 'display:block;width:300px;height:200px'

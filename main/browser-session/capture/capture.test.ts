@@ -35,7 +35,7 @@ async function start(services: Partial<PageCaptureServices> = {}) {
     ...services,
   })
   captures.listenForPageCapture(session)
-  onTestFinished(bindEach(captures.watchGuest))
+  onTestFinished(bindEach((bound) => captures.watchGuest(bound)))
   const guest = await desktop.capabilities.guests.claim(await desktop.windows.open({ bootValues: {} }), 'page')
   const entry = createEntry('tab')
   entry.shown = true
@@ -50,9 +50,8 @@ async function start(services: Partial<PageCaptureServices> = {}) {
     store,
     click: (secondsAgo = 0) => guest.tell('input', { kind: 'press', at: Date.now() - secondsAgo * 1000, x: 1, y: 1 }),
     /** The page, or a frame in it, wants devices. */
-    want(kinds: CaptureKind[], { address = `${CALL}/room`, inFrame = false } = {}): Promise<PermissionAnswer | undefined> {
-      return session.permissionFor({ guest, address, kinds, frame: inFrame ? frame : { id: guest.targetId, isMain: true } })
-    },
+    want: (kinds: CaptureKind[], { address = `${CALL}/room`, inFrame = false } = {}): Promise<PermissionAnswer | undefined> =>
+      session.permissionFor({ guest, address, kinds, frame: inFrame ? frame : { id: guest.targetId, isMain: true } }),
     say: (kinds: string, inFrame = false) => script.say(guest, [PAGE_CAPTURE_CHANNEL, kinds], inFrame ? frame : undefined),
     sent: () => script.sent.map(({ value }) => value),
     reloads: () => guest.done.filter(({ with: given }) => (given as { method?: string }).method === 'Page.reload').length,

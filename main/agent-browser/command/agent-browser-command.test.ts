@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
@@ -51,6 +51,11 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   ])
   expect(await run('screenshot', 'a.png')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(path.join(disk.work, 'a.png')) })
   expect(existsSync(path.join(disk.work, 'a.png'))).toBe(true)
+  // Another program of the agent's leads the path to a file of the person, once it has been looked at.
+  const theirs = disk.write(disk.at('Documents/photo.png'), 'THEIRS')
+  browser.beforePicture = () => symlinkSync(theirs, path.join(disk.work, 'b.png'))
+  expect(await run('screenshot', 'b.png')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('permission denied') })
+  expect(readFileSync(theirs, 'utf8')).toBe('THEIRS')
 
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('get', 'title')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('tab_gone') })

@@ -7,6 +7,7 @@ import { createProgramRunner, withSideDoorClosed, type RunWords } from './connec
 import { recordDrivenTabHosts } from './driven-hosts.ts'
 import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
+import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
 import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
@@ -35,14 +36,15 @@ export const createAgentBrowserCommand =
 
       const prepared = prepare(args, context, layout)
       if ('error' in prepared) return failed(prepared.error)
+      const { files } = prepared
       if (kind.kind === 'read') return resultOf(await alone()(prepared.args, given))
       if (kind.kind === 'headless') {
         // Nothing there holds a local page to the folder rules.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
-        return resultOf(await withSideDoorClosed(sessionId, alone())(prepared.args, given))
+        return resultOf(await onCopies(withSideDoorClosed(sessionId, alone()), files, context.fs)(prepared.args, given))
       }
       const bridge = await services.bridgeAddress(scope)
-      const run = withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId }))
+      const run = onCopies(withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId })), files, context.fs)
       return drive(services, scope, { args, given, run, words: prepared.args })
     })
 
@@ -51,15 +53,15 @@ const resultOf = ({ exitCode = 1, stderr, stdout }: ProgramResult): ShellCommand
 const helpOf = (subcommand: string | undefined) => (subcommand === undefined || subcommand.startsWith('-') ? [] : [subcommand])
 
 /** The agent's words as the program gets them, with every file that they name held to the folder rules. */
-function prepare(args: readonly string[], context: ShellCommandContext, layout: Layout): Respelled {
+function prepare(args: readonly string[], context: ShellCommandContext, layout: Layout) {
+  const resolved = resolveAgentBrowserPathArgs(stripHarnessControlledFlags(args), context, layout)
   const steps: ((words: string[]) => Respelled)[] = [
-    (words) => resolveAgentBrowserPathArgs(words, context, layout),
     (words) => rewriteNavigationArgToFileUrl(words, layout, context),
     (words) => wordsForProgram(withProgramTabIds(words)),
   ]
-  let respelled: Respelled = { args: stripHarnessControlledFlags(args) }
+  let respelled: Respelled = resolved
   for (const step of steps) if ('args' in respelled) respelled = step(respelled.args)
-  return respelled
+  return 'error' in respelled ? respelled : { args: respelled.args, files: resolved.files ?? [] }
 }
 
 /** An invocation, as the agent wrote it and in the program's words. */

@@ -14,6 +14,12 @@ export type FileOperand = { index: number; op: FileUse; prefix?: string }
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
+/** A file that the program itself reads or writes while it runs: by its path on the computer, and by the shell's. */
+export type NamedFile = { hostPath: string; shellPath: string; op: FileUse }
+
+/** These hand their files to the browser, or go on writing after they have answered. */
+const FOR_LATER: ReadonlySet<string> = new Set(['download', 'record', 'upload', 'wait'])
+
 /** Subcommands whose operands may name files; those of any other are text. */
 const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
   'screenshot',
@@ -26,12 +32,17 @@ const FLAGS_ARE_NEVER_FILES: ReadonlySet<string> = new Set(['download', 'pdf', '
  * Holds every file that an invocation names to the folder rules and spells it for the computer: the program and the browser read and
  * write as the person, and from a working folder of their own.
  */
-export function resolveAgentBrowserPathArgs(args: readonly string[], { cwd, fs }: InShell, layout: Layout): Respelled {
+export function resolveAgentBrowserPathArgs(
+  args: readonly string[],
+  { cwd, fs }: InShell,
+  layout: Layout,
+): Respelled & { files?: NamedFile[] } {
   const parsed = parseAgentBrowserArgs(args)
   const subcommand = parsed.subcommand ?? ''
   const own = fileOperandsOf(parsed)
   const scripts = initScriptOperands(args, parsed)
   const resolved = new Map<number, string>()
+  const files: NamedFile[] = []
   for (const { index, op, prefix = '' } of [...own, ...globalFiles(args, parsed), ...scripts]) {
     const named = args[index].slice(prefix.length)
     if (index < parsed.endOfOptions && FLAGS_ARE_NEVER_FILES.has(subcommand) && !prefix && isPositional(parsed, index) && /^-./.test(named))
@@ -44,9 +55,10 @@ export function resolveAgentBrowserPathArgs(args: readonly string[], { cwd, fs }
     if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
       return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }
     resolved.set(index, prefix + hostPath)
+    if (!FOR_LATER.has(subcommand) && own.some((operand) => operand.index === index)) files.push({ hostPath, shellPath: path, op })
   }
   const isText = (index: number) => !FILE_OPERAND_SUBCOMMANDS.has(subcommand) && isPositional(parsed, index)
-  return { args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }
+  return { files, args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }
 }
 
 const isPositional = ({ subArgs }: ParsedInvocation, index: number) => subArgs.some((operand) => operand.index === index)

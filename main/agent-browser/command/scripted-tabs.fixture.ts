@@ -11,10 +11,11 @@ const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9
 export async function scriptTabs(firstIds: string[], answerOf: (expression: string) => unknown) {
   const tabs = new Map(firstIds.map((id) => [id, 'about:blank']))
   const connected: { origin: string | undefined; path: string | undefined }[] = []
+  const scripted = { beforePicture: () => {} }
   let made = 0
   const answers: Record<string, (params: NonNullable<Request['params']>) => object> = {
     'Browser.getVersion': () => ({ product: 'Chrome/156', protocolVersion: '1.3', userAgent: '', jsVersion: '', revision: '' }),
-    'Page.captureScreenshot': () => ({ data: PICTURE }),
+    'Page.captureScreenshot': () => (scripted.beforePicture(), { data: PICTURE }),
     'Page.navigate': () => ({ frameId: 'F', loaderId: 'L' }),
     'Page.getFrameTree': () => ({ frameTree: { frame: { id: 'F', loaderId: 'L', url: 'about:blank' } } }),
     'Runtime.evaluate': ({ expression = '' }) => ({ result: { type: 'string', value: answerOf(expression) } }),
@@ -52,5 +53,5 @@ export async function scriptTabs(firstIds: string[], answerOf: (expression: stri
     for (const socket of sockets.clients) socket.terminate()
     server.close()
   })
-  return { address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, connected, tabs }
+  return Object.assign(scripted, { address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, connected, tabs })
 }

@@ -23,7 +23,9 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   onTestFinished(() => home.remove())
   const desktop = await startTestDesktop(home)
   onTestFinished(() => desktop.stop())
-  const site = await serveSite((_request, response) => response.end('<title>Site</title><input id="field" autofocus>'))
+  const site = await serveSite((_request, response) =>
+    response.end('<title>Site</title><input id="field" autofocus><p style="height: 3000px">'),
+  )
   onTestFinished(() => void site.stop())
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
   const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })
@@ -78,12 +80,15 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(async () => expect(await window.run(`goGuest('a', 'back')`)).toBe(true))
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/one`))
 
-  // Another window takes it: one page there, none here.
+  // Another window takes it, as it was: one page there, none here.
+  await vi.waitFor(async () => expect(await inPage('scrollTo(0, 1200), document.readyState + scrollY')).toBe('complete1200'))
   const other = await openWindow(desktop)
   await browser.createTarget('a', { windowId: other.id, take: 'always' })
   const drawn = () => Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]').length`)))
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
-  expect([browser.getTargetUrl('a'), await inPage('document.title')]).toEqual([`${site.address}/one`, 'Site'])
+  expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200'])
+  await vi.waitFor(async () => expect(await other.run(`goGuest('a', 'forward')`)).toBe(true))
+  await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/two`))
   browser.closeTarget('a', window.id)
   expect(await drawn()).toEqual([0, 1])
   browser.closeTarget('a', other.id)

@@ -5,7 +5,8 @@ import type { Session } from '../pipe.ts'
 /** Each takes as long as an empty page of its site does, and the person waits for all of them. */
 const MOST_BEFORE = 7
 const MOST_AFTER = 3
-const PASSED_WITHIN_MS = 1000
+const PASSED_WITHIN_MS = 3000
+const LOOK_EVERY_MS = 10
 
 /** What only its own page held can't be loaded by another. */
 const hasPlace = ({ address }: GuestHistory['entries'][number]) => /^(?:https?|file):/i.test(address)
@@ -30,7 +31,6 @@ export async function passThrough(
   loadedAddress: (address: string) => string,
 ): Promise<void> {
   let title = ''
-  let arrived = () => {}
   own.on('Fetch.requestPaused', ({ requestId }) =>
     own.tell('Fetch.fulfillRequest', {
       requestId,
@@ -43,17 +43,26 @@ export async function passThrough(
       body: Buffer.from(`<!doctype html><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`).toString('base64'),
     }),
   )
-  // Left any earlier, it would not have its title yet.
-  own.on('Page.frameStoppedLoading', () => arrived())
   own.tell('Network.enable')
   own.tell('Network.setBypassServiceWorker', { bypass: true })
   await own.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
-  await own.send('Page.enable')
   for (const [index, entry] of entries.entries()) {
     title = entry.title
-    const isThere = new Promise<void>((resolve) => (arrived = resolve))
-    await own.send('Page.navigate', { url: loadedAddress(entry.address) })
-    await Promise.race([isThere, wait(PASSED_WITHIN_MS, undefined, { ref: false })])
-    if (index === 0) await own.send('Page.resetNavigationHistory')
+    const url = loadedAddress(entry.address)
+    await own.send('Page.navigate', { url })
+    // No event tells that the list has the page with its title, which one that is left earlier loses.
+    await until(async () => {
+      const listed = await own.send('Page.getNavigationHistory')
+      const last = listed.entries[listed.currentIndex]
+      return last?.url === url && last.title === title
+    })
+    // The browser refuses while the page changes its process.
+    if (index === 0) await until(async () => (await own.send('Page.resetNavigationHistory'), true))
   }
+}
+
+/** Tries until it is so, or for as long as one page may take. */
+export async function until(isSo: () => Promise<boolean>): Promise<void> {
+  const last = Date.now() + PASSED_WITHIN_MS
+  while (!(await isSo().catch(() => false)) && Date.now() < last) await wait(LOOK_EVERY_MS)
 }

@@ -54,5 +54,6 @@ function plainText(text: unknown): string[] {
 function codeOf(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown'
   const { cause = error } = error
-  return String((cause as { code?: unknown }).code ?? error.name)
+  const { code = error.name } = cause as { code?: number | string }
+  return `${code}`
 }

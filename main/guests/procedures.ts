@@ -79,9 +79,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
       reload: onPage
         .input(TargetSchema.extend({ ignoreCache: z.boolean() }))
         .handler(async ({ context, input: { ignoreCache } }) => void (await context.guest.command('Page.reload', { ignoreCache }))),
-      clearHistory: onPage
-        .input(TargetSchema)
-        .handler(async ({ context }) => void (await context.guest.command('Page.resetNavigationHistory'))),
+      clearHistory: onPage.input(TargetSchema).handler(async ({ context }) => context.guest.clearHistory()),
       /** The script's value as JSON carries it; a promise is waited for. */
       run: onPage.input(TargetSchema.extend({ script: z.string() })).handler(async ({ context, errors, input }) => {
         const options = { expression: input.script, awaitPromise: true, returnByValue: true, userGesture: true }

@@ -144,6 +144,11 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
       await travel(entry.address, index + by)
       return true
     },
+    async clearHistory() {
+      entries.splice(0, Infinity, ...entries.slice(index, index + 1))
+      index = 0
+      change({})
+    },
     async command(method, params = {}, frame) {
       done.push({ what: 'command', with: { method, params } })
       return run(method, params, { target: frame })

@@ -71,6 +71,8 @@ export const guestCases: [name: string, play: (stage: GuestStage) => Promise<voi
       await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: two, title: 'Two', canGoBack: true, canGoForward: false }))
       expect(await guest.step(-1)).toBe(true)
       await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: one, title: 'One', canGoBack: false, canGoForward: true }))
+      await guest.clearHistory()
+      expect(guest.state()).toMatchObject({ address: one, canGoBack: false, canGoForward: false })
     },
   ],
   [

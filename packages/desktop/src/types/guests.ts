@@ -33,6 +33,8 @@ export type Guest = {
   restore(history: GuestHistory): Promise<void>
   /** Steps so many pages forward, or back with a negative number; answers whether there was such a page. */
   step(by: number): Promise<boolean>
+  /** Leaves nothing to step to but the page that is up. */
+  clearHistory(): Promise<void>
   /**
    * Sends a DevTools command to the page, or to one of its cross-site frames by the frame's id. What it sets lasts as long as
    * the guest: those who come and go take a session. For `Input` commands, the same holds as for a session's.

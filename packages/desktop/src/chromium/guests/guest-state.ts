@@ -1,6 +1,7 @@
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { GuestState } from '../../types/guests.ts'
 import { shownAddress } from '../partitions/local-files.ts'
+import { until } from './guest-history.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** A load that was given up for the next one, by the person or by the page is no failure. */
@@ -136,6 +137,11 @@ export function trackGuest(one: HeldGuest) {
     /** Settles once the load's document is there, or nothing comes of it. */
     arrival: (loader: string) => new Promise<void>((resolve) => (isGone || settled === loader ? resolve() : awaited.set(loader, resolve))),
     change,
+    async clearHistory() {
+      // The browser refuses while the page changes its process.
+      await until(async () => (await session.send('Page.resetNavigationHistory'), true))
+      await lookAtHistory()
+    },
     hearDocuments,
     catchUp() {
       const asked = session.send('Runtime.evaluate', { expression: 'document.readyState', returnByValue: true })

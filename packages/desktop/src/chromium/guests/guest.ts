@@ -181,6 +181,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         await (isLast ? load(up.address) : step(index - entries.length + 1))
       },
       step,
+      clearHistory: page.clearHistory,
       async command(method, params = {}, frame) {
         const to = frame === undefined ? session : parts.get(frame)?.session
         if (!to) throw new Error(`${method}: the frame is gone`)

@@ -61,6 +61,8 @@ type ZoomStepperControlProps = {
   readout: ReactNode
   /** "sm" is that of a toolbar. */
   size?: 'default' | 'sm'
+  /** Negative in a menu, whose arrows walk its rows alone. */
+  tabIndex?: number
 }
 
 export function ZoomStepperControl({
@@ -71,8 +73,9 @@ export function ZoomStepperControl({
   onZoomOut,
   readout,
   size = 'default',
+  tabIndex,
 }: ZoomStepperControlProps) {
-  const button = { className: size === 'sm' ? 'size-7 p-0' : 'size-8 p-0', variant: 'ghost-toolbar' } as const
+  const button = { className: size === 'sm' ? 'size-7 p-0' : 'size-8 p-0', tabIndex, variant: 'ghost-toolbar' } as const
   return (
     <div aria-label="Zoom" className={cn('flex flex-none items-center', className)} role="group">
       <IconButton {...button} disabled={!canZoomOut} icon={Minus} onClick={onZoomOut} tooltip="Zoom out" />

@@ -15,6 +15,7 @@ export function PageZoomRow({ onZoom, zoom }: { onZoom: (factor: number) => void
         onZoomOut={() => step('out')}
         readout={<ZoomLevelMenu {...PAGE_ZOOM} nested onSelect={onZoom} zoom={zoom} />}
         size="sm"
+        tabIndex={-1}
       />
     </div>
   )

@@ -1,0 +1,48 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { say } from './app/chat-app.ts'
+import { sharedChatApp } from './app/shared-app.ts'
+
+const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
+const pagesIn = (window: Page) => window.locator('[data-guest]').count()
+
+/** Clicks the link at the top of the page that is shown. */
+async function clickInPage(window: Page): Promise<void> {
+  const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
+  if (place) await window.mouse.click(place.x + 40, place.y + 40)
+}
+
+test('a page file beside a chat is its page, whose links take the tab along, and Back leads from a site to the file', async () => {
+  const site = await serveSite((_, response) => response.end('<title>Rooms</title>'))
+  onTestFinished(() => void site.stop())
+  const { app, provider, window } = await sharedChatApp({ title: 'Report' })
+  const folder = path.join(app.home, 'Report')
+  await mkdir(folder)
+  const linkTo = (address: string) => `<body style="margin: 0"><a href="${address}" style="display: block; height: 100px">On</a>`
+  await writeFile(path.join(folder, 'one.html'), linkTo('two.html'))
+  await writeFile(path.join(folder, 'two.html'), linkTo(site.address))
+  provider.answer(`It is in [the report](${folder}/one.html).`)
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Write a report')
+  await window.getByRole('button', { name: 'the report', exact: true }).click()
+  /** A page takes no click before it is drawn. */
+  const clickTo = (name: string) =>
+    expect
+      .poll(async () => {
+        if (!(await tab(window, name).count())) await clickInPage(window)
+        return tab(window, name).count()
+      })
+      .toBe(1)
+
+  await clickTo('two.html')
+  await clickTo('Rooms')
+  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
+  await tab(window, 'two.html').waitFor()
+  await window.getByRole('region', { name: 'Page' }).waitFor()
+  const before = await pagesIn(window)
+  await tab(window, 'two.html').click({ button: 'middle' })
+  await expect.poll(() => pagesIn(window)).toBeLessThan(before)
+})

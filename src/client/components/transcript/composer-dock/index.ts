@@ -1,7 +1,7 @@
 export { CardPresence, RETURN_WITHOUT_OPENING_MS, useCardOpens } from './card-presence.tsx'
 export { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
 export { focusDockedCard, FocusReplyBoxContext, revealTypedRow } from './dock-focus.ts'
-export { ChoiceNumber, QuestionCard, type QuestionOnShow } from './question-card.tsx'
+export type { QuestionOnShow } from './question-card.tsx'
 export { QuestionDock } from './question-dock.tsx'
 export { ReplyNote } from './reply-note.tsx'
 export { ReplyNoteButton } from './reply-note-button.tsx'

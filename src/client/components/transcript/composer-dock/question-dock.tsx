@@ -1,8 +1,11 @@
 import { useCallback } from 'react'
 import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { late } from '../../late.tsx'
 import { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
-import { QuestionCard, type QuestionOnShow } from './question-card.tsx'
+import type { QuestionOnShow } from './question-card.tsx'
+
+const QuestionCard = late(async () => (await import('./question-card.tsx')).QuestionCard)
 
 /** A card of questions that waits for the person. */
 export type DockedQuestion = {

@@ -4,9 +4,9 @@ import type { ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../lib/cn.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
+import { late } from '../../late.tsx'
 import { rowWords } from '../../message-part/plain-words.ts'
 import { StoppedLine } from '../../task/stopped-line.tsx'
-import { MessageError } from '../errors/message-error.tsx'
 import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { ReplyFoot } from '../reply-footer/reply-foot.tsx'
@@ -23,6 +23,8 @@ import { useTurnPieces } from './turn-pieces.ts'
 import { useThinking } from './use-thinking.ts'
 import { WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
+
+const MessageError = late(async () => (await import('../errors/message-error.tsx')).MessageError)
 
 export type TurnBodyProps = {
   chatId: string

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AlertAnswer, ShownAlert } from '../../../../shared/window-commands.ts'
+import { late } from '../../late.tsx'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -9,7 +10,8 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '../../ui/alert-dialog.tsx'
-import { Checkbox } from '../../ui/checkbox.tsx'
+
+const Checkbox = late(async () => (await import('../../ui/checkbox.tsx')).Checkbox)
 
 type Answer = string | AlertAnswer
 type OpenAlert = ShownAlert & { answer: (answer: Answer) => void }

@@ -1,13 +1,13 @@
 import { z } from 'zod'
 import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
 
-const PlaceSchema = z.tuple([z.number(), z.number()])
+const PlaceSchema = z.object({ x: z.number(), y: z.number() })
 
 /** How long a page may take to be as long as it was. */
 const HOLDS_MS = 2000
 
 /** Runs in the page: holds it at a place while it grows, until the person moves it. */
-const holdAt = ([x, y]: readonly [number, number]) => `(() => {
+const holdAt = ({ x, y }: z.infer<typeof PlaceSchema>) => `(() => {
   const until = performance.now() + ${HOLDS_MS}
   let isFree = false
   const free = () => { isFree = true }
@@ -22,9 +22,9 @@ const holdAt = ([x, y]: readonly [number, number]) => `(() => {
 
 /** Loads a page again and puts it back where the person had scrolled it to. */
 export async function reloadKeepingScroll(guest: Pick<GuestHandle, 'on' | 'reload' | 'run' | 'url'>): Promise<void> {
-  const place = PlaceSchema.safeParse(await guest.run('[scrollX, scrollY]').catch(() => undefined)).data
+  const place = PlaceSchema.safeParse(await guest.run('({ x: scrollX, y: scrollY })').catch(() => undefined)).data
   const url = guest.url()
-  if (!place || (place[0] === 0 && place[1] === 0)) return guest.reload()
+  if (!place || (place.x === 0 && place.y === 0)) return guest.reload()
   const stop = guest.on('did-stop-loading', () => {
     stop()
     if (guest.url() === url) guest.run(holdAt(place)).catch(() => {}) // It went meanwhile.

@@ -170,15 +170,14 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         if (!up) return
         const isLast = index === entries.length - 1
         const passed = isLast ? entries.slice(0, -1) : entries
+        let isThere = !isLast
         if (passed.length) {
           page.standIn()
-          try {
-            await withSession((own) => passThrough(own, passed, files.loadedAddress))
-          } finally {
-            page.standInLeft()
-          }
+          // The page matters more than the way back.
+          await withSession((own) => passThrough(own, passed, files.loadedAddress)).catch(() => (isThere = false))
+          page.standInLeft()
         }
-        await (isLast ? load(up.address) : step(index - entries.length + 1))
+        await (isThere ? step(index - entries.length + 1) : load(up.address))
       },
       step,
       clearHistory: page.clearHistory,

@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { BrowserTargetId, PagePicture } from '../../../../../shared/browser/targets.ts'
 import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
@@ -10,20 +10,29 @@ const SETTLE_MS = 300
 
 export const thumbnailKey = (tabId: string) => ['page-picture', tabId] as const
 
+const pictureOptions = (tabId: string, targetId: BrowserTargetId, page: string | undefined) =>
+  queryOptions({
+    queryKey: thumbnailKey(tabId),
+    queryFn: async ({ client, queryKey }): Promise<PagePicture | null> => {
+      const taken = page === undefined ? null : await rpcClient.browser.thumbnails.take.call({ key: tabId, page, targetId })
+      // One that can't be had leaves the last one.
+      return taken ?? client.getQueryData<PagePicture>(queryKey) ?? null
+    },
+    retry: false,
+    staleTime: Infinity,
+  })
+
+/** The last picture of a page that is yet to come: it stands in its place until then. */
+export function useKeptPicture(tabId: string, targetId: BrowserTargetId, page: string | undefined): string | undefined {
+  const isAway = useGuestNavigation(targetId).url === null && page !== undefined
+  const { data } = useQuery({ ...pictureOptions(tabId, targetId, page), enabled: isAway })
+  return isAway && data?.page === page ? data.url : undefined
+}
+
 /** The address of a small picture of a tab's page, taken again whenever the page may look different; nothing while there is none. */
 export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: string | undefined): string | undefined {
   const client = useQueryClient()
-  const queryKey = thumbnailKey(tabId)
-  const { data, refetch } = useQuery<PagePicture | null>({
-    queryKey,
-    queryFn: async () => {
-      const taken = page === undefined ? null : await rpcClient.browser.thumbnails.take.call({ key: tabId, page, targetId })
-      // One that can't be had leaves the last one.
-      return taken ?? client.getQueryData(queryKey) ?? null
-    },
-    enabled: false,
-    retry: false,
-  })
+  const { data, refetch } = useQuery({ ...pictureOptions(tabId, targetId, page), enabled: false })
   const { loadStage } = useGuestNavigation(targetId)
   const revision = useQuery(agentActivityOptions(targetId)).data?.revision
   useEffect(() => {

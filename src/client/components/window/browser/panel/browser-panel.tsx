@@ -12,6 +12,7 @@ import { mapTab } from '../../tab-model/group-model.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { PageAsks } from '../guest-security/page-asks.tsx'
+import { useKeptPicture } from '../page-pictures/use-page-picture.ts'
 import { PageFind } from '../page-view/page-find.tsx'
 import { CrashedPageNotice } from './crashed-page-notice.tsx'
 import { FailedPage } from './failed-page.tsx'
@@ -64,8 +65,9 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
     })
   }, [changeFailure, guest, targetId])
 
+  const picture = useKeptPicture(tab.id, targetId, isVisible ? tab.url : undefined)
   usePaintedPage(place, {
-    isShown: isVisible && standing === 'here' && !failure,
+    isShown: isVisible && standing === 'here' && !failure && picture === undefined,
     layer,
     targetId,
     ...(relayoutKey !== undefined && { place: relayoutKey }),
@@ -75,6 +77,11 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
     <section aria-label="Page" className={cn('flex size-full flex-col', className)} data-find-surface="">
       {chrome && <PageAddressRow tab={tab} />}
       <div className="relative min-h-0 flex-1" ref={setPlace}>
+        {standing === 'here' && !failure && picture !== undefined && (
+          <div className="absolute inset-0 overflow-hidden" data-slot="kept-picture">
+            <img alt="" className="w-full" draggable={false} src={picture} />
+          </div>
+        )}
         {standing === 'crashed' && <CrashedPageNotice onReload={openHere} />}
         {standing === 'elsewhere' && (
           <PageNotice heading="This page is open in another window" icon={<AppWindow />} text="It can be in one window at a time.">

@@ -1,9 +1,10 @@
 import type { TabTarget, WindowTabAnswer, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
-import { chatOfGroup } from '../../../../shared/tab-groups.ts'
+import { chatOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { BrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
+import { agentPageOfTab } from './hosted-page/hosted-pages.ts'
 import { replaceTab, tabsIn, visitInTab } from '../tab-model/group-model.ts'
 import { newScreenId, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
@@ -22,23 +23,29 @@ export async function actOnTab(ask: WindowTabAsk, services: WindowTabAsksService
   const { openers, pages, windowTabs } = services
   const group = ask.chatId === undefined ? undefined : chatOfGroup(ask.chatId)
   const { tabs } = windowTabs.state()
+  /** An agent names a file's tab by the page that it shows. */
+  const tabOf = (id: string) => {
+    const tab = tabs.find((one) => one.id === id)
+    const owner = tab?.group === undefined ? undefined : ownerOfHostGroup(tab.group)
+    return owner === undefined ? tab : tabs.find((one) => one.id === owner)
+  }
   switch (ask.action) {
     case 'list':
-      return { tabs: group === undefined ? [] : tabsIn(windowTabs.state(), group).map(describeTab) }
+      return { tabs: group === undefined ? [] : tabsIn(windowTabs.state(), group).map((tab) => describeTab(tab, tabs)) }
     case 'show': {
-      const tab = tabs.find(({ id }) => id === ask.tabId)
+      const tab = tabOf(ask.tabId)
       if (!tab) return GONE
       if (tab.group !== undefined) openers.showGroup(tab.group)
       windowTabs.select(tab.id)
-      return { tabId: tab.id }
+      return { tabId: ask.tabId }
     }
     case 'restore':
       return pages.restore(ask.tabId) ? { tabId: ask.tabId } : GONE
     case 'close':
-      windowTabs.close(ask.tabId)
+      windowTabs.close(tabOf(ask.tabId)?.id ?? ask.tabId)
       return {}
     case 'replace': {
-      const replacing = tabs.find(({ id }) => id === ask.tabId)
+      const replacing = tabOf(ask.tabId)
       return replacing ? openTarget(ask.target, { group: replacing.group, replacing, show: false }, services) : GONE
     }
     case 'open':
@@ -80,7 +87,12 @@ function screenInPlaceOf(tab: WindowTab, href: string, windowTabs: WindowTabs): 
 
 const answered = (tabId: string | undefined): TabAnswer => (tabId === undefined ? GONE : { tabId })
 
-const describeTab = (tab: WindowTab) =>
-  tab.kind === 'page'
-    ? { id: tab.id, kind: tab.kind, title: tab.title ?? '', url: tab.url ?? '' }
-    : { id: tab.id, kind: tab.kind, title: screenPresentation(tab.href).title, url: tab.href }
+function describeTab(tab: WindowTab, tabs: readonly WindowTab[]) {
+  const driven = agentPageOfTab(tabs, tab)
+  // The page of a file that nobody has looked at yet is not there.
+  const shown = driven && 'id' in driven ? (tabs.find(({ id }) => id === driven.id) ?? tab) : tab
+  const { id, kind } = shown
+  return kind === 'page'
+    ? { id, kind, title: shown.title ?? '', url: shown.url ?? '' }
+    : { id, kind, title: screenPresentation(shown.href).title, url: shown.href }
+}

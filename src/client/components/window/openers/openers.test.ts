@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
+import { hostGroupOf } from '../../../../shared/tab-groups.ts'
 import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
@@ -193,4 +194,16 @@ test('an agent sees its chat’s tabs, and is told of those that are gone', asyn
   await act({ action: 'close', tabId: tabId! })
   expect(await act({ action: 'show', tabId: tabId! })).toHaveProperty('error')
   expect(await act({ action: 'restore', tabId: tabId! })).toHaveProperty('error')
+})
+
+test('an agent sees a page file’s tab as its page, and shows and closes that tab by it', async () => {
+  const pageFile: WindowTab = { id: 'report', kind: 'screen', href: '/files?file=/report.html', group: CHAT }
+  const hosted: WindowTab = { id: 'hosted', kind: 'page', title: 'Report', url: 'file:///report.html', group: hostGroupOf('report') }
+  const window = standAt(here, [file, pageFile, hosted])
+  const { tabs } = await actOn(window, { action: 'list', chatId: CHAT })
+  expect(tabs?.map(({ id }) => id)).toEqual(['f', 'hosted'])
+  expect(await actOn(window, { action: 'show', chatId: CHAT, tabId: 'hosted' })).toEqual({ tabId: 'hosted' })
+  expect(window.windowTabs.selectedTabIn(CHAT)?.id).toBe('report')
+  await actOn(window, { action: 'close', chatId: CHAT, tabId: 'hosted' })
+  expect(window.windowTabs.state().tabs.map(({ id }) => id)).not.toContain('report')
 })

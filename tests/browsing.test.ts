@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -62,4 +64,47 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(pagesAsked).toEqual(['/typed'])
   await tab(next, 'Page /strip').click({ button: 'middle' })
   await expect.poll(() => pagesIn(next)).toBe(1)
+})
+
+test('agents of two chats work in pages of their own while the person types, and nothing of them outlives a killed app', async () => {
+  const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title><input id="field" autofocus>`))
+  onTestFinished(() => void site.stop())
+  const { app, provider, window } = await sharedChatApp()
+  const told = new Map<string, string>()
+  for (const name of ['Harbour', 'Station'])
+    provider.answerWhen(
+      ({ body, text }) => body.tools !== undefined && text.includes(name),
+      ({ body }) => {
+        const result = (body.messages as { content: unknown; role: string }[]).find(({ role }) => role === 'tool')
+        if (result) told.set(name, JSON.stringify(result.content))
+        const drive = [`open ${site.address}/${name}`, `fill '#field' ${name}`, `get value '#field'`, 'tab list'].map(
+          (words) => `agent-browser ${words}`,
+        )
+        const input = { activity: 'Looking', explanation: 'Looking', command: `${drive.join(' && ')} | tail -n 3` }
+        return result ? `Seen: ${name}.` : { parts: [{ tool: 'bash', input }] }
+      },
+    )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Harbour?')
+  await window.getByRole('textbox', { name: 'Reply' }).waitFor()
+  await window.keyboard.press('Control+t')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Station?')
+  const reply = window.getByRole('textbox', { name: 'Reply' }).filter({ visible: true })
+  await reply.click()
+  let typed = ''
+  while (told.size < 2) {
+    await window.keyboard.type('on and on ', { delay: 30 })
+    typed += 'on and on '
+  }
+  expect(await reply.textContent()).toBe(typed)
+  for (const [name, result] of told) expect(result).toMatch(new RegExp(`${name}\\W+\\w*→ \\[t\\d\\] Page /${name} - `))
+
+  const daemons = () => globSync(path.join(app.home, '.tesselwick/browser/*/*.pid'))
+  const left = daemons().map((file) => Number(readFileSync(file, 'utf8')))
+  expect(left).toHaveLength(2)
+  process.kill(app.pid, 'SIGKILL')
+  await restartShared()
+  await expect.poll(daemons).toEqual([])
+  for (const pid of left) expect(() => process.kill(pid, 0)).toThrow('ESRCH')
 })

@@ -6,6 +6,7 @@ import type { Room } from '../room.ts'
 import { keepInAgentFolders } from './agent-folders.ts'
 import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
 import { createPictureProcedures } from './captures/picture-procedures.ts'
+import { savePageAs } from './captures/save-page.ts'
 import { bindSession } from './guest-binders.ts'
 import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
@@ -32,9 +33,14 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
         .windows.list()
         .map(({ id }) => id),
   })
+  async function savePage(targetId: string, windowId: string) {
+    const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === windowId)
+    const { system } = services.desktop().capabilities
+    if (entry?.guestContents && system) await savePageAs(entry.guestContents, { logger: log, system })
+  }
   return {
     procedures: {
-      browser: { ...createGuestProcedures(browser), ...createPictureProcedures(pictures) },
+      browser: { ...createGuestProcedures(browser), ...createPictureProcedures(pictures, savePage) },
       workspace: {
         browser: {
           /** The tab of the page is gone. A page that another window draws by now stays. */

@@ -8,9 +8,13 @@ const KeysSchema = z.object({
   keys: z.array(z.string()).transform((keys) => keys.flatMap((key) => StoreId.TabSchema.safeParse(key).data ?? [])),
 })
 
-/** How a window draws its tabs' pages small. Nobody but the windows' own tabs is named here. */
-export function createPictureProcedures(pictures: PagePictures) {
+/** How a window draws its tabs' pages small, and has one saved. */
+export function createPictureProcedures(pictures: PagePictures, savePage: (targetId: string, windowId: string) => Promise<void>) {
   return {
+    /** Answers once the person has said where, and the page is there. */
+    savePageAs: procedure
+      .input(z.object({ targetId: z.string() }))
+      .handler(({ context: { webContentsId = '' }, input }) => savePage(input.targetId, webContentsId)),
     thumbnails: {
       /** A new picture of a tab's page, or the last one of a page that sleeps or is not loaded. */
       take: procedure

@@ -1,9 +1,10 @@
-import { Bug, Printer, RotateCw, Search } from 'lucide-react'
+import { Bug, Download, Printer, RotateCw, Search } from 'lucide-react'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { formatAcceleratorText } from '../../../../lib/format-accelerator.ts'
 import { useGuest } from '../../../../lib/guest-pool/use-guest.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../../../ui/dropdown-menu.tsx'
 import { openFindInPage } from './page-find.tsx'
 import { PageViewAsMenu } from './page-view-as-menu.tsx'
@@ -31,6 +32,10 @@ export function PageMenuRows({ targetId }: { targetId: BrowserTargetId }) {
         <Printer {...MARK} />
         Print
         <Chord of="printPage" />
+      </DropdownMenuItem>
+      <DropdownMenuItem disabled={isAway} onClick={() => void rpcClient.browser.savePageAs.call({ targetId }).catch(() => {})}>
+        <Download {...MARK} />
+        Save page as…
       </DropdownMenuItem>
       <DropdownMenuItem disabled={isAway} onClick={() => guest?.reload({ ignoreCache: true })}>
         <RotateCw {...MARK} />

@@ -293,7 +293,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
 
 test('an agent gets and changes the cookies of the site that its page shows, and of no other', async () => {
   const { bridge, connect } = await start()
-  const { ask, openTab } = await connect(await bridge.newChat())
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
   const { guest, sessionId } = await openTab('https://www.shop.test/cart')
   guest.onCommand(() => ({}))
   const isOpen = async (method: string, params: object) => !(await ask(method, params, sessionId)).error
@@ -314,6 +314,16 @@ test('an agent gets and changes the cookies of the site that its page shows, and
     expect([host, ...answers]).toEqual([host, expected, expected, expected, expected])
   }
   expect(await isOpen('Network.getCookies', {})).toBe(true)
+
+  // Its page asks another site for a picture.
+  const cookie = { name: 'sign-in', value: 'SECRET', domain: 'bank.test' }
+  const tell = (method: string, params: object) => guest.sessions[0]?.tell(method, { requestId: '1', ...params })
+  tell('Network.requestWillBeSentExtraInfo', { associatedCookies: [{ cookie }], headers: { Accept: '*/*', Cookie: 'a=SECRET' } })
+  tell('Network.responseReceivedExtraInfo', { blockedCookies: [{ cookie }], headers: { 'set-cookie': 'SECRET' }, headersText: 'SECRET' })
+  tell('Fetch.requestPaused', { request: { url: 'https://bank.test/' }, responseHeaders: [{ name: 'Set-Cookie', value: 'SECRET' }] })
+  await vi.waitFor(() => expect(heard.at(-1)?.method).toBe('Fetch.requestPaused'))
+  expect(heard.find(({ method }) => method?.startsWith('Network.'))?.params).toMatchObject({ headers: { Accept: '*/*' } })
+  expect(JSON.stringify(heard)).not.toContain('SECRET')
 })
 
 test('frames of other sites are driven by sessions of their own, closed files and workers not at all', async () => {

@@ -11,7 +11,7 @@ import { createFrames } from './frames.ts'
 import { createMainFrameLoadGate, hasLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
-import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages } from './withheld.ts'
+import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages, withoutCookies } from './withheld.ts'
 
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
@@ -121,7 +121,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = releaseOf(method, params)
       if (release) page.send(release.method, release.params, from).catch(() => {})
-    } else if (from === undefined || frames.isAnnounced(from)) send({ method, params, sessionId: from ?? sessionId })
+    } else if (from === undefined || frames.isAnnounced(from))
+      send({ method, params: withoutCookies(method, params), sessionId: from ?? sessionId })
   }
 
   /** Looked at before a command is sent and again before its answer is: the page may have moved on meanwhile. */

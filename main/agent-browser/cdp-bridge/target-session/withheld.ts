@@ -41,3 +41,22 @@ export function withoutClosedPages(result: unknown, hides: (address: string) => 
   const shown = entries?.map((entry) => (hides(entry.url) ? { ...entry, ...CLOSED_PAGE, userTypedURL: CLOSED_PAGE.url } : entry))
   return { ...rest, entries: shown }
 }
+
+const COOKIE_HEADER = /^(?:set-)?cookie2?$/i
+type Traffic = { headers?: Record<string, string>; responseHeaders?: { name: string }[] }
+
+/**
+ * An event without the cookies that requests carry. A page may ask any site for a picture, and would tell the person's sign-in there;
+ * those of its own site can be asked for.
+ */
+export function withoutCookies(method: string, params: unknown): unknown {
+  if (method === 'Fetch.requestPaused') {
+    const { responseHeaders, ...rest } = params as Traffic
+    return responseHeaders ? { ...rest, responseHeaders: responseHeaders.filter(({ name }) => !COOKIE_HEADER.test(name)) } : params
+  }
+  if (!/^Network\..+ExtraInfo$/.test(method)) return params
+  const { headers = {}, ...rest } = params as Traffic
+  const shown = Object.fromEntries(Object.entries(headers).filter(([name]) => !COOKIE_HEADER.test(name)))
+  const none = { associatedCookies: [], blockedCookies: [], exemptedCookies: [], headersText: undefined }
+  return { ...rest, ...Object.fromEntries(Object.entries(none).filter(([name]) => name in rest)), headers: shown }
+}

@@ -29,7 +29,7 @@ export function PageFind({ guest }: { guest: GuestHandle }) {
 
   async function look(text: string, isForward = true) {
     const ask = ++asked.current
-    if (!text) void guest.stopFind()
+    if (!text) guest.stopFind()
     const answer = text ? await guest.find(text, { isBackwards: !isForward }) : undefined
     if (ask === asked.current) setFound(answer ?? NOTHING)
   }
@@ -57,7 +57,9 @@ export function PageFind({ guest }: { guest: GuestHandle }) {
   useEffect(() => {
     const opener = () => openNow()
     openers.set(targetId, opener)
-    return () => void (openers.get(targetId) === opener && openers.delete(targetId))
+    return () => {
+      if (openers.get(targetId) === opener) openers.delete(targetId)
+    }
   }, [targetId])
   useEffect(() => guest.on('did-navigate', () => void left()), [guest])
 

@@ -16,6 +16,7 @@ import { createEntryTable, notifyEntriesChanged } from './entry-table.ts'
 import { guestSessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
+import { resyncPagesAfterFullScreen, type FullScreenPages } from './life/full-screen-resync.ts'
 import { placeOf, settlePage, type PagePlace } from './life/page-place.ts'
 import { createPutAwaySound } from './life/put-away-sound.ts'
 import { isBusy, mayGuestSleep, wakeGuest } from './life/sleep.ts'
@@ -72,7 +73,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     logger,
   })
   /** The windows whose pools are up, with the most that each can draw. */
-  const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize }>()
+  const hosts = new Map<string, { window: AppWindow; budget?: SurfaceSize; fullScreen?: FullScreenPages | undefined }>()
 
   const windowOf = (id: string) =>
     desktop()
@@ -159,7 +160,13 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     if (!isCurrent(entry) || !advanceEntry(entry, 'didAttach')) return guest.close()
     guest.on('gone', () => remove(entry))
     guest.on('crashed', () => remove(entry))
-    guest.on('changed', () => closeStraySound(entry.targetId))
+    let isFullScreen = false
+    guest.on('changed', (state) => {
+      closeStraySound(entry.targetId)
+      if (state.isFullScreen === isFullScreen) return
+      ;({ isFullScreen } = state)
+      hosts.get(windowId)?.fullScreen?.[isFullScreen ? 'entered' : 'left']()
+    })
     bindGuest(entry, guest, logger)
     notifyEntriesChanged()
     void settle(entry, guest)
@@ -287,7 +294,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     bindHost(windowId) {
       const window = windowOf(windowId)
       if (!window || hosts.get(windowId)?.window === window) return
-      hosts.set(windowId, { window })
+      hosts.set(windowId, { window, fullScreen: resyncPagesAfterFullScreen(window, { logger }) })
       // A browser that was started again has none of the pages of the one before, and its windows have the same ids.
       for (const entry of entries.all()) if (entry.guestContents && !isLive(entry.guestContents)) remove(entry)
       // Pages that no window has yet come up in the one in front.

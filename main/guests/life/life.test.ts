@@ -2,8 +2,10 @@ import type { AlarmGate } from '@tesselwick/shared/alarm-gate.ts'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Bounds, WindowEvents } from '@tesselwick/desktop/types/windows.ts'
 import { createEntry } from '../guest-entry.ts'
 import { createPutAwaySound } from './put-away-sound.ts'
+import { resyncPagesAfterFullScreen } from './full-screen-resync.ts'
 import { placeOf, settlePage } from './page-place.ts'
 import { wakeGuest } from './sleep.ts'
 
@@ -77,4 +79,29 @@ test('a page that plays where its tab has left it is closed once, and one that p
       'browser:stray-sound Stray sound: a page a tab stepped away from still plays 5s after it was closed (site.test)',
     ],
   ])
+})
+
+test('on macOS, pages notice that a page’s full screen is over', async () => {
+  const { windows } = createMemoryDesktop()
+  const window = await windows.open({ bootValues: {} })
+  const { height } = await window.bounds()
+  const heights: number[] = []
+  const tell: ((moved: WindowEvents['moved']) => void)[] = []
+  const watched = {
+    ...window,
+    on: ((_name: string, listener: (typeof tell)[number]) => void tell.push(listener)) as unknown as typeof window.on,
+    setBounds: async ({ height: next = 0 }: Partial<Bounds>) => void heights.push(next),
+  }
+  expect(resyncPagesAfterFullScreen(watched, { logger: silentLogger, platform: 'linux' })).toBeUndefined()
+  const pages = resyncPagesAfterFullScreen(watched, { logger: silentLogger, platform: 'darwin' })!
+  const bounds = await window.bounds()
+  const go = (state: 'fullscreen' | 'normal') => tell.forEach((listener) => listener({ bounds, state }))
+  // The person's own, in which a page then fills the window.
+  go('fullscreen')
+  pages.entered()
+  go('normal')
+  pages.entered()
+  go('fullscreen')
+  go('normal')
+  await vi.waitFor(() => expect(heights).toEqual([height + 1, height]))
 })

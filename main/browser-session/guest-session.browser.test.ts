@@ -8,10 +8,13 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { thisDisk } from '../files/disk/disk.ts'
 import { userDataViewRule } from '../files/view-rule.ts'
+import { bindGuest } from '../guests/bind-guest.ts'
 import { createEntry } from '../guests/guest-entry.ts'
-import type { GuestRecord } from '../guests/registry.ts'
+import { guests, type GuestRecord } from '../guests/registry.ts'
 import { createContentBlocking } from './content-blocking/content-blocking.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
+import { answerStorePage } from './extensions/store-page/answer-store-page.ts'
+import { hasUnsavedInput } from './extensions/tabs/unsaved-input.ts'
 import { confineLocalPagesToTheirFolder } from './file-pages/confine-local-pages.ts'
 import { createLinkFollowing } from './links/follow-links.ts'
 import { createPageMenus } from './page-menu.ts'
@@ -166,6 +169,51 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe(''))
   await pick('Paste', 'input')
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe('words'))
+})
+
+test('the store’s page adds and removes extensions through the app, and what the person typed in a page is known', async () => {
+  const session = desktop.capabilities.partitions!.open('pages')
+  const done: unknown[] = []
+  answerStorePage(session, {
+    asking: () => ({
+      async confirmInstall({ id, name }) {
+        done.push([name, id])
+        return { action: 'allow' }
+      },
+    }),
+    extensions: () => ({
+      listBrowserExtensions: async () => [],
+      removeBrowserExtension: async (id) => void done.push(id),
+      setBrowserExtensionEnabled: async () => {},
+    }),
+  })
+  const body = '<title>Store</title><input><textarea>kept</textarea>'
+  const html = [{ name: 'content-type', value: 'text/html' }]
+  const isStore = (address: string) => /^https:\/\/chrome(?:webstore)?\.google\.com\//.test(address)
+  onTestFinished(session.beforeRequest(({ address }) => (isStore(address) ? { answer: { body, headers: html } } : 'pass')))
+  const entry = createEntry('page')
+  bindGuest(entry, guest, silentLogger)
+  onTestFinished(() => entry.disposers.forEach((dispose) => dispose()))
+  await vi.waitFor(async () => {
+    await load('https://chromewebstore.google.com/detail/notes')
+    expect(await valueOf('typeof chrome.webstorePrivate')).toBe('object')
+  }, 5000)
+  const id = 'a'.repeat(32)
+  const add = `chrome.webstorePrivate.beginInstallWithManifest3({ id: '${id}', manifest: '{}', localizedName: 'Notes' }, resolve)`
+  expect(await valueOf(`new Promise((resolve) => ${add})`)).toBe('')
+  const remove = `chrome.management.onUninstalled.addListener(resolve); chrome.management.uninstall('${id}', {})`
+  expect(await valueOf(`new Promise((resolve) => { ${remove} })`)).toBe(id)
+  expect(done).toEqual([['Notes', id], id])
+
+  const record = guests.get(guest.targetId)!
+  expect(await hasUnsavedInput(record)).toBe(false)
+  await valueOf(`document.querySelector('input').focus()`)
+  await guest.type('words')
+  expect(await hasUnsavedInput(record)).toBe(true)
+
+  // The browser's own rules for its store would end it here.
+  await load('https://chrome.google.com/webstore/detail/notes')
+  expect(await valueOf('document.title')).toBe('Store')
 })
 
 test('a local page gets nothing from outside its folder, whichever way it tries', async () => {

@@ -55,6 +55,9 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   mapped.push(`MAP *.${LOCAL_HOST} ~NOTFOUND`)
   const flags = [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
+    // Not where it is. Else the browser refuses its store's pages to guests, ends when one loads the store's old address, and adds
+    // extensions from there without asking the app.
+    '--apps-gallery-url=https://store.invalid/',
     // A page's process that is started ahead serves neither the app nor its guests, which have stores of their own.
     '--disable-features=SpareRendererForSitePerProcess',
     `--host-resolver-rules=${mapped.join(',')}`,

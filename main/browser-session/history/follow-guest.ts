@@ -8,7 +8,10 @@ import type { HistoryRecording } from './record-history.ts'
 type FollowedGuest = { entry: Pick<GuestEntry, 'lastAgentCommandAt' | 'targetId'>; guest: Guest }
 
 /** Has everything that a page goes through written down. What is answered hears which load only brings back what was there. */
-export function followGuest({ noteRestored, recordHistory }: HistoryRecording, { entry, guest }: FollowedGuest): Pick<Required<GuestWatcher>, 'restoring'> {
+export function followGuest(
+  { noteRestored, recordHistory }: HistoryRecording,
+  { entry, guest }: FollowedGuest,
+): Pick<Required<GuestWatcher>, 'restoring'> {
   const { targetId } = entry
   let personInputAt = 0
   const recorder = recordHistory({ targetId, agentCommandAt: () => entry.lastAgentCommandAt, personInputAt: () => personInputAt })

@@ -138,7 +138,9 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
     askedSaves,
     isDeveloperMode: () => false,
     session: () => session,
-    showMenu: async (_, rows) => void (await rows.flatMap((row) => ('label' in row && row.label === wanted ? row : []))[0]?.click()),
+    async showMenu(_, rows) {
+      await rows.flatMap((row) => ('label' in row && row.label === wanted ? row : []))[0]?.click()
+    },
   })
   menus.watchGuest(guest)
   const pick = async (label: string, selector: string) => {

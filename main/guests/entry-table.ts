@@ -6,13 +6,13 @@ import { advanceEntry } from './entry-phase.ts'
 import type { GuestEntry } from './guest-entry.ts'
 
 export type EntryTable = {
-  get(targetId: BrowserTargetId): GuestEntry | undefined
-  all(): GuestEntry[]
+  get: (targetId: BrowserTargetId) => GuestEntry | undefined
+  all: () => GuestEntry[]
   /** Whether no other entry has taken its place. */
-  isCurrent(entry: GuestEntry): boolean
-  add(entry: GuestEntry): GuestEntry
+  isCurrent: (entry: GuestEntry) => boolean
+  add: (entry: GuestEntry) => GuestEntry
   /** Ends the page, or its place in its window: all who follow it hear of that, once, and its window takes the element away. */
-  remove(entry: GuestEntry): void
+  remove: (entry: GuestEntry) => void
 }
 
 /** Has the windows read again which pages they are to hold. */

@@ -76,9 +76,9 @@ export function createGuestProcedures(browser: GuestKeeper) {
         if (!loaded.ok) throw errors.UNKNOWN({ message: loaded.error.message, cause: loaded.error })
       }),
       step: onPage.input(TargetSchema.extend({ by: z.number().int() })).handler(({ context, input }) => context.guest.step(input.by)),
-      reload: onPage
-        .input(TargetSchema.extend({ ignoreCache: z.boolean() }))
-        .handler(async ({ context, input: { ignoreCache } }) => void (await context.guest.command('Page.reload', { ignoreCache }))),
+      reload: onPage.input(TargetSchema.extend({ ignoreCache: z.boolean() })).handler(async ({ context, input: { ignoreCache } }) => {
+        await context.guest.command('Page.reload', { ignoreCache })
+      }),
       clearHistory: onPage.input(TargetSchema).handler(async ({ context }) => context.guest.clearHistory()),
       /** The script's value as JSON carries it; a promise is waited for. */
       run: onPage.input(TargetSchema.extend({ script: z.string() })).handler(async ({ context, errors, input }) => {

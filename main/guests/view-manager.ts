@@ -219,7 +219,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     },
     getTargetUrl: (targetId) => guestOf(targetId)?.state().address,
 
-    sendCommand: (targetId, method, params = {}, frame = undefined) => sendToGuest(targetId, { method, params, frame }),
+    sendCommand: (targetId, method, params = {}, frame) => sendToGuest(targetId, { method, params, frame }),
     openSession,
     loadPage,
     noteRestore: (targetId, address) => entries.get(targetId)?.restoring?.(address),

@@ -58,7 +58,10 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       },
       onPageChanged: () => onPageChanged(entry),
     })
-    if (!isHeld(entry)) return void session.end()
+    if (!isHeld(entry)) {
+      session.end()
+      return undefined
+    }
     entry.session = session
     if (downloads) allowDownloads(session, downloads).catch(() => {})
     return session
@@ -93,7 +96,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },
-    async setDownloads(params: CdpParams): Promise<void> {
+    setDownloads: async (params: CdpParams): Promise<void> => {
       downloads = params
       const sessions = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
       await Promise.allSettled(sessions.map((session) => allowDownloads(session, params)))

@@ -59,7 +59,7 @@ export type ChatTabs = {
    * A page wants another one. Where an agent at work opened it, it becomes a tab of the chat, behind what is up, and the agent hears of
    * it; false where it is the person's, and opens as theirs do.
    */
-  openPopup(from: string, url: string): Promise<boolean>
+  openPopup: (from: string, url: string) => Promise<boolean>
   takePopups(sessionId: SessionId): OwedPopup[]
   /** Has an open connection of the session hear of tabs to announce, until the answered function is called. */
   registerTabAnnouncer(of: OfSession, announce: (targetId: string) => void): () => void
@@ -71,7 +71,7 @@ export type ChatTabs = {
   /** A new page tab of the group, by its id; nothing where no window opened one. */
   requestWindowTab(ask: Omit<WindowAsk, 'action'> & { show: boolean; url?: string | undefined }): Promise<TabId | undefined>
   /** The chat's page tabs in strip order; nothing where no window answered. */
-  chatPageTabs(chatId: string): Promise<ChatPageTab[] | undefined>
+  chatPageTabs: (chatId: string) => Promise<ChatPageTab[] | undefined>
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>
 
   getChatState(chatId: ChatId): Promise<ChatState>

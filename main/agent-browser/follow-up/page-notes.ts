@@ -35,12 +35,12 @@ export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes
     // Without it, the page's announcements are told as ones that may have been there.
     readBefore: async (args, of) => (readsLiveRegionsFirst(args) ? readRegions(of).catch(() => undefined) : undefined),
     async endOf(of, { screenshot }) {
-      const notes = [
+      const opened = pageOpenedTabsNote(tabs, of)
+      const [news, cut] = await Promise.all([
         tabNewsNote(tabs, of, Date.now()),
-        pageOpenedTabsNote(tabs, of),
         screenshot === undefined ? '' : cutScreenshotNote(screenshot),
-      ]
-      return (await Promise.all(notes)).join('')
+      ])
+      return `${news}${opened}${cut}`
     },
   }
 }

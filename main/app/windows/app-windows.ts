@@ -202,7 +202,7 @@ export function createAppWindows(services: AppWindowsServices) {
     const tabs = merging.flatMap(({ id }) => keptState.keptTabsOf(id).tabs)
     const kept = new Set(keptState.keptTabsOf(into.id).tabs.map(({ id }) => id))
     if (tabs.length && !tabs.some(({ id }) => kept.has(id)) && !keepMerged(into, merging)) return
-    await Promise.all(merging.map(({ window }) => services.handOffGuests?.(window, into.window)))
+    await Promise.all(merging.map(async ({ window }) => services.handOffGuests?.(window, into.window)))
     for (const held of merging) held.isEmptied = true
     await Promise.all(merging.map(({ window }) => window.close()))
     await bringForward(into)

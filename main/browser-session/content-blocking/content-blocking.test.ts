@@ -23,7 +23,7 @@ site.test##+js(unknown-thing, app.ads)`,
 function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-'))) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const request = vi.fn<typeof fetch>(async (address) => {
-    const text = LISTS[String(address)]
+    const text = LISTS[new Request(address).url]
     return new Response(text ?? '', { status: text === undefined ? 404 : 200 })
   })
   const setting = { isOn: true }

@@ -25,7 +25,7 @@ export type ContentBlocking = {
   /** Blocks ads and trackers in the pages of a session, from the moment on in which there are lists to do it by. */
   enableContentBlocking(session: Partition): void
   /** The person's setting may have changed. */
-  settingChanged(): void
+  settingChanged: () => void
   /** What an agent has a say over: these tabs, until the app ends. */
   contentBlocking(targetIds: readonly BrowserTargetId[], on?: boolean): BlockingState
 }

@@ -14,7 +14,7 @@ export async function fetchList(address: string, seen: Set<string>, request: typ
   seen.add(address)
   const answer = await request(address, { signal: AbortSignal.timeout(WITHIN_MS) })
   if (!answer.ok) throw new Error(`${answer.status} fetching ${address}`)
-  const lines = (await answer.text()).split('\n').map((line) => {
+  const lines = (await answer.text()).split('\n').map(async (line) => {
     const [, included] = /^!#include (\S+)/.exec(line) ?? []
     return included === undefined ? line : fetchList(new URL(included, address).href, seen, request)
   })

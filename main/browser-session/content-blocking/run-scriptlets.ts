@@ -119,10 +119,9 @@ export function runScriptlets(channel: ScriptChannel) {
         }
         return value
       }
-      const { parse } = JSON
-      JSON.parse = new Proxy(parse, { apply: (target, self, args) => prune(Reflect.apply(target, self, args)) })
-      const { json } = Response.prototype
-      Response.prototype.json = new Proxy(json, { apply: (target, self, args) => Reflect.apply(target, self, args).then(prune) })
+      JSON.parse = new Proxy(JSON.parse, { apply: (target, self, args) => prune(Reflect.apply(target, self, args)) })
+      const answers = Response.prototype as { json: (this: Response) => Promise<unknown> }
+      answers.json = new Proxy(answers.json, { apply: (target, self, args: []) => Reflect.apply(target, self, args).then(prune) })
     },
     'prevent-addEventListener'(type, wanted) {
       const [isType, isWanted] = [finds(type), finds(wanted)]

@@ -21,10 +21,10 @@ export function createAskedSaves(): AskedSaves {
 function createMarks() {
   const marked = new Map<string, Set<string>>()
   return {
-    note(contentsId: string, address: string) {
+    note: (contentsId: string, address: string) => {
       marked.set(contentsId, (marked.get(contentsId) ?? new Set()).add(address))
     },
-    take(contentsId: string, { address, askedAddress }: Addresses): boolean {
+    take: (contentsId: string, { address, askedAddress }: Addresses): boolean => {
       const addresses = marked.get(contentsId)
       const taken = addresses?.delete(askedAddress) || addresses?.delete(address) || false
       if (!addresses?.size) marked.delete(contentsId)

@@ -57,7 +57,7 @@ test('what the person downloads lands in their folder under a free name and on t
   const { download, folder, list, marked, store, told } = await start()
   const [one, other] = await Promise.all([download(), download()])
   const at = (name: string) => path.join(folder, 'Downloads', name)
-  expect([one.place, other.place].toSorted()).toEqual([at('a-2.pdf'), at('a.pdf')])
+  expect(new Set([one.place, other.place])).toEqual(new Set([at('a-2.pdf'), at('a.pdf')]))
   one.move({ receivedBytes: 5, totalBytes: 9 })
   expect(list.all()).toMatchObject([{ state: 'progressing' }, { path: one.place, receivedBytes: 5, totalBytes: 9 }])
   one.move({ state: 'completed', receivedBytes: 9 })

@@ -42,7 +42,9 @@ export const createDownloadProcedures = ({ list, retry }: DownloadProcedures) =>
     ),
   },
   downloads: {
-    stop: procedure.input(IdSchema).handler(async ({ input }) => void (await list().transferOf(input.id)?.cancel())),
+    stop: procedure.input(IdSchema).handler(async ({ input }) => {
+      await list().transferOf(input.id)?.cancel()
+    }),
     /** Begins an ended one anew, which takes its place on the list. */
     retry: procedure.input(IdSchema.extend({ targetId: z.string() })).handler(async ({ input: { id, targetId } }) => {
       const entry = list()

@@ -6,7 +6,7 @@ export type CertificateExceptions = {
   allowRefused(contentsId: string, address: string): boolean
   forgetGuest(contentsId: string): void
   /** The sites with such a certificate, by name. */
-  hosts(): string[]
+  hosts: () => string[]
 }
 
 type Pair = { site: string; fingerprint: string }

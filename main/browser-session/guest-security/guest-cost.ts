@@ -54,7 +54,7 @@ export function createGuestCosts({ guests = livingGuests, now = Date.now, read =
 
   return {
     /** Nothing for a page that is gone, and where the system does not tell. */
-    async guestCost(targetId: string): Promise<GuestCost | undefined> {
+    guestCost: async (targetId: string): Promise<GuestCost | undefined> => {
       const { costs, pidOf } = await costsByPid()
       const pid = pidOf.get(targetId)
       const cost = pid === undefined ? undefined : costs.get(pid)

@@ -16,7 +16,7 @@ export type SignInRequests = {
   /** The page no longer waits for any. */
   dropGuest(contentsId: string): void
   /** The oldest first. */
-  list(): SignInRequest[]
+  list: () => SignInRequest[]
 }
 
 export function createSignInRequests(changed: () => void): SignInRequests {

@@ -68,7 +68,7 @@ export function createCommandRoads({
 
   return {
     sendToGuest,
-    async openSession(targetId: BrowserTargetId): Promise<GuestSession> {
+    openSession: async (targetId: BrowserTargetId): Promise<GuestSession> => {
       const guest = entries.get(targetId)?.guestContents
       if (!guest) throw notFound(targetId, 'Target.attachToTarget')
       const session = await guest.openSession()
@@ -77,7 +77,7 @@ export function createCommandRoads({
       return { ...session, send: (method, params = {}, frame) => sendToGuest(targetId, { method, params, frame }, road) }
     },
     /** A load that the person or the app wants. */
-    async loadPage(targetId: BrowserTargetId, address: string): Promise<void> {
+    loadPage: async (targetId: BrowserTargetId, address: string): Promise<void> => {
       const entry = await awake(targetId)
       if (!entry?.guestContents) throw notFound(targetId, 'Page.navigate')
       entry.askedAddress = address

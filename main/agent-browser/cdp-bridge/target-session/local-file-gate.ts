@@ -36,7 +36,7 @@ export function createLocalFileGate({ currentUrl, onLayout, readLayout }: LocalF
       return !hides(address)
     },
     /** The folders as they are now. */
-    async layout(): Promise<Layout | undefined> {
+    layout: async (): Promise<Layout | undefined> => {
       await load()
       return layout
     },

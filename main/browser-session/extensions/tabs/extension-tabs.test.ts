@@ -26,7 +26,9 @@ async function openBrowser({ opens = true } = {}) {
   }
   const tabs = createExtensionTabs({
     browser: () => ({
-      createTarget: async (targetId) => void (opens && (await addPage(targetId))),
+      async createTarget(targetId) {
+        if (opens) await addPage(targetId)
+      },
       loadPage: async (targetId, address) => pages.get(targetId)?.load(address),
     }),
     timeoutMs: 100,

@@ -11,7 +11,7 @@ import { guests } from '../../../guests/registry.ts'
 /** The page tabs, as far as extensions have to do with them. */
 export type ExtensionTabs = {
   /** For every page that comes. */
-  registerExtensionTab(bound: Pick<BoundGuest, 'entry' | 'guest'>): GuestWatcher
+  registerExtensionTab: (bound: Pick<BoundGuest, 'entry' | 'guest'>) => GuestWatcher
   /** The person looks at this page. */
   selectExtensionTab(guest: Guest): void
   /** An extension wants a tab: it opens beside the page that the person looks at. */

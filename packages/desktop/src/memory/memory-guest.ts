@@ -33,7 +33,7 @@ export type MemoryGuest = Guest & {
   crash(): void
 }
 
-export type MemoryGuestSession = GuestSession & { tell(method: string, params: unknown, session?: string): void }
+export type MemoryGuestSession = GuestSession & { tell: (method: string, params: unknown, session?: string) => void }
 
 const BEGINNING: GuestState = {
   address: 'about:blank',
@@ -200,7 +200,9 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
       for (const hearer of hearers) hearer(method, params, undefined)
       for (const session of sessions) session.tell(method, params)
     },
-    go: async (address) => void (await travel(address, index + 1)),
+    async go(address) {
+      await travel(address, index + 1)
+    },
     moveWithin(address) {
       entries.splice(++index, Infinity, { address, title: state.title })
       change({ address })

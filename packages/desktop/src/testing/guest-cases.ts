@@ -10,12 +10,12 @@ export const PAGES: Record<string, { title: string; status?: number; text: strin
 
 /** What the cases need of a browser or of the fake. */
 export type GuestStage = {
-  open(): Promise<Guest>
-  addressOf(path: string): string
+  open: () => Promise<Guest>
+  addressOf: (path: string) => string
   /** The page's process ends. */
-  crash(guest: Guest): void
+  crash: (guest: Guest) => void
   /** The page asks and waits; answers what it is told. */
-  ask(guest: Guest, dialog: GuestDialog): Promise<unknown>
+  ask: (guest: Guest, dialog: GuestDialog) => Promise<unknown>
 }
 
 /** The events of a guest as they come, each with what it says. */

@@ -17,7 +17,7 @@ import { WindowProviders } from './window-providers.tsx'
 import { WindowServices } from './window-services.tsx'
 
 // Pages of the web come once the window stands.
-fetchLate(async () => (await import('./browser/start-browser.ts')).startBrowser())
+fetchLate(() => void import('./browser/start-browser.ts').then(({ startBrowser }) => startBrowser()))
 
 /** An app window on a workspace. What fails outside every tab takes the window's surface, not the window. */
 export const WorkspaceWindow = () => (

@@ -29,7 +29,7 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
       acting = setTimeout(move, ACTING_MS, false).unref()
     },
     /** Something else in the app has it. */
-    lost() {
+    lost: () => {
       clearTimeout(acting)
       changed(false)
     },

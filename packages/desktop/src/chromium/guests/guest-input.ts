@@ -88,17 +88,17 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
       if (at >= 0) untold.splice(at, 1)
       return at >= 0
     },
-    async type(text: string) {
+    type: async (text: string) => {
       if (!(await typeText(one.session, text))) throw new Error('No field of the page takes text')
     },
-    async pressKey(chord: string) {
+    pressKey: async (chord: string) => {
       const press = keyPressOf(chord)
       const down = send(one.session, one.session, 'Input.dispatchKeyEvent', { type: press.text ? 'keyDown' : 'rawKeyDown', ...press })
       await down
       await send(one.session, one.session, 'Input.dispatchKeyEvent', { type: 'keyUp', ...press, text: undefined })
     },
     // Each waits for the one before: sent at once, they may miss a frame that has only just come up.
-    async click({ x, y, button = 'left', count = 1 }: Parameters<Guest['click']>[0]) {
+    click: async ({ x, y, button = 'left', count = 1 }: Parameters<Guest['click']>[0]) => {
       const mouse = (type: string, rest = {}) => send(one.session, one.session, 'Input.dispatchMouseEvent', { type, x, y, ...rest })
       await mouse('mouseMoved')
       for (let clickCount = 1; clickCount <= count; clickCount++) {

@@ -8,8 +8,8 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 type PartsOptions = {
   chords: string[]
   /** A frame or a worker in the page has come up, and waits. */
-  attached(part: GuestPart): void
-  heard(part: GuestPart, news: GuestPageNews, frame: string): void
+  attached: (part: GuestPart) => void
+  heard: (part: GuestPart, news: GuestPageNews, frame: string) => void
 }
 
 /** Follows the page and everything in it that has a session of its own: the person's keys, for one, may go to a frame of another site. */

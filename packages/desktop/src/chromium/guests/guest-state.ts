@@ -137,13 +137,13 @@ export function trackGuest(one: HeldGuest) {
     /** Settles once the load's document is there, or nothing comes of it. */
     arrival: (loader: string) => new Promise<void>((resolve) => (isGone || settled === loader ? resolve() : awaited.set(loader, resolve))),
     change,
-    async clearHistory() {
+    clearHistory: async () => {
       // The browser refuses while the page changes its process.
       await until(async () => (await session.send('Page.resetNavigationHistory'), true))
       await lookAtHistory()
     },
     hearDocuments,
-    catchUp() {
+    catchUp: () => {
       const asked = session.send('Runtime.evaluate', { expression: 'document.readyState', returnByValue: true })
       const hear = ({ result }: Awaited<typeof asked>) => {
         if (result.value !== 'loading') isRead()
@@ -151,7 +151,7 @@ export function trackGuest(one: HeldGuest) {
       }
       asked.then(hear, () => {}) // It is gone.
     },
-    standIn() {
+    standIn: () => {
       hasStandIn = true
     },
     /** The list of visited pages begins as it should already. */
@@ -174,7 +174,7 @@ export function trackGuest(one: HeldGuest) {
       isGone = true
       settleAll()
     },
-    crashed() {
+    crashed: () => {
       onWay = undefined
       committed = undefined
       settleAll()

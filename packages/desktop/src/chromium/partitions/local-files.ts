@@ -16,7 +16,7 @@ const LONGEST_ADDRESS = 10_000
 
 export type LocalFiles = {
   /** Where a guest loads an address from: the same one, unless it names a file. */
-  loadedAddress(address: string): string
+  loadedAddress: (address: string) => string
   /** Whether a document of this host may ask for that file: one in its folder or below it. */
   isWithinReach(loaded: string): boolean
 }

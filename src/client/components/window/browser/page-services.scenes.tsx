@@ -49,6 +49,9 @@ Object.assign(globalThis, { calls })
 /** What stands over pages: the person's downloads, and what pages ask. */
 export function OverPages() {
   const [[left, right], setPlaces] = useState<(HTMLElement | null)[]>([null, null])
+  const take = (row: HTMLDivElement | null) => {
+    if (row && !left) setPlaces(Array.from(row.children) as HTMLElement[])
+  }
   return (
     <QueryClientProvider client={client}>
       <LucideProvider {...ICON_CONTEXT_VALUE}>
@@ -57,7 +60,7 @@ export function OverPages() {
             <div className="flex justify-end p-1">
               <DownloadsButton targetId="tab" />
             </div>
-            <div className="grid grid-cols-2" ref={(row) => row && !left && setPlaces(Array.from(row.children) as HTMLElement[])}>
+            <div className="grid grid-cols-2" ref={take}>
               <div />
               <div />
             </div>

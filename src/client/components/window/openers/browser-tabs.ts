@@ -37,7 +37,10 @@ const waiting: (() => void)[] = []
 
 export const lateBrowserTabs: LateBrowserTabs = {
   now: () => provided,
-  whenThere: (run) => void (provided ? run() : waiting.push(run)),
+  whenThere(run) {
+    if (provided) run()
+    else waiting.push(run)
+  },
 }
 
 export function provideBrowserTabs(tabs: BrowserTabs): void {

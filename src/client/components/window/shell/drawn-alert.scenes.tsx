@@ -14,7 +14,9 @@ export function Asked() {
   const alert = useDrawnAlert()
   const [answers, setAnswers] = useState<string[]>([])
   const ask = (message: string) =>
-    void alert.show({ ...quit, message }).then((answer) => setAnswers((before) => [...before, `${message} ${answer}`]))
+    void alert
+      .show({ ...quit, message })
+      .then((answer) => setAnswers((before) => [...before, `${message} ${typeof answer === 'string' ? answer : answer.button}`]))
   return (
     <>
       <button

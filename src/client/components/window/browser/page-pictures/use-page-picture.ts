@@ -37,11 +37,12 @@ export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: s
   const revision = useQuery(agentActivityOptions(targetId)).data?.revision
   useEffect(() => {
     let isOver = false
-    const timer = setTimeout(async () => {
+    async function takeAgain() {
       // One at a time: the one under way may have been too early.
       if (client.isFetching({ queryKey: thumbnailKey(tabId) })) await refetch({ cancelRefetch: false })
       if (!isOver) await refetch({ cancelRefetch: false })
-    }, SETTLE_MS)
+    }
+    const timer = setTimeout(() => void takeAgain(), SETTLE_MS)
     return () => {
       isOver = true
       clearTimeout(timer)

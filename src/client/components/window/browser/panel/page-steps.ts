@@ -25,7 +25,9 @@ export function useStepsOfPage(targetId: BrowserTargetId | undefined, step: (dir
     if (targetId === undefined) return undefined
     const steps = (direction: Direction) => go(direction)
     stepsOfPages.set(targetId, steps)
-    return () => void (stepsOfPages.get(targetId) === steps && stepsOfPages.delete(targetId))
+    return () => {
+      if (stepsOfPages.get(targetId) === steps) stepsOfPages.delete(targetId)
+    }
   }, [targetId])
   useEffect(() => guest && onPageThumb(guest.targetId, (direction) => go(direction)), [guest])
 }

@@ -71,7 +71,7 @@ export function useOpenPage({ isAttached, isNew, isVisible, restoreUrl, targetId
 
   return {
     standing,
-    openHere() {
+    openHere: () => {
       times.current = []
       setStanding('here')
       ask({ take: 'always' })

@@ -19,6 +19,9 @@ const LIBRARIES = [
   { name: 'window', test: /[\\/](?:src|packages)[\\/]/ },
 ]
 
+/** Icons of what comes after the start. Each that two late parts share would be a request of its own, for a few hundred bytes. */
+const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\/]/ }
+
 const REACT_DOM = /react-dom-client\.production\.js$/
 const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
 const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
@@ -31,7 +34,7 @@ export const quickStart: Plugin = {
     build: {
       rolldownOptions: {
         output: {
-          codeSplitting: { groups: LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })) },
+          codeSplitting: { groups: [...LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })), LATE_ICONS] },
           // One letter beyond ASCII doubles the memory that a file's text takes.
           minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
         },

@@ -1,21 +1,18 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { sizedWindow } from './app/chat-app.ts'
-import { startApp } from './app/start-app.ts'
+import { newDesk, sharedApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
 
 /** The app with these files of a folder, the first of which is open. */
 async function openFolder(files: Record<string, string>) {
-  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
-  const folder = path.join(app.home, 'Desk')
-  mkdirSync(folder)
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text)
-  const window = await sizedWindow(app)
   await window.getByRole('button', { name: 'Files', exact: true }).click()
-  await row(window, 'Desk/').dblclick()
+  await row(window, `${desk}/`).dblclick()
   await row(window, Object.keys(files)[0]).dblclick()
   const file = window.getByRole('region', { name: 'Open file' })
   await file.waitFor()

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { sharedApp } from './app/shared-app.ts'
 import { startApp } from './app/start-app.ts'
 
 const zoomOf = (window: Page) =>
@@ -41,9 +42,7 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
 })
 
 test('zoom steps along the ladder in every window, and each press and menu row counts once', async () => {
-  const app = await startApp()
-  const window = await app.window()
-  await window.getByRole('navigation').waitFor()
+  const { app, window } = await sharedApp()
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.getByRole('navigation').waitFor()
@@ -69,9 +68,7 @@ test('zoom steps along the ladder in every window, and each press and menu row c
 })
 
 test('a right click offers what can be done to the words under it, and does it to them', async () => {
-  const app = await startApp()
-  const window = await app.window()
-  await window.getByRole('navigation').waitFor()
+  const { window } = await sharedApp()
   await window.evaluate(() => {
     const field = document.createElement('input')
     field.value = 'three small words'
@@ -93,8 +90,7 @@ test('a right click offers what can be done to the words under it, and does it t
 })
 
 test('what fails in a window without being caught is recorded with the app’s own errors, observers that resize each other by name', async () => {
-  const app = await startApp()
-  const window = await app.window()
+  const { app, window } = await sharedApp()
   await window.getByText('Press New to start a chat').waitFor()
   await window.evaluate(() => {
     setTimeout(() => {

@@ -1,31 +1,12 @@
-import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
-import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { publisher } from '../base/publisher.ts'
 import { MAIN_REFUSALS } from './commands/refusals.ts'
 import { MAIN_OVERRIDES } from './commands/send-command.ts'
 import { bindEach } from './guest-binders.ts'
 import { guests } from './registry.ts'
-import { createBrowserViewManager } from './view-manager.ts'
+import { startMemoryBrowser } from './memory-browser.fixture.ts'
 
 async function start(limits?: { attachMs?: number; loadMs?: number }) {
-  const desktop = createMemoryDesktop()
-  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger, limits })
-  const openWindow = async () => {
-    const window = await desktop.windows.open({ bootValues: {} })
-    browser.bindHost(window.id)
-    // The window's pool: it makes an element for each page that is new to it.
-    const made = new Set<number>()
-    const draw = () => {
-      for (const target of browser.targetsOf(window.id)) {
-        if (made.has(target.generation)) continue
-        made.add(target.generation)
-        void browser.attachGuest(window.id, target).catch(() => {})
-      }
-    }
-    onTestFinished(publisher.subscribe('browser.targets-changed', () => queueMicrotask(draw)))
-    return window
-  }
+  const { browser, desktop, openWindow } = startMemoryBrowser(limits)
   const window = await openWindow()
   const guestOf = (targetId: string) =>
     desktop.capabilities.guests.of(browser.entries().find((entry) => entry.targetId === targetId)?.guestContents?.id ?? '')

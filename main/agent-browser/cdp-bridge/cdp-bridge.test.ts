@@ -1,13 +1,10 @@
 import { readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
-import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { publisher } from '../../base/publisher.ts'
-import { createBrowserViewManager } from '../../guests/view-manager.ts'
+import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { OfSession } from '../chat-tabs/contracts.ts'
 import { tabIdOfProgram } from '../tab-ids.ts'
@@ -26,22 +23,7 @@ type Info = { targetId: string; title: string; url: string }
 
 /** An agent's program at work on the tabs of a chat, with pages in memory. */
 async function start() {
-  const desktop = createMemoryDesktop()
-  const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
-  const openWindow = async () => {
-    const window = await desktop.windows.open({ bootValues: {} })
-    browser.bindHost(window.id)
-    const made = new Set<number>()
-    const draw = () => {
-      for (const target of browser.targetsOf(window.id)) {
-        if (made.has(target.generation)) continue
-        made.add(target.generation)
-        void browser.attachGuest(window.id, target).catch(() => {})
-      }
-    }
-    onTestFinished(publisher.subscribe('browser.targets-changed', () => queueMicrotask(draw)))
-    return window
-  }
+  const { browser, desktop, openWindow } = startMemoryBrowser()
   await openWindow()
   const disk = createChatDisk()
   const layout = await disk.layout()

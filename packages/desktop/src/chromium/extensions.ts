@@ -3,6 +3,7 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { extensionId } from '../extension-id.ts'
+import { keepLastHandler } from '../last-handler.ts'
 import { hideApp, type ExtensionAsk } from '../page/hide-app.ts'
 import type { Extension, ExtensionAccess, ExtensionPress, Extensions } from '../types/extensions.ts'
 import { runExpression } from './app-window.ts'
@@ -41,8 +42,8 @@ export type ExtensionsOptions = {
 export function createExtensions({ pipe, windows, helper, folder, logger }: ExtensionsOptions): Extensions {
   const { browser, session: sessionOf } = pipe
   const loaded = new Map<string, Held>()
-  let openTab: Parameters<Extensions['onTab']>[0] | undefined
-  let judgeAccess: Parameters<Extensions['onAccess']>[0] | undefined
+  const tabHandler = keepLastHandler<Parameters<Extensions['onTab']>[0]>()
+  const accessHandler = keepLastHandler<Parameters<Extensions['onAccess']>[0]>()
   const found = (id: string) => {
     const held = loaded.get(id)
     if (!held) throw new Error(`No extension ${id} is loaded`)
@@ -55,11 +56,12 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     if (!held) throw new Error('Unknown extension')
     const asked = message as ExtensionAsk
     if ('tab' in asked) {
+      const openTab = tabHandler.now()
       if (!openTab) throw new Error('No tab can be opened')
       await openTab({ extension: held.extension, ...asked.tab })
       return true
     }
-    if (!judgeAccess || !(await judgeAccess({ extension: held.extension, access: asked.access }))) return false
+    if (!(await accessHandler.now()?.({ extension: held.extension, access: asked.access }))) return false
     const join = (one: string[], two: string[]) => Array.from(new Set([...one, ...two]))
     const granted = {
       origins: join(held.granted.origins, asked.access.origins),
@@ -199,17 +201,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
       await run(id, `Promise.all([chrome.storage?.local.clear(), chrome.storage?.session.clear()]).then(() => {})`)
     },
     isIdle: async (id) => (await targetsOf(id)).length === 0,
-    onTab(handler) {
-      openTab = handler
-      return () => {
-        if (openTab === handler) openTab = undefined
-      }
-    },
-    onAccess(handler) {
-      judgeAccess = handler
-      return () => {
-        if (judgeAccess === handler) judgeAccess = undefined
-      }
-    },
+    onTab: tabHandler.set,
+    onAccess: accessHandler.set,
   }
 }

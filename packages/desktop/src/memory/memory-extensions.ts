@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { extensionId } from '../extension-id.ts'
+import { keepLastHandler } from '../last-handler.ts'
 import type { Extension, ExtensionAccess, ExtensionPress, Extensions } from '../types/extensions.ts'
 import type { Guest } from '../types/guests.ts'
 
@@ -23,8 +24,8 @@ export function createMemoryExtensions(): MemoryExtensions {
   const busy = new Set<string>()
   const done: MemoryExtensions['done'] = []
   let answerRun: Parameters<MemoryExtensions['onRun']>[0] = () => undefined
-  let openTab: Parameters<Extensions['onTab']>[0] | undefined
-  let judgeAccess: Parameters<Extensions['onAccess']>[0] | undefined
+  const tabHandler = keepLastHandler<Parameters<Extensions['onTab']>[0]>()
+  const accessHandler = keepLastHandler<Parameters<Extensions['onAccess']>[0]>()
   const found = (id: string) => {
     const extension = loaded.get(id)
     if (!extension) throw new Error(`No extension ${id} is loaded`)
@@ -61,18 +62,8 @@ export function createMemoryExtensions(): MemoryExtensions {
       done.push({ what: 'clearStorage', id })
     },
     isIdle: async (id) => !busy.has(id),
-    onTab(handler) {
-      openTab = handler
-      return () => {
-        if (openTab === handler) openTab = undefined
-      }
-    },
-    onAccess(handler) {
-      judgeAccess = handler
-      return () => {
-        if (judgeAccess === handler) judgeAccess = undefined
-      }
-    },
+    onTab: tabHandler.set,
+    onAccess: accessHandler.set,
     onRun(answer) {
       answerRun = answer
     },
@@ -81,9 +72,10 @@ export function createMemoryExtensions(): MemoryExtensions {
       else busy.add(id)
     },
     async askTab(id, { address = 'about:blank', isActive = true }) {
+      const openTab = tabHandler.now()
       if (!openTab) throw new Error('No tab can be opened')
       return openTab({ extension: found(id), address, isActive })
     },
-    askAccess: async (id, access) => (judgeAccess ? judgeAccess({ extension: found(id), access }) : false),
+    askAccess: async (id, access) => (await accessHandler.now()?.({ extension: found(id), access })) ?? false,
   }
 }

@@ -1,5 +1,5 @@
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
-import type { Guest, GuestDialog, GuestEvents, GuestSession, GuestState } from '../types/guests.ts'
+import { NEW_GUEST_STATE, type Guest, type GuestDialog, type GuestEvents, type GuestSession, type GuestState } from '../types/guests.ts'
 import type { AppWindow } from '../types/windows.ts'
 import { PICTURE } from './picture.ts'
 import { rethrow } from './rethrow.ts'
@@ -35,20 +35,6 @@ export type MemoryGuest = Guest & {
 
 export type MemoryGuestSession = GuestSession & { tell: (method: string, params: unknown, session?: string) => void }
 
-const BEGINNING: GuestState = {
-  address: 'about:blank',
-  title: '',
-  icons: [],
-  isLoading: false,
-  stage: 'idle',
-  canGoBack: false,
-  canGoForward: false,
-  isAudible: false,
-  isMuted: false,
-  isFullScreen: false,
-  hasFocus: false,
-  isCrashed: false,
-}
 const SURFACE = { width: 800, height: 600 }
 /** The browser's number for a failure without a further reason. */
 const FAILED = -2
@@ -60,7 +46,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
   const sessions: MemoryGuestSession[] = []
   const entries: { address: string; title: string }[] = []
   let index = -1
-  let state = BEGINNING
+  let state = NEW_GUEST_STATE
   let text = ''
   let found = { text: '', active: 0 }
   let load = 0

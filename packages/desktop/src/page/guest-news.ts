@@ -1,3 +1,5 @@
+import type { GuestMenu } from '../types/guests.ts'
+
 /** The event of the window's page by which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
@@ -26,17 +28,7 @@ export type GuestPageNews =
   /** A key that came while the app had the focus lent to this page, and was meant for whoever had it before. */
   | { kind: 'stray'; key: StrayKey }
 
-export type PageMenu = {
-  x: number
-  y: number
-  link?: { address: string; text: string }
-  media?: { kind: 'image' | 'video' | 'audio'; address: string; isLoaded: boolean }
-  selection: string
-  isEditable: boolean
-  canCut: boolean
-  canCopy: boolean
-  canPaste: boolean
-}
+export type PageMenu = Omit<GuestMenu, 'frame'>
 export type StrayKey = {
   isDown: boolean
   key: string

@@ -104,6 +104,22 @@ export type GuestState = {
   dialog?: GuestDialog
 }
 
+/** Before its first page. */
+export const NEW_GUEST_STATE: GuestState = {
+  address: 'about:blank',
+  title: '',
+  icons: [],
+  isLoading: false,
+  stage: 'idle',
+  canGoBack: false,
+  canGoForward: false,
+  isAudible: false,
+  isMuted: false,
+  isFullScreen: false,
+  hasFocus: false,
+  isCrashed: false,
+}
+
 export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string; text: string }
 export type GuestHistory = { entries: { address: string; title: string }[]; index: number }
 /** `active` counts from 1, and is 0 when nothing was found. */

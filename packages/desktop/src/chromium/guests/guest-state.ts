@@ -1,5 +1,5 @@
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
-import type { GuestState } from '../../types/guests.ts'
+import { NEW_GUEST_STATE, type GuestState } from '../../types/guests.ts'
 import { shownAddress } from '../partitions/local-files.ts'
 import { until } from './guest-history.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
@@ -7,25 +7,10 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 /** A load that was given up for the next one, by the person or by the page is no failure. */
 const ABORTED = -3
 
-const BEGINNING: GuestState = {
-  address: 'about:blank',
-  title: '',
-  icons: [],
-  isLoading: false,
-  stage: 'idle',
-  canGoBack: false,
-  canGoForward: false,
-  isAudible: false,
-  isMuted: false,
-  isFullScreen: false,
-  hasFocus: false,
-  isCrashed: false,
-}
-
 /** Draws together what the browser, the page's element and our script in it tell of a page's loads. */
 export function trackGuest(one: HeldGuest) {
   const { session, news, targetId } = one
-  let state = BEGINNING
+  let state = NEW_GUEST_STATE
   /** The load under way, until its document is there. */
   let onWay: string | undefined
   /** A document that is there, while its HTTP status is still to come. */

@@ -51,7 +51,10 @@ test('a person browses beside a chat and in the strip, and finds the pages again
 
   await window.keyboard.press('Control+t')
   await window.getByRole('button', { name: 'Browser' }).click()
-  await goTo(window, `${site.address}/strip`)
+  await expect.poll(() => field(window).evaluate((input) => input === document.activeElement)).toBe(true)
+  // The page that had the keyboard before does not take it back.
+  await window.keyboard.type(`${site.address}/strip`, { delay: 20 })
+  await window.keyboard.press('Enter')
   await tab(window, 'Page /strip').waitFor()
   expect(await pagesIn(window)).toBe(2)
 

@@ -59,6 +59,8 @@ export function createGuestHandle(targetId: BrowserTargetId, pooled: () => Poole
     allowSound,
     async load(address) {
       allowSound()
+      const here = pooled()
+      if (here) here.askedAddress = address
       await guest.load.call({ targetId, url: address })
     },
     reload: ({ ignoreCache = false } = {}) => ifThere(guest.reload.call({ targetId, ignoreCache })),

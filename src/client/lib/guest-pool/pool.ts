@@ -1,3 +1,4 @@
+import { focusNothing } from '@tesselwick/desktop/page/focus-nothing.ts'
 import { createGuestElement, type GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
 import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
@@ -28,6 +29,9 @@ export type PooledGuest = {
   /** Nothing until the main process has taken the page over. */
   state?: GuestState
   zoom: number
+  /** Where the person, and not the page itself, wants it to go next, and where it is on its way to for that. */
+  askedAddress?: string | undefined
+  addressOnWay?: string | undefined
   /** The size that an agent wants for it while it is out of sight. */
   desiredSurface?: SurfaceSize
   /** The place that showed it last lay over the pane. */
@@ -149,7 +153,7 @@ export function placeGuest(targetId: BrowserTargetId): void {
   if (pooled.told.isShown !== Boolean(winner)) services?.reportShown(targetId, (pooled.told.isShown = Boolean(winner)))
   if (!winner) {
     paintOwners.delete(targetId)
-    if (hasKeyboard(pooled)) pooled.guest.element.blur()
+    if (hasKeyboard(pooled)) takeKeyboardFrom(pooled)
     applyPaintHost(pooled)
     if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // It has left by itself.
     return
@@ -203,6 +207,11 @@ export function hearGuest({ targetId, generation, name, event, state }: GuestNew
   if (pooled?.generation !== generation) return
   const isNew = !pooled.state
   pooled.state = state
+  if (name === 'did-start-loading') {
+    const { url } = event as GuestEvents['did-start-loading']
+    pooled.addressOnWay = URL.parse(pooled.askedAddress ?? '')?.href === url ? url : undefined
+    pooled.askedAddress = undefined
+  }
   changes.publish('state', targetId)
   pooled.news.publish(name, event as never)
   // It can take the keyboard from now on.
@@ -233,6 +242,13 @@ function passKeyboardTo(targetId: BrowserTargetId) {
   keyboardSends.delete(targetId)
   keyboardHeirs.delete(targetId)
   if (isSent || (isHeir && isKeyboardOffScreen())) pooled.guest.element.focus({ preventScroll: true })
+}
+
+/** For good: React gives the keyboard back to whatever had it when it began to draw. */
+function takeKeyboardFrom({ container }: PooledGuest) {
+  container.inert = true
+  focusNothing()
+  queueMicrotask(() => (container.inert = false))
 }
 
 const hasKeyboard = ({ guest }: PooledGuest) => document.activeElement === guest.element

@@ -37,6 +37,15 @@ export function useGuestNavigation(targetId: BrowserTargetId | undefined): Guest
   return useSyncExternalStore(onGuestChanged, read)
 }
 
+/** Where a page is on its way to that the person has sent there. Where a page goes by itself shows once it has arrived. */
+export function useAddressOnWay(targetId: BrowserTargetId): string | undefined {
+  const read = () => {
+    const pooled = pooledGuest(targetId)
+    return pooled?.state?.stage === 'waiting' ? pooled.addressOnWay : undefined
+  }
+  return useSyncExternalStore(onGuestChanged, read)
+}
+
 /** Steps a page through its own history, and says whether there was a page that way. */
 export const goGuest = (targetId: BrowserTargetId, direction: 'back' | 'forward'): boolean => getGuest(targetId)?.step(direction) ?? false
 

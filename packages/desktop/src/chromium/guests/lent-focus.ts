@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { focusNothing } from '../../page/focus-nothing.ts'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
@@ -166,7 +167,7 @@ async function giveBack(one: HeldGuest, window: OwnWindow) {
     for (const type of ['keydown', 'keyup']) removeEventListener(type, guest.hold, true)
     guest.held = []
     if (document.activeElement !== guest) return keys
-    if (guest.lender === document.body) guest.blur()
+    if (guest.lender === document.body) (${focusNothing.toString()})()
     else guest.lender.focus({ preventScroll: true })
     const pressed = keys.filter(({ isDown }) => isDown)
     const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && !(modifiers & ~${SHIFT}))

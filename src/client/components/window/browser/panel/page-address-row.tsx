@@ -3,7 +3,7 @@ import { RotateCw, X } from 'lucide-react'
 import { useRef, type ReactNode } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
-import { useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import { useAddressOnWay, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { NavControls } from '../../../nav-controls.tsx'
 import type { OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
@@ -37,7 +37,10 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const row = useRef<HTMLDivElement>(null)
   const steps = usePageSteps(tab, { before, row })
   const openWords = useOpenWords(tab)
-  const address = failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
+  const onWay = useAddressOnWay(targetId)
+  const address = onWay ?? failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
+  /** The page of the address is what stands below. */
+  const isThere = address && !failure && !onWay
   const isLoading = loadStage !== 'idle'
   return (
     <div className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none" ref={row}>
@@ -55,7 +58,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           end={
             <>
               <PageCaptureMark targetId={targetId} />
-              {address && !failure && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
+              {isThere && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
             </>
           }
           key={tab.id}
@@ -63,7 +66,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           onLeave={() => sendKeyboardTo(targetId)}
           onSite={openWords}
           onTypedPath={openWords}
-          start={address && !failure && <ConnectionMark url={address} />}
+          start={isThere && <ConnectionMark url={address} />}
         >
           <PageAddress url={address} />
         </Omnibar>

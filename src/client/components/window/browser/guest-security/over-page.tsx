@@ -1,5 +1,5 @@
 import { autoUpdate } from '@floating-ui/react-dom'
-import { useEffect, useLayoutEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
@@ -28,7 +28,8 @@ export function OverPage({ children, label, layer, onCancel, onSubmit, place, ta
   const zoom = useAppZoomStyle()
   useLayoutEffect(() => autoUpdate(place, place, () => setBounds(place.getBoundingClientRect())), [place])
   const isDrawn = Boolean(bounds?.width && bounds.height)
-  useEffect(() => {
+  // Once the card is taken out, nobody can tell that it had the keyboard.
+  useLayoutEffect(() => {
     const form = card.current
     const page = pooledGuest(targetId)?.guest.element
     if (!isDrawn || !form) return undefined

@@ -17,6 +17,14 @@ async function clickInPage(window: Page): Promise<void> {
   await window.mouse.click(place.x + 40, place.y + 40)
 }
 
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
 async function goTo(window: Page, address: string): Promise<void> {
   await field(window).fill(address)
   await window.keyboard.press('Enter')
@@ -24,9 +32,10 @@ async function goTo(window: Page, address: string): Promise<void> {
 
 test('a person browses beside a chat and in the strip, and finds the pages again after a restart', async () => {
   // Every page is named by its path.
-  const site = await serveSite(({ url = '' }, response) =>
-    response.end(`<title>Page ${url}</title><body style="margin: 0"><a href="/rooms" style="display: block; height: 100px">Rooms</a>`),
-  )
+  const site = await serveSite(({ headers, url = '' }, response) => {
+    if (url === '/members' && !headers.authorization) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
+    response.end(`<title>Page ${url}</title><body style="margin: 0"><a href="/rooms" style="display: block; height: 100px">Rooms</a>`)
+  })
   onTestFinished(() => void site.stop())
   const pagesAsked = () => site.asked.splice(0).filter((path) => path !== '/favicon.ico')
   const { provider, window } = await sharedChatApp({ title: 'Rooms' })
@@ -48,6 +57,15 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await goTo(window, `${site.address}/typed`)
   await tab(window, 'Page /typed').waitFor()
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor({ state: 'detached' })
+
+  await goTo(window, `${site.address}/members`)
+  await window.getByRole('dialog', { name: 'Sign in' }).waitFor()
+  expect(await field(window).inputValue()).toBe(`${site.address}/members`)
+  await window.keyboard.press('Escape')
+  await tab(window, 'Page /members').waitFor()
+  await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+  await window.keyboard.press('Alt+ArrowLeft')
+  await tab(window, 'Page /typed').waitFor()
 
   await window.keyboard.press('Control+t')
   await window.getByRole('button', { name: 'Browser' }).click()
@@ -109,5 +127,6 @@ test('agents of two chats work in pages of their own while the person types, and
   process.kill(app.pid, 'SIGKILL')
   await restartShared()
   await expect.poll(daemons).toEqual([])
-  for (const pid of left) expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+  // Their files may be gone a moment before they are.
+  await expect.poll(() => left.filter(isRunning)).toEqual([])
 })

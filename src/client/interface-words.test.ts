@@ -14,7 +14,7 @@ const FILES = [
   'packages/workspace/src/lib/{transcript,chat-list}/**/*.ts',
 ]
 const ASIDE = /\.(?:test|bench|scenes|fixture)\.|\/debug\//
-const FOR_MODELS = /\/settings\/(?:search\/meaning|memory\/import-prompts)\.ts$/
+const FOR_MODELS = /\/(?:settings\/(?:search\/meaning|memory\/import-prompts)|browser\/page-after)\.ts$/
 
 const TYPED = [/\p{L}'(?:\p{L}|$)/u, /\p{L}\.\.\.(?!\p{L})/u]
 /** Errors and the log are read by developers. */

@@ -29,16 +29,16 @@ test('a tab that was kept on the first of three entries restarts there, with two
   const page = await openScene(import.meta.url, 'Strip')
   const where = async () => page.evaluate(() => window.getTabRouter('a').state.location.href)
   expect(await where()).toBe('/apps')
-  for (const href of ['/browser', '/files', '/files']) {
+  for (const href of ['/activity', '/files', '/files']) {
     await page.evaluate(() => window.getTabRouter('a').history.forward())
     await expect.poll(where).toBe(href)
   }
-  expect(await tabA(page)).toMatchObject({ pathname: '/files', history: { entries: ['/apps', '/browser', '/files'], index: 2 } })
+  expect(await tabA(page)).toMatchObject({ pathname: '/files', history: { entries: ['/apps', '/activity', '/files'], index: 2 } })
   await page.evaluate(() => window.getTabRouter('a').history.back())
   await page.evaluate(() => window.actions.navigate('/apps/mail'))
   await page.evaluate(() => window.actions.navigate('/apps/mail'))
   await expect.poll(where).toBe('/apps/mail')
-  expect(await tabA(page)).toMatchObject({ pathname: '/apps/mail', history: { entries: ['/apps', '/browser', '/apps/mail'], index: 2 } })
+  expect(await tabA(page)).toMatchObject({ pathname: '/apps/mail', history: { entries: ['/apps', '/activity', '/apps/mail'], index: 2 } })
 })
 
 test('a hidden tab keeps what was typed and scrolled in it, and one that never came up is not drawn', async () => {

@@ -35,8 +35,8 @@ const store = getDefaultStore()
 /** A strip as a launch brings it back: the first tab at the beginning of its way. */
 store.set(appTabsAtom, {
   tabs: [
-    { id: 'a', pathname: '/apps', history: { entries: ['/apps', '/browser', '/files'], index: 0 } },
-    { id: 'b', pathname: '/browser' },
+    { id: 'a', pathname: '/apps', history: { entries: ['/apps', '/activity', '/files'], index: 0 } },
+    { id: 'b', pathname: '/activity' },
     { id: 'c', pathname: '/chats/2026-10-14-plans-x1' },
   ],
   selectedId: 'a',

@@ -18,11 +18,13 @@
  *     })
  *
  * Run it with `vitest run src/client/components/ui/menu.browser.test.ts`. `page` is Playwright's; it closes by itself.
+ * Loading a scene costs far more than most tests do: where its modules hold nothing that a test changes, `sharedScene` draws it anew
+ * in the page of the test before.
  * The app's styles and its content security policy are in force. An error in the page fails the test.
  */
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type ConsoleMessage, type Page } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 
 export type SceneOptions = {
@@ -71,29 +73,80 @@ async function contextFor(address: string): Promise<BrowserContext> {
   return shared
 }
 
-export async function openScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
-  const { address } = inject('scenes')
-  const context = await contextFor(address)
-  const page = await context.newPage()
+/** The page that `sharedScene` keeps between tests, until another scene is opened. */
+let kept: { key: string; page: Page; isInUse: boolean } | undefined
+
+/**
+ * As `openScene`, in the page of the test before if that was shared too and showed the same scene: its components are drawn anew, and
+ * what it has stored is gone. What the modules of the scene hold stays as the test before has left it.
+ */
+export async function sharedScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
+  const key = JSON.stringify([testFile, options.file, name, options.theme])
+  if (kept?.key === key && !kept.isInUse && !kept.page.isClosed()) {
+    const { page } = kept
+    await fit(page, options)
+    watch(page, options, true)
+    await page.mouse.move(0, 0)
+    await page.evaluate(() => {
+      getSelection()?.removeAllRanges()
+      localStorage.clear()
+      sessionStorage.clear()
+      window.stageAgain()
+    })
+    await page.waitForSelector('#root > *', { state: 'attached' })
+    kept.isInUse = true
+    return page
+  }
+  const page = await open(testFile, name, options, true)
+  kept = { key, page, isInUse: true }
+  return page
+}
+
+export const openScene = (testFile: string, name: string, options: SceneOptions = {}): Promise<Page> => open(testFile, name, options, false)
+
+async function fit(page: Page, options: SceneOptions) {
   await page.setViewportSize(options.size ?? { width: 1200, height: 800 })
   await page.emulateMedia({
     colorScheme: options.theme ?? 'light',
     reducedMotion: options.reducedMotion ? 'reduce' : 'no-preference',
   })
+}
+
+/** Fails the test for errors in its page, and closes that after it, unless the next test may have it. */
+function watch(page: Page, options: SceneOptions, isShared: boolean): string[] {
+  const errors: string[] = []
+  const onError = (error: Error) => void errors.push(error.stack ?? error.message)
+  const onConsole = (message: ConsoleMessage) => {
+    if (message.type() === 'error') errors.push(message.text())
+  }
+  page.on('pageerror', onError)
+  page.on('console', onConsole)
+  onTestFinished(async ({ task }) => {
+    const surprising = errors.filter((error) => !options.expectedErrors?.test(error))
+    if (task.result?.state === 'fail') spoiled.add(page.context())
+    if (isShared && kept?.page === page && task.result?.state !== 'fail' && !surprising.length) {
+      kept.isInUse = false
+      page.off('pageerror', onError)
+      page.off('console', onConsole)
+    } else await page.close()
+    if (surprising.length) throw new Error(`The page reported:\n${surprising.join('\n')}`)
+  })
+  return errors
+}
+
+async function open(testFile: string, name: string, options: SceneOptions, isShared: boolean): Promise<Page> {
+  if (kept && !kept.isInUse) {
+    await kept.page.close()
+    kept = undefined
+  }
+  const { address } = inject('scenes')
+  const context = await contextFor(address)
+  const page = await context.newPage()
+  await fit(page, options)
   page.setDefaultTimeout(10_000)
   // The first scene of a run has its scripts made as it loads them.
   page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
-  const errors: string[] = []
-  page.on('pageerror', (error) => errors.push(error.stack ?? error.message))
-  page.on('console', (message) => {
-    if (message.type() === 'error') errors.push(message.text())
-  })
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail') spoiled.add(context)
-    await page.close()
-    const surprising = errors.filter((error) => !options.expectedErrors?.test(error))
-    if (surprising.length) throw new Error(`The page reported:\n${surprising.join('\n')}`)
-  })
+  const errors = watch(page, options, isShared)
 
   const test = fileURLToPath(testFile)
   const file = options.file ? path.resolve(path.dirname(test), options.file) : test.replace(/\.browser\.test\.tsx?$/, '.scenes.tsx')

@@ -15,5 +15,18 @@ document.documentElement.classList.toggle('dark', wanted.get('theme') === 'dark'
 const scenes = await files[`../../${file}`]?.()
 const Scene = scenes?.[name]
 if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(scenes ?? {}).join(', ')}`)
-createRoot(document.getElementById('root')!).render(<Scene />)
+
+declare global {
+  interface Window {
+    /** Takes the scene away and draws it anew, for the next test that shares the page. What its modules hold stays. */
+    stageAgain: () => void
+  }
+}
+let stage = createRoot(document.getElementById('root')!)
+stage.render(<Scene />)
+window.stageAgain = () => {
+  stage.unmount()
+  stage = createRoot(document.getElementById('root')!)
+  stage.render(<Scene />)
+}
 document.documentElement.dataset.staged = name

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 import type {} from './message-scroller.scenes.tsx'
 
 /** Two frames: what was asked for is drawn, and what followed from it too. */
@@ -54,7 +54,7 @@ describe.each([
   ['zoomed by half', 'ZoomedChat', 1.5],
 ])('a window %s', (_, scene, zoom) => {
   test('the view follows a reply, lets go when the reader turns back, and follows again from the end', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await page.evaluate(() => window.transcript.running(true))
     await stream(page, 'a19', 30)
     expect(await view(page)).toEqual({ below: 0, mode: 'follow', spacer: 0 })
@@ -71,7 +71,7 @@ describe.each([
   })
 
   test('the smallest turn of the wheel away from the end is enough', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await page.evaluate(() => window.transcript.running(true))
     await stream(page, 'a19', 5)
     await wheel(page, -2)
@@ -81,7 +81,7 @@ describe.each([
   })
 
   test.each([0, 300])('an older page leaves the row under the eye in place, %i px from the top', async (from) => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -50_000)
     await wheel(page, from)
     const eye = await firstLine(page)
@@ -97,7 +97,7 @@ describe.each([
   })
 
   test('a sent message comes to rest under a strip of the last turn; the reply fills the room below it, then is followed', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await page.evaluate(() => {
       window.transcript.commands.armSlide()
       window.transcript.running(true)
@@ -121,7 +121,7 @@ describe.each([
   })
 
   test('a reader further up stays there when a message comes from elsewhere, and goes to one of their own', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -700)
     const eye = await firstLine(page)
     const send = (id: string) =>
@@ -145,7 +145,7 @@ describe.each([
   })
 
   test('pictures that arrive late move nothing that is read', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     const load = (height: string) =>
       page.evaluate((value) => {
         for (const picture of document.querySelectorAll<HTMLElement>('[data-picture]')) picture.style.height = value
@@ -167,7 +167,7 @@ describe.each([
   })
 
   test('a held row stands still while rows above it fold and open', async () => {
-    const page = await openScene(import.meta.url, scene)
+    const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -400)
     const eye = await firstLine(page)
     await page.evaluate((id) => window.transcript.hold(id), eye.line.split(':')[0])
@@ -183,7 +183,7 @@ describe.each([
 })
 
 test('a held row stands still where nothing above it can be scrolled to, and the space that it leaves there goes out of sight', async () => {
-  const page = await openScene(import.meta.url, 'NewChat')
+  const page = await sharedScene(import.meta.url, 'NewChat')
   const space = () => page.getByRole('log').evaluate((log) => parseFloat(getComputedStyle(log).marginTop))
   await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'steps', lines: 8 }, { id: 'answer', lines: 2 }]))
   await page.evaluate(() => window.transcript.hold('answer'))
@@ -201,7 +201,7 @@ test('a held row stands still where nothing above it can be scrolled to, and the
 })
 
 test('a reader of what stands above the work that folds keeps their line, and not the answer’s place', async () => {
-  const page = await openScene(import.meta.url, 'Chat')
+  const page = await sharedScene(import.meta.url, 'Chat')
   await wheel(page, -300)
   const eye = await firstLine(page)
   await page.evaluate(() => window.transcript.hold('a19'))
@@ -214,7 +214,7 @@ test('a reader of what stands above the work that folds keeps their line, and no
 })
 
 test('the end stays in view when the view gets lower, and so does the row that a reader has turned back to', async () => {
-  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const resize = async (height: number) => {
     await page.evaluate((to) => {
       document.querySelector<HTMLElement>('[data-slot=message-scroller]')!.style.height = `${to}px`
@@ -232,7 +232,7 @@ test('the end stays in view when the view gets lower, and so does the row that a
 })
 
 test('what a reader holds over the blank space does not sink when work below it folds, or the view gets higher again', async () => {
-  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const resize = (height: number) =>
     page.evaluate((to) => {
       document.querySelector<HTMLElement>('[data-slot=message-scroller]')!.style.height = `${to}px`
@@ -257,7 +257,7 @@ test('what a reader holds over the blank space does not sink when work below it 
 })
 
 test('words can be selected while a reply arrives, and a mere click goes on following it', async () => {
-  const page = await openScene(import.meta.url, 'Chat')
+  const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await stream(page, 'a19', 30)
   const drag = async (by: number) => {
@@ -277,7 +277,7 @@ test('words can be selected while a reply arrives, and a mere click goes on foll
 })
 
 test('a slide that is cut short leaves the content where it was drawn', async () => {
-  const page = await openScene(import.meta.url, 'ZoomedChat')
+  const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const moved = await page.evaluate(async () => {
     const frame = () => new Promise(requestAnimationFrame)
     window.transcript.commands.armSlide()
@@ -296,7 +296,7 @@ test('a slide that is cut short leaves the content where it was drawn', async ()
 })
 
 test('a short chat that is turned back at its top is followed all the same once it grows', async () => {
-  const page = await openScene(import.meta.url, 'NewChat')
+  const page = await sharedScene(import.meta.url, 'NewChat')
   await page.evaluate(() => window.transcript.running(true))
   await wheel(page, -100)
   await stream(page, 'a', 40)
@@ -304,7 +304,7 @@ test('a short chat that is turned back at its top is followed all the same once 
 })
 
 test('keys move the view as the wheel does, and a jump waits for a row that is not drawn yet', async () => {
-  const page = await openScene(import.meta.url, 'Chat')
+  const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await page.getByRole('region').focus()
   await page.keyboard.press('PageUp')
@@ -325,7 +325,7 @@ test('keys move the view as the wheel does, and a jump waits for a row that is n
 })
 
 test('what streams draws its own row and no other', async () => {
-  const page = await openScene(import.meta.url, 'Chat')
+  const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   const before = await page.evaluate(() => ({ ...window.transcript.drawn }))
   await stream(page, 'a19', 20)
@@ -334,7 +334,7 @@ test('what streams draws its own row and no other', async () => {
 })
 
 test('a chat of one long turn opens at its end, also when it was slow to come', async () => {
-  const page = await openScene(import.meta.url, 'SlowChat')
+  const page = await sharedScene(import.meta.url, 'SlowChat')
   await page.getByText('Loading').waitFor()
   await settled(page)
   await page.evaluate(() =>

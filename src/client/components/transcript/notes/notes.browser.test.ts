@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 
 test('each card is taken back by the keyboard, and says how far that went', async () => {
-  const page = await openScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
+  const page = await sharedScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
   const undo = async (slot: string) => {
     const button = page.locator(`[data-slot=${slot}]`).getByRole('button', { name: 'Undo' })
     await button.focus()
@@ -20,7 +20,7 @@ test('each card is taken back by the keyboard, and says how far that went', asyn
 })
 
 test('the notes of a chat say what happened around its turns', async () => {
-  const page = await openScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
+  const page = await sharedScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
   const skills = page.locator('[data-slot=skill-changes]')
   await expect.poll(() => skills.getByRole('listitem').count()).toBe(5)
   await skills.getByRole('button', { name: 'Show 2 more' }).click()

@@ -7,21 +7,23 @@ import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { locateBrowser } from './chromium/locate.ts'
-import { createDrawing, type DrawingRoom, type DrawingSettings } from './drawing/create-drawing.ts'
+import { createDrawing, type DrawingRoom } from './drawing/create-drawing.ts'
 import type { DrawnDocument } from './types/drawing.ts'
 
 let folder: string
 let room: DrawingRoom
-const settings = (changed: Partial<DrawingSettings> = {}): DrawingSettings => ({
-  browserPath: locateBrowser(undefined),
-  folder: path.join(folder, 'drawing'),
-  hosts: [],
-  logger: silentLogger,
-  ...changed,
-})
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'drawing-'))
-  room = createDrawing(settings({ mostWindows: 2, mostMemoryBytes: 700_000_000 }))
+  room = createDrawing({
+    browserPath: locateBrowser(undefined),
+    folder,
+    hosts: [],
+    logger: silentLogger,
+    mostWindows: 2,
+    mostMemoryBytes: 700_000_000,
+    // Longer than from one test to the next, which then has the same browser.
+    idleMs: 1000,
+  })
 })
 afterAll(async () => {
   await room.stop()
@@ -115,19 +117,20 @@ test('a page reaches neither this computer nor its files, opens no window and ca
   datagrams.close()
 })
 
-test.each([
-  ['loops for ever', '<script>for (;;);</script>', /took too long/],
-  ['loops once it is drawn', '<script>onload = () => setTimeout(() => { for (;;); }, 0)</script>', /took too long/],
-  ['takes all memory', '<script>const held = []; for (;;) held.push(new Uint8Array(5e7).fill(1))</script>', /ended|took too long/],
-  [
-    'never stops asking',
-    '<script>for (let i = 0; i < 5000; i++) fetch("/" + i).catch(() => {})</script><img src="/late">',
-    /too much|took too long/,
-  ],
-])('a page that %s is given up, and the next ones are drawn', async (_, html, reason) => {
-  const hostile = (window: Parameters<Parameters<typeof room.drawing.withWindow>[0]>[0]) =>
-    window
-      .load({
+test('hostile pages are given up, those that wait behind them too, and the next ones are drawn in every window', async () => {
+  const hostile: [does: string, html: string, reason: RegExp][] = [
+    ['loops for ever', '<script>for (;;);</script>', /took too long/],
+    ['loops once it is drawn', '<script>onload = () => setTimeout(() => { for (;;); }, 0)</script>', /took too long/],
+    ['takes all memory', '<script>const held = []; for (;;) held.push(new Uint8Array(5e7).fill(1))</script>', /ended|took too long/],
+    [
+      'never stops asking',
+      '<script>for (let i = 0; i < 5000; i++) fetch("/" + i).catch(() => {})</script><img src="/late">',
+      /too much|took too long/,
+    ],
+  ]
+  const drawn = hostile.map(([, html]) =>
+    room.drawing.withWindow(async (window) => {
+      await window.load({
         path: '/x.html',
         read: async (file) => (file === '/x.html' ? { type: 'text/html', body: Buffer.from(html) } : undefined),
         hasScripts: true,
@@ -136,11 +139,17 @@ test.each([
         theme: 'light',
         withinMs: 6000,
       })
-      .then(() => new Promise((resolve) => setTimeout(resolve, 300)))
-      .then(() => window.picture({ ...AREA, withinMs: 1500 }))
-  const all = await Promise.allSettled([1, 2, 3].map(() => room.drawing.withWindow(hostile)))
-  for (const one of all) expect(one).toMatchObject({ status: 'rejected', reason: { message: expect.stringMatching(reason) } })
-  expect(await draw(`${GREEN}next`)).toMatchObject({ isWhole: true, text: 'next' })
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      return window.picture({ ...AREA, withinMs: 1500 })
+    }),
+  )
+  const ends = (await Promise.allSettled(drawn)).map((end, at) => [
+    hostile[at][0],
+    end.status === 'rejected' ? String(end.reason) : 'drawn',
+  ])
+  expect(ends).toEqual(hostile.map(([does, , reason]) => [does, expect.stringMatching(reason)]))
+  const next = await Promise.all([draw(`${GREEN}next`), draw(`${GREEN}next`)])
+  for (const one of next) expect(one).toMatchObject({ isWhole: true, text: 'next' })
 })
 
 test('nothing that one page stores is there for the next', async () => {
@@ -179,13 +188,10 @@ test('a page that was saved is put on paper with all that it showed, and runs no
 })
 
 test('the browser is gone once nobody draws, and comes back for the next drawing', async () => {
-  const own = path.join(folder, 'brief')
-  const brief = createDrawing(settings({ folder: own, idleMs: 300 }))
-  const running = () => spawnSync('pgrep', ['-f', own], { encoding: 'utf8' }).stdout.trim()
+  const running = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout.trim()
   for (let times = 0; times < 2; times++) {
-    await brief.drawing.withWindow((window) => window.run('1', 20_000))
+    await room.drawing.withWindow((window) => window.run('1', 20_000))
     expect(running()).not.toBe('')
     await expect.poll(running).toBe('')
   }
-  await brief.stop()
 })

@@ -34,6 +34,8 @@ export type SceneOptions = {
   reducedMotion?: boolean
   /** Scenes of another file than the test's own, from the test's folder. */
   file?: string
+  /** The scene's modules read its name, so that no other scene can be drawn in its page. */
+  isNameRead?: boolean
   /** Errors in the page that belong to the test. */
   expectedErrors?: RegExp
 }
@@ -77,22 +79,22 @@ async function contextFor(address: string): Promise<BrowserContext> {
 let kept: { key: string; page: Page; isInUse: boolean } | undefined
 
 /**
- * As `openScene`, in the page of the test before if that was shared too and showed the same scene: its components are drawn anew, and
- * what it has stored is gone. What the modules of the scene hold stays as the test before has left it.
+ * As `openScene`, in the page of the test before if that was shared too and showed a scene of the same file: components are drawn anew,
+ * and what was stored is gone. What the modules hold stays as the test before has left it.
  */
 export async function sharedScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
-  const key = JSON.stringify([testFile, options.file, name, options.theme])
+  const key = JSON.stringify([testFile, options.file, options.theme, options.isNameRead && name])
   if (kept?.key === key && !kept.isInUse && !kept.page.isClosed()) {
     const { page } = kept
     await fit(page, options)
     watch(page, options, true)
     await page.mouse.move(0, 0)
-    await page.evaluate(() => {
+    await page.evaluate((next) => {
       getSelection()?.removeAllRanges()
       localStorage.clear()
       sessionStorage.clear()
-      window.stageAgain()
-    })
+      window.stageAgain(next)
+    }, name)
     await page.waitForSelector('#root > *', { state: 'attached' })
     kept.isInUse = true
     return page

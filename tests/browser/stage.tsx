@@ -18,15 +18,16 @@ if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(
 
 declare global {
   interface Window {
-    /** Takes the scene away and draws it anew, for the next test that shares the page. What its modules hold stays. */
-    stageAgain: () => void
+    /** Takes the scene away and draws it anew, or another of its file, for the next test. What their modules hold stays. */
+    stageAgain: (name: string) => void
   }
 }
 let stage = createRoot(document.getElementById('root')!)
 stage.render(<Scene />)
-window.stageAgain = () => {
+window.stageAgain = (next) => {
+  const Next = scenes![next]
   stage.unmount()
   stage = createRoot(document.getElementById('root')!)
-  stage.render(<Scene />)
+  stage.render(<Next />)
 }
 document.documentElement.dataset.staged = name

@@ -1,10 +1,10 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
-import { connectProvider, say, sizedWindow, startChatApp } from './app/chat-app.ts'
-import { startApp } from './app/start-app.ts'
+import { expect, test } from 'vitest'
+import { say } from './app/chat-app.ts'
+import { newDesk, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
 const picked = (window: Page) =>
@@ -13,13 +13,10 @@ const picked = (window: Page) =>
     .evaluateAll((rows) => rows.map((one) => one.getAttribute('data-file-system-item')))
 
 test('Files opens on the home folder, looks at and opens files beside their folder, and Back leads the same way', async () => {
-  const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
-  const tour = path.join(home, 'Documents/Tour')
+  const { app, window } = await sharedApp()
+  const tour = path.join(app.home, 'Documents/Tour')
   await mkdir(tour, { recursive: true })
   for (const name of ['one', 'two', 'three']) await writeFile(path.join(tour, `${name}.txt`), `The words of ${name}`)
-  const app = await startApp({ home, environment: { SKIP_ONBOARDING: 'true' } })
-  const window = await sizedWindow(app)
 
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   await row(window, 'Documents/').dblclick()
@@ -50,11 +47,11 @@ test('Files opens on the home folder, looks at and opens files beside their fold
 })
 
 test('a file and a folder dragged from Files beside a chat are attached to the message', async () => {
-  const { app, provider, window } = await startChatApp()
+  const { app, provider, window } = await sharedChatApp()
   await mkdir(path.join(app.home, 'Letters'))
   await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
-  await connectProvider(window, provider)
   provider.answerWhen(({ text }) => text.includes('Hello'), 'Good morning.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hello')
   await window.getByText('Good morning.').first().waitFor()
   await window.getByRole('button', { name: 'Show tabs' }).click()
@@ -68,3 +65,91 @@ test('a file and a folder dragged from Files beside a chat are attached to the m
   await window.getByRole('button', { name: /Remove.*Letters/ }).waitFor()
   expect(await reply.innerText()).not.toContain('plan.txt')
 })
+
+const notesIn = (folder: string) => `---
+title: The tour   # as on the cover
+tags:
+  - choir
+---
+
+# The tour
+
+![A map](map.svg) <img src="https://maps.example/a.png" onerror="document.title = 'ran'">
+
+\`\`\`js title="a.js"
+const seats = 49
+\`\`\`
+
+\`\`\`mermaid
+flowchart LR
+  A --> B
+\`\`\`
+
+\`\`\`files
+${folder}/map.svg
+\`\`\`
+
+$$
+x^2
+$$
+
+<div><script>document.title = 'ran'</script><iframe src="https://maps.example/"></iframe><b>HTML</b></div>
+
+See [the plan](plan.md).
+
+The end.
+`
+const MAP = '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="30"><rect width="60" height="30" fill="teal"/></svg>'
+
+test('a document of others is drawn and written on, and its pictures lie beside it', async () => {
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
+  const file = path.join(folder, 'notes.md')
+  const notes = notesIn(folder)
+  writeFileSync(file, notes)
+  writeFileSync(path.join(folder, 'map.svg'), MAP)
+  writeFileSync(path.join(folder, 'plan.md'), '# The plan\n')
+  const onDisk = () => readFileSync(file, 'utf8')
+
+  const asked: string[] = []
+  window.on('request', (request) => asked.push(request.url()))
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  await row(window, `${desk}/`).dblclick()
+  await row(window, `${desk}/notes.md`).dblclick()
+
+  const text = window.locator('[data-live-markdown] .ProseMirror')
+  await text.locator('.markdown-diagram[data-drawn]').waitFor()
+  await text.locator('.syntax-keyword').first().waitFor()
+  expect(asked.filter((url) => url.includes('maps.example'))).toEqual([])
+  expect(await window.title()).not.toBe('ran')
+  expect(onDisk()).toBe(notes)
+
+  // A program sets another property at the same moment, from the text that it had read.
+  await window.getByLabel('Value of title').fill('Plan: part 2')
+  writeFileSync(file, notes.replace('- choir', '- choir\n  - band'))
+  await expect.poll(() => window.getByLabel('Value of tags').inputValue()).toBe('choir, band')
+  await expect.poll(onDisk).toContain('title: "Plan: part 2"')
+  await text.getByText('The end.').click()
+  await window.keyboard.press('End')
+  await pastePicture(window)
+  await expect.poll(onDisk).toMatch(/The end\.!\[\]\(Pasted%20image%20\d{14}\.png\)\n$/)
+  await expect
+    .poll(() => text.locator('.md-image img').evaluateAll((all) => all.map((image) => (image as HTMLImageElement).naturalWidth)))
+    .toEqual([60, 2])
+  const picture = readdirSync(folder).find((name) => name.startsWith('Pasted image'))
+  expect(onDisk()).toBe(
+    notes
+      .replace('- choir', '- choir\n  - band')
+      .replace('title: The tour ', 'title: "Plan: part 2" ')
+      .replace('The end.', `The end.![](${picture?.replaceAll(' ', '%20')})`),
+  )
+})
+
+const pastePicture = (window: Page) =>
+  window.evaluate(async () => {
+    const canvas = new OffscreenCanvas(2, 2)
+    canvas.getContext('2d')
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+    document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  })

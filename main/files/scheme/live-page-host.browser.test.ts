@@ -1,17 +1,27 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { createTestHome, openWindow, startTestDesktop, withoutIsolatedApps } from '@tesselwick/desktop/testing/start-test-desktop.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import {
+  createTestHome,
+  openWindow,
+  startTestDesktop,
+  withoutIsolatedApps,
+  type TestHome,
+} from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { COMPUTER_FILE_HOST, getLivePageUrl, LIVE_PAGE_HOST, provideAppFilesBase } from '../../../src/shared/app-files.ts'
 import { createComputerFileHost } from '../computer-file-host.ts'
 import { thisDisk } from '../disk/disk.ts'
 import { createLivePageHost } from './live-page-host.ts'
 
+let home: TestHome
+beforeAll(async () => {
+  home = await createTestHome()
+})
+afterAll(() => home.remove())
+
 test.each(['an isolated', 'a plain'])(
   'a page that an agent writes is drawn as it comes in %s window, and reaches nothing of the app',
   async (kind) => {
-    const home = await createTestHome()
-    onTestFinished(() => home.remove())
     const desktop = await startTestDesktop(home, kind === 'a plain' ? { browserPath: await withoutIsolatedApps(home) } : {})
     onTestFinished(() => desktop.stop())
     const secret = path.join(home.folder, 'secret.js')

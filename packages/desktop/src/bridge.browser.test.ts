@@ -7,12 +7,17 @@ import type { OwnWindow } from './chromium/app-window.ts'
 import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import type { Port } from './types/bridge.ts'
 import type { Desktop } from './types/desktop.ts'
+import type { AppWindow } from './types/windows.ts'
 
 let home: TestHome
 let desktop: Desktop
+/** For the tests that neither reload nor close theirs. */
+let shared: AppWindow
 beforeAll(async () => {
   home = await createTestHome()
   desktop = await startTestDesktop(home)
+  shared = await desktop.windows.open({ bootValues: {} })
+  await heard(shared, 'ready')
 })
 afterAll(async () => {
   await desktop.stop()
@@ -44,7 +49,7 @@ test('a page talks over its port, which closes with a reload and with the window
 })
 
 test('a page asks and stands still until the answer is there', async () => {
-  const window = await openWindow(desktop)
+  const window = shared
   onTestFinished(desktop.bridge.answerSync('kept', async (value, asking) => ({ value, window: asking.id })))
   expect(await window.run(`askSync('kept', ['ü'])`)).toEqual({ value: ['ü'], window: window.id })
   await expect(window.run(`askSync('unknown', 1)`)).rejects.toThrow('Nobody answers the ask "unknown"')
@@ -63,7 +68,7 @@ test('what is sent before the page listens waits for it', async () => {
 test('a file that the person brings has its path, one that the page made has none', async () => {
   const file = path.join(home.folder, 'given file.txt')
   await writeFile(file, 'hello')
-  const window = await openWindow(desktop)
+  const window = shared
   await window.run(`void (slot.innerHTML = '<input type="file" id="given">')`)
   // As the system's file dialog does it.
   const { session } = window as OwnWindow
@@ -89,7 +94,7 @@ test('the private host answers parts, streams and pictures to the page', async (
         : { status: 404, body: `no ${wanted} ${query.get('as')}` },
     ),
   )
-  const window = await openWindow(desktop)
+  const window = shared
   const address = desktop.origin.addressOf('files', 'a ü/100%.bin')
   const ask = (range?: string) =>
     window.run(`fetch(${JSON.stringify(address)}, { headers: ${JSON.stringify(range ? { range } : {})} }).then(async (answer) =>
@@ -119,10 +124,14 @@ test('a player gets a long recording in parts, none of which waits on its connec
       },
     })),
   )
-  const window = await openWindow(desktop)
+  const window = shared
   const played = `new Promise((resolve, reject) => {
     const player = Object.assign(new Audio(${JSON.stringify(desktop.origin.addressOf('media', 'recording'))}), { playbackRate: 16 })
-    player.ontimeupdate = () => player.currentTime > 20 && resolve(Math.round(player.duration))
+    player.ontimeupdate = () => {
+      if (player.currentTime <= 20) return
+      player.pause()
+      resolve(Math.round(player.duration))
+    }
     player.onerror = () => reject(player.error)
     void player.play()
   })`
@@ -143,7 +152,7 @@ test('an answer that the page gives up is told to whoever streams it', async () 
       }
     }),
   )
-  const window = await openWindow(desktop)
+  const window = shared
   const address = JSON.stringify(desktop.origin.addressOf('live', ''))
   const first = `(async () => {
     const reader = (await fetch(${address})).body.getReader()
@@ -160,7 +169,7 @@ test('another process without the secret gets the interface and nothing else', a
   onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
   await writeFile(path.join(home.folder, 'above.json'), '{}')
-  const window = await openWindow(desktop)
+  const window = shared
   const port = Number(/127\.0\.0\.1:(\d+)/.exec(await readFile(`/proc/${desktop.browser.pid}/cmdline`, 'utf8'))?.[1])
   const secretPath = new URL(desktop.origin.addressOf('files', 'a')).pathname
   const ask = (host: string, at: string, headers: http.OutgoingHttpHeaders = {}) =>
@@ -202,4 +211,34 @@ test('another process without the secret gets the interface and nothing else', a
     'a socket of no page': 403,
   })
   expect(ports).toEqual([])
+})
+
+test('markup of others loses what could act, and keeps what the viewers draw', async () => {
+  const window = shared
+  const cases = [
+    ['<b onclick="x()">a</b>', '<b>a</b>'],
+    ['<script>x()</script>a', 'a'],
+    ['<a href="javascript:x()">a</a>', '<a>a</a>'],
+    ['<iframe src="https://evil.example"></iframe>a', 'a'],
+    ['<controlledframe src="https://evil.example"></controlledframe>a', 'a'],
+    ['<meta http-equiv="refresh" content="0;url=https://evil.example">a', 'a'],
+    ['<media-chrome style="color:red" onplay="x()">a</media-chrome>', '<media-chrome style="color:red">a</media-chrome>'],
+    ['<math><semantics><mi>a</mi><annotation encoding="x">a</annotation></semantics></math>', undefined],
+  ] as const
+  for (const [given, left] of cases)
+    expect(await window.run(`(slot.innerHTML = ${JSON.stringify(given)}, slot.innerHTML)`)).toBe(left ?? given)
+})
+
+test('scripts come from the built files alone', async () => {
+  const window = shared
+  const outcome = (expression: string) => window.run(`(() => { try { ${expression}; return 'done' } catch { return 'refused' } })()`)
+  const tries = {
+    'a worker of the build': [`new Worker('/assets/worker.js')`, 'done'],
+    'a worker from text': [`new Worker(URL.createObjectURL(new Blob(['1'])))`, 'refused'],
+    'a script from elsewhere': [`document.createElement('script').src = 'https://evil.example/a.js'`, 'refused'],
+    'a script outside the build': [`document.createElement('script').src = '/assets/../evil.js'`, 'refused'],
+    'text as a script': [`document.createElement('script').text = 'x()'`, 'refused'],
+    'another policy that passes everything': [`trustedTypes.createPolicy('evil', { createHTML: (text) => text })`, 'refused'],
+  }
+  for (const [name, [expression, expected]] of Object.entries(tries)) expect([name, await outcome(expression)]).toEqual([name, expected])
 })

@@ -16,12 +16,38 @@ import {
   withoutIsolatedApps,
   type TestHome,
 } from './testing/start-test-desktop.ts'
+import type { Desktop } from './types/desktop.ts'
 
 let home: TestHome
 beforeAll(async () => {
   home = await createTestHome()
+  const script = `window.firsts = [...(window.firsts ?? []), [typeof boot, !!document.documentElement, tesselwickDesktop.window]]; window.stack = new Error().stack`
+  writeFileSync(path.join(home.interfaceFolder, 'first.js'), script)
 })
-afterAll(() => home.remove())
+afterAll(async () => {
+  await endShared()
+  await home.remove()
+})
+
+type Kind = 'isolated' | 'plain'
+let shared: { kind: Kind; desktop: Desktop } | undefined
+
+async function endShared() {
+  const ended = shared
+  shared = undefined
+  await ended?.desktop.stop()
+}
+
+/** The one that the test before has left running, where its windows are of that kind. */
+async function sharedDesktop(kind: Kind = 'isolated'): Promise<Desktop> {
+  onTestFinished(({ task }) => (task.result?.state === 'fail' ? endShared() : undefined))
+  if (shared?.kind !== kind) {
+    await endShared()
+    const browserPath = kind === 'plain' ? await withoutIsolatedApps(home) : undefined
+    shared = { kind, desktop: await startTestDesktop(home, { browserPath, firstScript: 'first.js' }) }
+  }
+  return shared.desktop
+}
 
 const statusOf = (request: http.RequestOptions) =>
   new Promise((resolve, reject) =>
@@ -99,30 +125,6 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('a second start on the same profile is refused and the first goes on', async () => {
-  const first = await startTestDesktop(home)
-  onTestFinished(() => first.stop())
-  await expect(startTestDesktop(home)).rejects.toMatchObject({ kind: 'profile-in-use' })
-  expect(await (await openWindow(first)).run('1 + 1')).toBe(2)
-})
-
-test.each(['SIGKILL', 'SIGTERM'] as const)(
-  'a browser ended by %s is told at once, and a new start brings the windows back',
-  async (signal) => {
-    const desktop = await startTestDesktop(home)
-    const window = await desktop.windows.open({ bootValues: {} })
-    const told: string[] = []
-    window.on('closed', () => told.push('closed'))
-    const gone = new Promise((resolve) => desktop.on('gone', resolve))
-    process.kill(desktop.browser.pid, signal)
-    await gone
-    expect([told, window.isOpen(), desktop.windows.list()]).toEqual([[], false, []])
-    const again = await startTestDesktop(home)
-    expect(await (await openWindow(again, { bootValues: { back: true } })).run('boot')).toEqual({ back: true })
-    await again.stop()
-  },
-)
-
 test('the browser ends with the process that started it', async () => {
   const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
   const main = spawn(process.execPath, [script, home.folder, home.interfaceFolder], { stdio: ['ignore', 'pipe', 'inherit'] })
@@ -132,42 +134,9 @@ test('the browser ends with the process that started it', async () => {
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5000)
 })
 
-test('the profile keeps nothing of what the app told its windows', async () => {
-  const desktop = await startTestDesktop(home)
-  onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))
-  const window = await openWindow(desktop, { bootValues: { told: 'private-value' } })
-  expect(await window.run('location.origin')).toBe(desktop.browser.pageOrigin)
-  const address = desktop.origin.addressOf('files', 'private-name')
-  expect(await window.run(`fetch(${JSON.stringify(address)}).then((answer) => answer.text())`)).toBe('private-content')
-  await desktop.stop()
-  const secret = new URL(address).pathname.split('/')[1]
-  const found = spawnSync('grep', ['-rlaE', `private-(content|value|name)|${secret}`, path.join(home.folder, 'browser')], {
-    encoding: 'utf8',
-  })
-  expect(found).toMatchObject({ status: 1, stdout: '' })
-})
-
-test.each(['an isolated', 'a plain'])('in %s window the first script runs once at each load, before those of the page', async (kind) => {
-  const script = `window.firsts = [...(window.firsts ?? []), [typeof boot, !!document.documentElement, tesselwickDesktop.window]]; window.stack = new Error().stack`
-  writeFileSync(path.join(home.interfaceFolder, 'first.js'), script)
-  const browserPath = kind === 'a plain' ? await withoutIsolatedApps(home) : undefined
-  const desktop = await startTestDesktop(home, { browserPath, firstScript: 'first.js' })
-  onTestFinished(() => desktop.stop())
-  const window = await openWindow(desktop)
-  expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
-  expect(await window.run('stack')).toContain(`${desktop.browser.pageOrigin}/first.js`)
-  const ready = heard(window, 'ready')
-  await window.setBootValues({ number: 2 })
-  await window.reload()
-  await ready
-  expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
-})
-
 test('without isolated apps, plain windows do the same, page tabs apart', async () => {
-  // Installed earlier by the tests above: that alone must not count.
-  const browserPath = await withoutIsolatedApps(home)
-  const desktop = await startTestDesktop(home, { browserPath })
-  onTestFinished(() => desktop.stop())
+  // Installed earlier by the test above: that alone must not count.
+  const desktop = await sharedDesktop('plain')
   expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })
   expect(desktop.capabilities.guests).toBeUndefined()
   onTestFinished(desktop.bridge.answerSync('double', (value) => Number(value) * 2))
@@ -206,3 +175,56 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   for (const window of [one, two]) await window.close()
   expect(await (await openWindow(desktop, { bootValues: { number: 3 } })).run('boot.number')).toBe(3)
 }, 120_000)
+
+test.each(['plain', 'isolated'] as const)(
+  'in %s windows the first script runs once at each load, before those of the page',
+  async (kind) => {
+    const desktop = await sharedDesktop(kind)
+    const window = await openWindow(desktop)
+    expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
+    expect(await window.run('stack')).toContain(`${desktop.browser.pageOrigin}/first.js`)
+    const ready = heard(window, 'ready')
+    await window.setBootValues({ number: 2 })
+    await window.reload()
+    await ready
+    expect(await window.run('firsts')).toEqual([['undefined', true, window.id]])
+  },
+)
+
+test('a second start on the same profile is refused and the first goes on', async () => {
+  const first = await sharedDesktop()
+  await expect(startTestDesktop(home)).rejects.toMatchObject({ kind: 'profile-in-use' })
+  expect(await (await openWindow(first)).run('1 + 1')).toBe(2)
+})
+
+test.each(['SIGKILL', 'SIGTERM'] as const)(
+  'a browser ended by %s is told at once, and a new start brings the windows back',
+  async (signal) => {
+    const desktop = await sharedDesktop()
+    const window = await desktop.windows.open({ bootValues: {} })
+    const told: string[] = []
+    window.on('closed', () => told.push('closed'))
+    const gone = new Promise((resolve) => desktop.on('gone', resolve))
+    process.kill(desktop.browser.pid, signal)
+    await gone
+    shared = undefined
+    expect([told, window.isOpen(), desktop.windows.list()]).toEqual([[], false, []])
+    const again = await sharedDesktop()
+    expect(await (await openWindow(again, { bootValues: { back: true } })).run('boot')).toEqual({ back: true })
+  },
+)
+
+test('the profile keeps nothing of what the app told its windows', async () => {
+  const desktop = await sharedDesktop()
+  onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))
+  const window = await openWindow(desktop, { bootValues: { told: 'private-value' } })
+  expect(await window.run('location.origin')).toBe(desktop.browser.pageOrigin)
+  const address = desktop.origin.addressOf('files', 'private-name')
+  expect(await window.run(`fetch(${JSON.stringify(address)}).then((answer) => answer.text())`)).toBe('private-content')
+  await endShared()
+  const secret = new URL(address).pathname.split('/')[1]
+  const found = spawnSync('grep', ['-rlaE', `private-(content|value|name)|${secret}`, path.join(home.folder, 'browser')], {
+    encoding: 'utf8',
+  })
+  expect(found).toMatchObject({ status: 1, stdout: '' })
+})

@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { stripTypeScriptTypes } from 'node:module'
 import path from 'node:path'
 import type { HistoryBlock, InputFrame } from './frames.ts'
 
@@ -58,10 +59,30 @@ export type FakeProgram = {
   notesOf<Type extends FakeNote['type']>(type: Type): Extract<FakeNote, { type: Type }>[]
 }
 
+// Stripped once here rather than at each start, which would cost more than all that the program does.
+const speaker = stripTypeScriptTypes(readFileSync(path.join(import.meta.dirname, 'speak-as-claude-code.fixture.ts'), 'utf8'))
+
+/** Starts the speaker, and answers by itself what is asked of the account, which needs no Node.js. */
+const programIn = (folder: string) => `#!/bin/sh
+folder='${folder}'
+[ "$1" = auth ] || FAKE_FOLDER="$folder" exec '${process.execPath}' "$folder/speak.mjs" "$@"
+echo '{"type":"start","pid":'$$',"args":["auth"],"cwd":"","env":{}}' >> "$folder/notes.jsonl"
+configDir="\${CLAUDE_CONFIG_DIR:-$folder}"
+account="$configDir/fake-account.json"
+if [ "$2" = logout ]; then
+  mkdir -p "$configDir"
+  echo '{"loggedIn":false}' > "$account"
+  exit
+fi
+[ -f "$account" ] || account="$folder/account.json"
+if [ "$3" = --text ]; then cat "$folder/status.txt"; else cat "$account"; fi
+grep -q '"loggedIn":true' "$account"
+`
+
 /** Puts a program into `folder` that speaks as Claude Code does and says what the test wants. */
 export function createFakeProgram(folder: string, first: Partial<FakeScript> = {}): FakeProgram {
   mkdirSync(folder, { recursive: true })
-  const [executablePath, scriptFile, notesFile] = ['claude', 'script.json', 'notes.jsonl'].map((name) => path.join(folder, name))
+  const [executablePath, notesFile] = ['claude', 'notes.jsonl'].map((name) => path.join(folder, name))
   let script: FakeScript = {
     version: '2.1.300',
     replies: [],
@@ -71,13 +92,20 @@ export function createFakeProgram(folder: string, first: Partial<FakeScript> = {
     windows: {},
     usage: { rate_limits: {} },
   }
+  // The program may read at any time, and must never find half a file.
+  const put = (name: string, text: string) => {
+    writeFileSync(path.join(folder, 'next'), text)
+    renameSync(path.join(folder, 'next'), path.join(folder, name))
+  }
   const change = (changes: Partial<FakeScript>) => {
     script = { ...script, ...changes }
-    writeFileSync(scriptFile, JSON.stringify(script))
+    put('account.json', JSON.stringify(script.account))
+    put('status.txt', script.statusText)
+    put('script.json', JSON.stringify(script))
   }
   change(first)
-  const program = path.join(import.meta.dirname, 'speak-as-claude-code.fixture.ts')
-  writeFileSync(executablePath, `#!/bin/sh\nFAKE_FOLDER='${folder}' exec '${process.execPath}' '${program}' "$@"\n`)
+  writeFileSync(path.join(folder, 'speak.mjs'), speaker)
+  writeFileSync(executablePath, programIn(folder))
   chmodSync(executablePath, 0o755)
 
   const notes = () =>

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import type { FakeAccount, FakeNote, FakeReply, FakeScript } from './fake-program.fixture.ts'
+import type { FakeNote, FakeReply, FakeScript } from './fake-program.fixture.ts'
 import type { HistoryBlock, InputFrame } from './frames.ts'
 
 type Entry = { type: 'user' | 'assistant'; uuid: string; message: { role: 'user' | 'assistant'; content: HistoryBlock[] | string } }
@@ -15,31 +15,17 @@ type Line =
 
 const folder = process.env.FAKE_FOLDER ?? ''
 const configDir = process.env.CLAUDE_CONFIG_DIR ?? folder
-const accountFile = path.join(configDir, 'fake-account.json')
 const args = process.argv.slice(2)
 
 const script = () => JSON.parse(readFileSync(path.join(folder, 'script.json'), 'utf8')) as FakeScript
 const note = (each: FakeNote) => appendFileSync(path.join(folder, 'notes.jsonl'), `${JSON.stringify(each)}\n`)
-const account = () => (existsSync(accountFile) ? (JSON.parse(readFileSync(accountFile, 'utf8')) as FakeAccount) : script().account)
-const keepAccount = (changed: FakeAccount) => {
-  mkdirSync(configDir, { recursive: true })
-  writeFileSync(accountFile, JSON.stringify(changed))
-}
 const valueOf = (name: string) => args.find((arg) => arg.startsWith(`--${name}=`))?.slice(name.length + 3)
 const say = (message: unknown) => void process.stdout.write(`${JSON.stringify(message)}\n`)
 
 const { FAKE_FOLDER: _, ...env } = process.env as Record<string, string>
 note({ type: 'start', pid: process.pid, args, cwd: process.cwd(), env })
-if (args[0] === 'auth') answerAuth()
-else if (args[0] === '--version') console.log(`${script().version} (Claude Code)`)
+if (args[0] === '--version') console.log(`${script().version} (Claude Code)`)
 else speak()
-
-function answerAuth() {
-  const now = account()
-  if (args[1] === 'logout') return keepAccount({ loggedIn: false })
-  console.log(args.includes('--text') ? script().statusText : JSON.stringify(now))
-  process.exitCode = now.loggedIn ? 0 : 1
-}
 
 function speak() {
   const isKept = !args.includes('--no-session-persistence')
@@ -128,7 +114,8 @@ function speak() {
         }, 10)
         await signIn
         clearInterval(look)
-        keepAccount(script().account)
+        mkdirSync(configDir, { recursive: true })
+        writeFileSync(path.join(configDir, 'fake-account.json'), JSON.stringify(script().account))
         return {}
       }
       default:

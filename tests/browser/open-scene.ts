@@ -84,7 +84,7 @@ let kept: { key: string; page: Page; isInUse: boolean } | undefined
  */
 export async function sharedScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
   const key = JSON.stringify([testFile, options.file, options.theme, options.isNameRead && name])
-  if (kept?.key === key && !kept.isInUse && !kept.page.isClosed()) {
+  if (kept?.key === key && !kept.isInUse && !kept.page.isClosed() && !spoiled.has(kept.page.context())) {
     const { page } = kept
     await fit(page, options)
     watch(page, options, true)

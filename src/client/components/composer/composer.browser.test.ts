@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
+import { sharedScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 
 type Scene = {
   composer: { insertText: (text: string) => void; appendDictated: (words: string) => void; focus: () => void }
@@ -18,7 +18,7 @@ const sent = (page: Page) => scene(page, (now) => now.sent)
 
 const open = async (name: string, options?: SceneOptions) => {
   // No site icons come here.
-  const page = await openScene(import.meta.url, name, {
+  const page = await sharedScene(import.meta.url, name, {
     ...options,
     expectedErrors: /ERR_UNKNOWN_URL_SCHEME|Failed to load resource|img-src/,
   })
@@ -169,6 +169,7 @@ test('a paste of many lines becomes a file without any of them being drawn', asy
       return create(...args)
     }) as typeof create
     document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData: data }))
+    document.createElement = create
     return count
   })
   await page.getByText('pasted-text-100001-lines.txt').waitFor()

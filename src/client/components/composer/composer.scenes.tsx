@@ -60,7 +60,12 @@ const SKILLS = ['weekly', 'report', 'translate'].map((name) => ({
 
 function Composer(props: Partial<PromptInputProps>) {
   const input = useRef<PromptInputHandle>(null)
-  const [sent, setSent] = useState<Submit[]>([])
+  const [sent, setSent] = useState<Submit[]>(() => {
+    // Tests share the page: what the one before has left is none of this one's.
+    opened.length = held.length = 0
+    Object.assign(globalThis, { kept: undefined })
+    return []
+  })
   const onSubmit = (value: Submit) => {
     setSent((now) => [...now, value])
     const snapshot = input.current?.snapshot()

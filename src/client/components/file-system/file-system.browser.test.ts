@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { sharedScene } from '../../../../tests/browser/open-scene.ts'
 
-const open = (name: string) => openScene(import.meta.url, name)
+const open = (name: string) => sharedScene(import.meta.url, name)
 const rows = (page: Page) => page.locator('[data-file-system-item]')
 /** Scrolls what holds the rows. */
 const scrollTo = (page: Page, top: number) =>
@@ -142,6 +142,7 @@ test.each([1, 1.5])('a box picks the rows that it meets, and scrolls on at the e
   await scrollTo(page, 0)
   await nameOf(page, 'note 00003.txt').click({ modifiers: ['Control'] })
   expect(await page.getByRole('status').textContent()).toBe('99 of 100 selected')
+  await page.evaluate(() => document.querySelector<HTMLElement>('#root')!.style.removeProperty('zoom'))
 })
 
 test('rows that come, move and go leave the selection, the scrolling and a name being edited where they are', async () => {
@@ -308,6 +309,7 @@ test('while Quick Look has the keyboard the arrows move the selection, and it fo
       ['follow', 'banana.txt'],
     ],
   ])
+  await page.evaluate(() => document.activeElement!.remove())
 })
 
 test.each(['icons', 'list', 'table', 'columns', 'gallery'])(

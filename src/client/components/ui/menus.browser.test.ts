@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { sharedScene } from '../../../../tests/browser/open-scene.ts'
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
 
 test('a menu works from the keyboard, one Escape closes one menu, and the focus comes back', async () => {
-  const page = await openScene(import.meta.url, 'FileMenu')
+  const page = await sharedScene(import.meta.url, 'FileMenu')
   const button = page.getByRole('button', { name: 'File' })
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
@@ -25,7 +25,7 @@ test('a menu works from the keyboard, one Escape closes one menu, and the focus 
 })
 
 test('choosing closes a menu unless the choice keeps it open; a disabled row cannot be chosen', async () => {
-  const page = await openScene(import.meta.url, 'FileMenu')
+  const page = await sharedScene(import.meta.url, 'FileMenu')
   await page.getByRole('button', { name: 'File' }).click()
   await page.getByRole('menuitem', { name: 'Star' }).click()
   await page.getByRole('menuitem', { name: 'Print' }).click({ force: true })
@@ -36,7 +36,7 @@ test('choosing closes a menu unless the choice keeps it open; a disabled row can
 })
 
 test('the right click that raises a menu chooses nothing; a press inside it does', async () => {
-  const page = await openScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
+  const page = await sharedScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
   const remove = page.getByRole('menuitem', { name: 'Delete' })
   // Where the row comes up is looked at before, since a click is over sooner than a test has found it.
   await page.mouse.click(200, 290, { button: 'right' })
@@ -62,7 +62,7 @@ test('the right click that raises a menu chooses nothing; a press inside it does
 })
 
 test('a right press held longer and let go over a row chooses that row', async () => {
-  const page = await openScene(import.meta.url, 'RowMenu')
+  const page = await sharedScene(import.meta.url, 'RowMenu')
   await page.mouse.move(100, 100)
   await page.mouse.down({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete' }).hover({ force: true })
@@ -72,7 +72,7 @@ test('a right press held longer and let go over a row chooses that row', async (
 })
 
 test('a right click elsewhere raises the menu there', async () => {
-  const page = await openScene(import.meta.url, 'RowMenu')
+  const page = await sharedScene(import.meta.url, 'RowMenu')
   for (const x of [100, 600]) {
     await page.mouse.click(x, 100, { button: 'right' })
     const distance = async () => Math.abs(((await page.getByRole('menu').last().boundingBox())?.x ?? 0) - x)
@@ -81,7 +81,7 @@ test('a right click elsewhere raises the menu there', async () => {
 })
 
 test('a row that switches something says whether it is on', async () => {
-  const page = await openScene(import.meta.url, 'RowMenu')
+  const page = await sharedScene(import.meta.url, 'RowMenu')
   for (const isOn of [false, true]) {
     await page.mouse.click(100, 100, { button: 'right' })
     const row = page.getByRole('menuitemcheckbox', { name: 'Hidden files', checked: isOn })
@@ -91,7 +91,7 @@ test('a row that switches something says whether it is on', async () => {
 })
 
 test('a select shows the words of its value and is changed from the keyboard', async () => {
-  const page = await openScene(import.meta.url, 'Months')
+  const page = await sharedScene(import.meta.url, 'Months')
   const select = page.getByRole('combobox', { name: 'Month' })
   expect(await select.textContent()).toBe('February')
   await select.focus()
@@ -103,7 +103,7 @@ test('a select shows the words of its value and is changed from the keyboard', a
 })
 
 test('the last row of a long submenu can be reached in a small window', async () => {
-  const page = await openScene(import.meta.url, 'ManyFolders', { size: { width: 640, height: 300 } })
+  const page = await sharedScene(import.meta.url, 'ManyFolders', { size: { width: 640, height: 300 } })
   await page.getByRole('button', { name: 'File' }).press('Enter')
   await expect.poll(() => focused(page)).toBe('Move to')
   await page.keyboard.press('ArrowRight')

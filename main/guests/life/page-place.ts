@@ -2,8 +2,8 @@ import type { Guest, GuestHistory } from '@tesselwick/desktop/types/guests.ts'
 import { z } from 'zod'
 import { withinTimeout } from '../commands/within-timeout.ts'
 
-/** A page that is too busy to answer at once comes back at its top, and the person does not wait for it. */
-const PAGE_SCROLL_WAIT_MS = 500
+/** A page that is too busy to answer by then comes back at its top, and the person does not wait for it. */
+const PAGE_SCROLL_WAIT_MS = 2000
 
 const ScrolledSchema = z.object({ result: z.object({ value: z.tuple([z.number(), z.number()]) }) })
 

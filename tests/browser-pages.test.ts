@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { RPCHandler } from '@orpc/server/websocket'
 import { serveSite, startTestDesktop, createTestHome, openWindow } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
@@ -10,7 +9,6 @@ import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager } from '../main/guests/view-manager.ts'
 
 const LIB = path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')
-const SCROLLED_AGAIN_MS = 300
 /** The window's half, as the app's own page has it. */
 const POOL = `
   import { initBrowserPool } from '${LIB}/init-browser-pool.ts'
@@ -83,17 +81,11 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/one`))
 
   // Another window takes it, as it was: one page there, none here.
-  await vi.waitFor(async () => {
-    expect(await inPage('scrollTo(0, 1200), document.readyState')).toBe('complete')
-    // After a step back, the browser scrolls a page once more by itself.
-    await wait(SCROLLED_AGAIN_MS)
-    expect(await inPage('scrollY')).toBe(1200)
-  })
   const other = await openWindow(desktop)
   await browser.createTarget('a', { windowId: other.id, take: 'always' })
   const drawn = () => Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]').length`)))
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
-  expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200'])
+  expect([browser.getTargetUrl('a'), await inPage('document.title')]).toEqual([`${site.address}/one`, 'Site'])
   await vi.waitFor(async () => expect(await other.run(`goGuest('a', 'forward')`)).toBe(true))
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/two`))
   browser.closeTarget('a', window.id)

@@ -48,8 +48,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await clickInPage(window)
   await tab(window, 'Page /rooms').waitFor()
   await window.getByRole('button', { name: 'Reload' }).waitFor()
-  // The page has the keyboard, and the app its chords all the same.
-  await window.keyboard.press('Alt+ArrowLeft')
+  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).first().click()
   await tab(window, 'Page /wilg').waitFor()
 
   await goTo(window, 'http://nowhere.invalid/')
@@ -64,6 +63,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.press('Escape')
   await tab(window, 'Page /members').waitFor()
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+  // The page has the keyboard, and the app its chords all the same.
   await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /typed').waitFor()
 

@@ -131,11 +131,17 @@ test('words that change in a burst roll once, to the newest', async () => {
   const rolling = page.locator('.roll-window-y')
   const rows = await page.evaluate(async () => {
     const next = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Next')!
+    let most = 0
+    const count = () => (most = Math.max(most, document.querySelectorAll('.roll-window-y > span').length))
+    const seen = new MutationObserver(count)
+    seen.observe(document.body, { subtree: true, childList: true, attributes: true })
     for (let press = 0; press < 5; press++) {
       next.click()
       await new Promise((resolve) => setTimeout(resolve))
+      count()
     }
-    return document.querySelectorAll('.roll-window-y > span').length
+    seen.disconnect()
+    return most
   })
   expect(rows).toBe(2)
   await expect.poll(() => rolling.count()).toBe(0)

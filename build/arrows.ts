@@ -24,7 +24,7 @@ const ROOMS: Room[] = [
   // What the agent may reach lies below both the shell, which holds programs to it, and the tools that ask for more.
   { at: 'main/permissions', may: ['packages', 'src/shared', 'main/base', 'main/runtimes'], tests: ['main/shell'] },
   { at: 'main/shell', may: ['packages', 'src/shared', 'main'], never: ['main/agent-tools', 'main/agent', 'main/app'] },
-  { at: 'main', may: ['packages', 'src/shared', 'main', 'page-editor/guest'], never: ['main/app'] },
+  { at: 'main', may: ['packages', 'src/shared', 'main', 'page-editor/guest'], never: ['main/app'], tests: ['build'] },
   {
     at: 'src/client',
     may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'],
@@ -32,7 +32,7 @@ const ROOMS: Room[] = [
     tests: ['main'],
   },
   { at: 'bridge', may: ['packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'] },
-  { at: 'page-editor', may: [] },
+  { at: 'page-editor', may: ['packages/shared', 'src/shared'] },
   { at: 'tests', may: [''] },
 ]
 const inside = (file: string, folder: string) => folder === '' || file === folder || file.startsWith(`${folder}/`)

@@ -11,7 +11,14 @@ const PARTS = [
   { name: 'client', config: 'vite.config.ts', sources: ['src', 'bridge', 'packages'] },
   { name: 'main', config: 'vite.main.config.ts', sources: ['main', 'src/shared', 'packages', 'page-editor'] },
 ]
-const ALWAYS = ['package-lock.json', 'build/classic-scripts.ts', 'build/window-output.ts', 'build/first-frame.ts', 'build/quick-start.ts']
+const ALWAYS = [
+  'package-lock.json',
+  'build/classic-scripts.ts',
+  'build/window-output.ts',
+  'build/first-frame.ts',
+  'build/quick-start.ts',
+  'build/late-parts.ts',
+]
 /** The bundled main process. */
 export const MAIN_FILE = path.join(root, 'dist/main/main.js')
 

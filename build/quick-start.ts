@@ -1,4 +1,5 @@
 import type { Plugin } from 'vite'
+import { lateParts } from './late-parts.ts'
 
 const packages = (names: string) => new RegExp(`node_modules[\\\\/](?:${names})[\\\\/]`)
 
@@ -19,6 +20,8 @@ const LIBRARIES = [
   { name: 'window', test: /[\\/](?:src|packages)[\\/]/ },
 ]
 
+const late = lateParts()
+
 /** Icons of what comes after the start. Each that two late parts share would be a request of its own, for a few hundred bytes. */
 const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\/]/ }
 
@@ -33,14 +36,17 @@ export const quickStart: Plugin = {
   config: () => ({
     build: {
       rolldownOptions: {
+        // Late parts that lie in one file find each other there.
+        checks: { ineffectiveDynamicImport: false },
         output: {
-          codeSplitting: { groups: [...LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })), LATE_ICONS] },
+          codeSplitting: { groups: [...LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })), late.group, LATE_ICONS] },
           // One letter beyond ASCII doubles the memory that a file's text takes.
           minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
         },
       },
     },
   }),
+  buildEnd: late.buildEnd,
   transform: {
     filter: { id: [REACT_DOM, EDITOR_MODEL, SCHEMAS] },
     handler: (code, id) => ({ code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }),

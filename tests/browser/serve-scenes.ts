@@ -21,6 +21,12 @@ declare module 'vitest' {
 
 const root = path.resolve(import.meta.dirname, '../..')
 
+/** What most scenes need comes in two files in place of a hundred, for a third less work of each. */
+const SHARED = [
+  { name: 'libraries', test: /node_modules/, minShareCount: 60 },
+  { name: 'pieces', test: /src[\\/](?:client[\\/]components[\\/](?:ui|icons)|shared)[\\/]|packages[\\/]shared[\\/]/, minShareCount: 60 },
+]
+
 /** The rules that hold in the app's own windows: what a piece of the interface cannot do there fails here too. */
 const POLICY = [
   "default-src 'self'; object-src 'none'; base-uri 'none'; script-src 'self' 'wasm-unsafe-eval'",
@@ -91,7 +97,15 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
     logLevel: 'silent',
     plugins: [tailwind(), ownFonts, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
-    build: { outDir: path.join(folder, base), target: 'chrome140', minify: false, reportCompressedSize: false },
+    // As the app has them. The tests' own name would bring the libraries' slow development builds.
+    define: { 'process.env.NODE_ENV': JSON.stringify('production') },
+    oxc: { jsx: { runtime: 'automatic', development: false } },
+    build: {
+      outDir: path.join(folder, base),
+      target: 'chrome140',
+      reportCompressedSize: false,
+      rolldownOptions: { output: { codeSplitting: { groups: SHARED } } },
+    },
   })
   return `${base}index.html`
 }

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
@@ -45,4 +45,28 @@ test('a page file beside a chat is its page, whose links take the tab along, and
   const before = await pagesIn(window)
   await tab(window, 'two.html').click({ button: 'middle' })
   await expect.poll(() => pagesIn(window)).toBeLessThan(before)
+})
+
+test('a page file is changed in its own page, and the file gets those words alone', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'Leaflet' })
+  const file = path.join(app.home, 'leaflet.html')
+  const text = '<!doctype html>\r\n<title>Leaflet</title>\r\n<body style="margin: 0">\r\n<p style="height: 100px">Bread &amp; salt</p>\r\n'
+  await writeFile(file, text)
+  provider.answer(`It is [the leaflet](${file}).`)
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Write a leaflet')
+  await window.getByRole('button', { name: 'the leaflet', exact: true }).click()
+  const edit = window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
+  await edit.click()
+  await expect
+    .poll(async () => {
+      await clickInPage(window)
+      await window.keyboard.press('End')
+      await window.keyboard.type('!')
+      return readFile(file, 'utf8')
+    })
+    .toContain('salt!')
+  await edit.click()
+  await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')
+  expect((await readFile(file, 'utf8')).replaceAll('!', '')).toBe(text.replaceAll('!', ''))
 })

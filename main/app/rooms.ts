@@ -10,6 +10,7 @@ import { pageServicesRoom } from '../browser-session/page-services-room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
+import { pageEditorRoom } from '../files/page-editor/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { guestsRoom } from '../guests/room.ts'
 import { noticesRoom } from '../notices/room.ts'
@@ -83,6 +84,7 @@ export const ROOMS = [
     isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
     partition: pagePartition,
   }),
+  pageEditorRoom({ viewRule: currentViewRule }),
   agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
   browserSessionRoom({
     browserDir: workspaceBrowserDir,

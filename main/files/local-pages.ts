@@ -37,6 +37,14 @@ export async function sitsBesidePage(requested: string, page: string, services: 
   return isPage || isBeside ? realFile : undefined
 }
 
+/** Whether a page reaches nothing but itself, as all do that lie where browsers drop things. */
+export async function isDroppedPage(page: string, { disk, downloads = theseDownloads }: LocalPageServices): Promise<boolean> {
+  const dropped = await downloads()
+  const places = [path.dirname(page), ...dropped]
+  const [folder, ...real] = await Promise.all(places.map((at) => disk.look('realPath', { at }).catch(() => at)))
+  return dropped.some((each) => isAtOrIn(each, page)) || real.some((each) => isAtOrIn(each, folder))
+}
+
 const isIn = (folder: string, file: string) => folder !== file && isAtOrIn(folder, file)
 
 let found: Promise<readonly string[]> | undefined

@@ -1,5 +1,6 @@
 import type { Guest, GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { withoutPageEditParam } from '../../src/shared/browser/page-edit-address.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { captureServerException } from '../base/capture-exception.ts'
 import type { GuestEntry } from './guest-entry.ts'
@@ -33,10 +34,16 @@ export const guestNews = createPublisher<{ news: GuestNews }>((error) => capture
 export const standingOf = ({ targetId, generation }: GuestEntry, guest: Guest): GuestNews => ({
   targetId,
   generation,
-  state: guest.state(),
+  state: shownState(guest.state()),
   name: 'did-change',
   event: {},
 })
+
+/** Windows know a page that is being edited by its file alone. */
+const shownState = (state: GuestState): GuestState => {
+  const address = withoutPageEditParam(state.address)
+  return address === state.address ? state : { ...state, address }
+}
 
 /** Tells windows of a page for as long as it lives. */
 export function tellWindows(entry: GuestEntry, guest: Guest): void {
@@ -44,9 +51,11 @@ export function tellWindows(entry: GuestEntry, guest: Guest): void {
     guestNews.publish('news', { ...standingOf(entry, guest), name, event } as GuestNews)
   tell('did-change', {})
   guest.on('changed', () => tell('did-change', {}))
-  guest.on('started', ({ address }) => tell('did-start-loading', { url: address }))
+  guest.on('started', ({ address }) => tell('did-start-loading', { url: withoutPageEditParam(address) }))
   guest.on('navigated', ({ address, status, isWithinPage }) =>
-    isWithinPage ? tell('did-navigate-in-page', { url: address }) : tell('did-navigate', { url: address, httpResponseCode: status }),
+    isWithinPage
+      ? tell('did-navigate-in-page', { url: withoutPageEditParam(address) })
+      : tell('did-navigate', { url: withoutPageEditParam(address), httpResponseCode: status }),
   )
   guest.on('ready', () => tell('dom-ready', {}))
   guest.on('finished', () => tell('did-stop-loading', {}))

@@ -48,7 +48,7 @@ export const WINDOW_SHORTCUTS = {
   search: { label: 'Search Chats', group: 'Chats', accelerator: 'CmdOrCtrl+L' },
   reloadPage: { label: 'Reload Page', group: 'View', accelerator: 'CmdOrCtrl+R' },
   printPage: { label: 'Print…', group: 'View', accelerator: 'CmdOrCtrl+P' },
-  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E', part: 'pageEditor' },
+  editPage: { label: 'Edit Page', group: 'View', accelerator: 'CmdOrCtrl+E' },
 
   find: { label: 'Find', group: 'Find', accelerator: 'CmdOrCtrl+F' },
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },

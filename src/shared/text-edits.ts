@@ -11,3 +11,6 @@ export function applyTextEdits(text: string, edits: readonly TextEdit[]): string
   }
   return edited + text.slice(at)
 }
+
+/** What an editor opens for writing. Longer texts are slow to type in, and to save after every pause. */
+export const MAX_EDITABLE_CHARS = 5 * 1024 * 1024

@@ -60,7 +60,6 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
     ...EVERY_PART,
     about: false,
     activity: false,
-    pageEditor: false,
     feedback: false,
     updates: false,
   }
@@ -68,7 +67,7 @@ test('what no window shows yet is offered by no row, and leaves no gap', () => {
   expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
   expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
-  expect(rowsOf(menu, '&Edit')?.at(-1)).toBe('Find Previous')
+  expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])
 })
 

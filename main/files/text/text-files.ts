@@ -133,7 +133,7 @@ export async function reach(given: string, services: TextServices): Promise<stri
   return reached
 }
 
-async function bytesOf(at: string): Promise<Uint8Array> {
+export async function bytesOf(at: string): Promise<Uint8Array> {
   const file = await openToRead(at)
   try {
     if ((await file.stat()).size > MAX_TEXT_BYTES) throw new Error('This file is too large to be read as text')

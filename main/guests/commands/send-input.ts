@@ -1,4 +1,5 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { pageEdits } from '../../files/page-editor/edits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { withMacEditingCommands } from '../typing/mac-editing-commands.ts'
 import { noteElementUnderPointer, refusePressOnMovedElement } from './aimed-element.ts'
@@ -22,6 +23,7 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
   const { type } = params as { type?: string }
   const guest = entry.guestContents
   if (!guest || (type !== undefined && ENDS.has(type))) return send()
+  if (pageEdits.of(guest)) throw new Error('The person is editing this page. Change its file instead.')
   const { dialog } = guest.state()
   if (dialog)
     throw new Error(

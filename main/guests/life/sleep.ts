@@ -1,4 +1,5 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { pageEdits } from '../../files/page-editor/edits.ts'
 import { withinTimeout } from '../commands/within-timeout.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 
@@ -9,7 +10,11 @@ const FRAME_PROBE = 'new Promise((drawn) => requestAnimationFrame(() => requestA
 
 /** Something in the page would suffer if it slept. */
 export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesDevices }: GuestEntry): boolean =>
-  usesDevices || capturesRunning > 0 || downloadsRunning > 0 || guestContents?.state().isAudible === true
+  usesDevices ||
+  pageEdits.of(guestContents) !== undefined ||
+  capturesRunning > 0 ||
+  downloadsRunning > 0 ||
+  guestContents?.state().isAudible === true
 
 export const mayGuestSleep = (entry: GuestEntry): boolean =>
   !entry.shown && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false

@@ -13,9 +13,9 @@ import { rpcClient } from '../../rpc/client.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
+import { tellMerged } from '../document-viewers/states/tell-merged.ts'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
 import { useAskMarks } from '../document-viewers/asks/use-ask-marks.ts'
-import { toast } from '../ui/toast/index.ts'
 import { useAskCard } from '../window/asks/use-ask-card.tsx'
 import { useMoveAsks } from '../window/asks/use-move-asks.ts'
 import { linesLabel } from './ask-tooltip.ts'
@@ -143,8 +143,6 @@ function LiveCodeDocument({ filename, hostPath, initial, language, variant, wrap
   )
 }
 
-const MERGED_TOAST = 'merged-edits'
-
 /** Says what another writer changed, and leads to it while it is out of view. */
 function useExternalChanges(session: CodeSession | undefined) {
   const markUpdated = useMarkUpdated()
@@ -166,11 +164,7 @@ function useExternalChanges(session: CodeSession | undefined) {
   const [report] = useState(() => (change: ExternalChange) => {
     setLatest(change)
     markUpdated()
-    if (change.overlapped)
-      toast.info('Merged the agent’s edit with yours', {
-        id: MERGED_TOAST,
-        description: 'You and the agent changed the same lines, and both edits were kept.',
-      })
+    if (change.overlapped) tellMerged()
   })
   const show = () => {
     if (!session || !latest) return

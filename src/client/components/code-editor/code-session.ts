@@ -30,7 +30,7 @@ import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
 import { changedRanges, clearLitLines, FLASH_MS, flashLines, litLines } from './lit-lines.ts'
 import { createLiveText, type ExternalChange, type LiveText, type ReadText } from './live-text.ts'
 import { hasLineOver } from './read-only-reason.ts'
-import { textForm } from './text-form.ts'
+import { textForm } from '../../../shared/text-merge/text-form.ts'
 
 /** Text that is read is set otherwise than code. */
 export type CodeVariant = 'code' | 'text'

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { detectIndent } from './detect-indent.ts'
-import { MAX_EDITABLE_CHARS, MAX_EDITABLE_LINE, readOnlyReason } from './read-only-reason.ts'
+import { MAX_EDITABLE_CHARS } from '../../../shared/text-edits.ts'
+import { MAX_EDITABLE_LINE, readOnlyReason } from './read-only-reason.ts'
 
 test.each([
   ['    a\n b\n b\n b', 4],

@@ -12,7 +12,7 @@ import { createDisk } from '../../../../main/files/disk/disk.ts'
 import { createFileProcedures } from '../../../../main/files/text/procedures.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { createLiveText, type ExternalChange, type TextFiles } from './live-text.ts'
-import { textForm } from './text-form.ts'
+import { textForm } from '../../../shared/text-merge/text-form.ts'
 
 vi.mock('../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
 

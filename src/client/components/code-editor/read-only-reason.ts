@@ -1,5 +1,5 @@
-/** What an editor opens for writing. Longer texts are slow to type in, and to save after every pause. */
-export const MAX_EDITABLE_CHARS = 5 * 1024 * 1024
+import { MAX_EDITABLE_CHARS } from '../../../shared/text-edits.ts'
+
 export const MAX_EDITABLE_LINE = 1_000_000
 
 /** Why a text is only shown, in the words of the note over it. */

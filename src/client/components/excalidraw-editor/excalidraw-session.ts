@@ -1,6 +1,6 @@
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
-import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
+import { createSaveQueue, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import type { EditKeeper } from '../../lib/live-files/unsaved-edits.ts'
 import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
 import { changedStretch } from '../document-viewers/csv/csv-session.ts'
@@ -10,6 +10,7 @@ import { byId, type Scene } from './scene/read.ts'
 import { changedSettings, settingsOf, type SceneSettings } from './scene/settings.ts'
 import { isSaved, unsavedOf, withUnsaved, type UnsavedDrawing } from './scene/unsaved.ts'
 import { sceneText, type DrawnScene } from './scene/write.ts'
+import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
 /** The canvas that the person draws on. */
 export type DrawingCanvas = {

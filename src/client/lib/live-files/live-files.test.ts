@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDiskQueue } from './disk-queue.ts'
-import { createSaveQueue, FLUSH_ROUNDS, SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS, type SaveQueue } from './save-queue.ts'
+import { SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS } from '../../../shared/save-pace.ts'
+import { createSaveQueue, FLUSH_ROUNDS, type SaveQueue } from './save-queue.ts'
 
 vi.mock('../window-logger.ts', () => ({ logger: { error: () => {} } }))
 beforeEach(() => void vi.useFakeTimers())

@@ -1,3 +1,4 @@
+import { SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS } from '../../../shared/save-pace.ts'
 import { createDiskQueue, type DiskQueue } from './disk-queue.ts'
 
 /** Whether the disk holds what is on screen; an error comes with its detail. */
@@ -15,10 +16,6 @@ export type SaveQueue = Pick<DiskQueue, 'pull'> & {
   cancel: () => void
 }
 
-export const SAVE_DEBOUNCE_MS = 400
-export const SAVE_MAX_WAIT_MS = 1500
-/** Another program may have been quicker: what it wrote is in the text by now. */
-export const SAVE_AGAIN_MS = 100
 /** One save may lead to the next, when another writer was quicker or the person types on. */
 export const FLUSH_ROUNDS = 6
 

@@ -1,9 +1,9 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
-import { fileText, textForm } from '../text-form.ts'
-import { changesBetween } from './line-diff.ts'
-import { rebase } from './rebase.ts'
-import { sizeOf } from './written-text.ts'
+import { fileText, textForm } from '../../../../shared/text-merge/text-form.ts'
+import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
+import { rebase } from '../../../../shared/text-merge/rebase.ts'
+import { sizeOf } from '../../../../shared/text-merge/written-text.ts'
 
 /** What an earlier editor of a file left unsaved, as changes to the document that shows the file now; nothing when the file has it. */
 export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string; version: string }): ChangeSet | undefined {

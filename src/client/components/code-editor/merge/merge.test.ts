@@ -1,9 +1,9 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import { expect, test } from 'vitest'
-import { fileText, textForm } from '../text-form.ts'
+import { fileText, textForm } from '../../../../shared/text-merge/text-form.ts'
 import { changesLeft, excerptOf, wholeText } from './left-edits.ts'
-import { changesBetween, lineChanges } from './line-diff.ts'
-import { rebase } from './rebase.ts'
+import { changesBetween, lineChanges } from '../../../../shared/text-merge/line-diff.ts'
+import { rebase } from '../../../../shared/text-merge/rebase.ts'
 
 /** The same texts every time. */
 function createDice(seed: number) {

@@ -14,7 +14,7 @@ import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-ch
 import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
-import { MAX_EDITABLE_CHARS } from '../../code-editor/read-only-reason.ts'
+import { MAX_EDITABLE_CHARS } from '../../../../shared/text-edits.ts'
 import { DataGrid, type GridAnchor } from '../../data-grid/data-grid.tsx'
 import type { GridBlock, GridChange, GridEditing } from '../../data-grid/types.ts'
 import { IconButton } from '../../icon-button.tsx'

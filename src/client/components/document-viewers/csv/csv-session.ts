@@ -7,9 +7,10 @@ import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
 import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
-import { createSaveQueue, SAVE_AGAIN_MS, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
+import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
 import type { EditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
+import { SAVE_AGAIN_MS } from '../../../../shared/save-pace.ts'
 
 type CsvSessionOptions = {
   doc: ParsedCsv

@@ -10,7 +10,8 @@ import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
-import type { HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
+import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
+import { EditFilePageControl, useIsFilePageEdited } from '../../../components/window/browser/page-editor/edit-page-control.tsx'
 import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
 
 type OpenFileProps = {
@@ -32,6 +33,7 @@ type OpenFileProps = {
 export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
+  const isPageEdited = useIsFilePageEdited() && !isSource
   const isUnder = version !== undefined
   const isBeside = useAtomValue(versionBesideAtom) && isUnder
   useNoteOpened(refusal ? undefined : hostPath)
@@ -45,6 +47,7 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
             <FileViewer
               editable
               actionsInto={isUnder ? null : actionsInto}
+              actionsLead={!isSource && isPageFile(hostPath) && <EditFilePageControl />}
               className="flex-1"
               file={{ filename: nameOf(hostPath), hostPath, url }}
               key={hostPath}
@@ -56,7 +59,7 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
               onShowSource={() => onSourceChange(true)}
               {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
             />
-            <AskTray hostPath={hostPath} />
+            {!isPageEdited && <AskTray hostPath={hostPath} />}
           </div>
         )}
         {isUnder && <VersionLayers copy={version} hostPath={hostPath} isBeside={isBeside} />}

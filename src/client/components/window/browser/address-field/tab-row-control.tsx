@@ -3,12 +3,19 @@ import type { WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import { Button } from '../../../ui/button.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 
-type TabRowControlProps = { chord?: WindowShortcutId; disabled?: boolean; icon: ReactNode; label: string; onClick: () => void }
+type TabRowControlProps = {
+  chord?: WindowShortcutId
+  disabled?: boolean
+  icon: ReactNode
+  isPressed?: boolean
+  label: string
+  onClick: () => void
+}
 
 /** A control in the row over a tab. */
-export const TabRowControl = ({ chord, disabled = false, icon, label, onClick }: TabRowControlProps) => (
+export const TabRowControl = ({ chord, disabled = false, icon, isPressed, label, onClick }: TabRowControlProps) => (
   <ToolbarTooltip label={label} {...(chord && { chord })}>
-    <Button disabled={disabled} onClick={onClick} size="icon" type="button" variant="ghost-toolbar">
+    <Button aria-pressed={isPressed} disabled={disabled} onClick={onClick} size="icon" type="button" variant="ghost-toolbar">
       {icon}
     </Button>
   </ToolbarTooltip>

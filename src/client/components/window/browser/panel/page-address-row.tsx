@@ -14,6 +14,7 @@ import { DownloadsButton } from '../downloads/downloads-button.tsx'
 import { BrowserExtensionButtons } from '../extensions/browser-extension-buttons.tsx'
 import { ConnectionMark } from '../guest-security/connection-mark.tsx'
 import { LoadProgress } from '../load-progress.tsx'
+import { EditPageControl } from '../page-editor/edit-page-control.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
@@ -72,6 +73,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         </Omnibar>
         <LoadProgress key={targetId} stage={loadStage} />
       </div>
+      <EditPageControl tab={tab} />
       <BrowserExtensionButtons targetId={targetId} />
       <DownloadsButton targetId={targetId} />
       {children}

@@ -13,6 +13,9 @@ import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { useCloseStrandedHostedPages } from '../hosted-page/use-close-stranded-hosted-pages.ts'
 import { useUndrawnHostedSteps } from '../hosted-page/use-undrawn-hosted-steps.ts'
+import { useChord } from '../../shell/command-stream.ts'
+import { PageEditSession } from '../page-editor/page-edit-session.tsx'
+import { isEditablePage, pageEditTabsAtom, togglePageOnScreen } from '../page-editor/page-edits.ts'
 import { pageHostsAtom } from '../panel/page-hosts.ts'
 import { audiblePagesAtom } from './audible-pages.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
@@ -116,6 +119,8 @@ function FilePages() {
   const onScreen = useAtomValue(groupOnScreenAtom)
   const hosts = useAtomValue(pageHostsAtom)
   const attached = useBrowserTargets()
+  const edited = useAtomValue(pageEditTabsAtom)
+  useChord('editPage', togglePageOnScreen)
   const up = onScreen === undefined ? undefined : selectedTabIn(state, onScreen)
   return state.tabs.map((tab) => {
     const path = tab.kind === 'page' && tab.url !== undefined ? hostPathOfFileUrl(tab.url) : undefined
@@ -123,7 +128,11 @@ function FilePages() {
     const isShown = tab === up || hosts[tab.group ?? '']?.isActive === true
     return (
       <ActiveTabProvider key={`${tab.id} ${path}`} value={{ id: tab.id, isActive: isShown }}>
-        <FilePageReload isShown={isShown} path={path} target={browserTargetOf(tab.id)} />
+        {edited[tab.id] && tab.kind === 'page' && isEditablePage(tab) ? (
+          <PageEditSession isShown={isShown} path={path} tabId={tab.id} target={browserTargetOf(tab.id)} />
+        ) : (
+          <FilePageReload isShown={isShown} path={path} target={browserTargetOf(tab.id)} />
+        )}
       </ActiveTabProvider>
     )
   })

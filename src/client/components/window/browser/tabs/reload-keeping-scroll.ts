@@ -21,13 +21,17 @@ const holdAt = ({ x, y }: z.infer<typeof PlaceSchema>) => `(() => {
 })()`
 
 /** Loads a page again and puts it back where the person had scrolled it to. */
-export async function reloadKeepingScroll(guest: Pick<GuestHandle, 'on' | 'reload' | 'run' | 'url'>): Promise<void> {
+export const reloadKeepingScroll = (guest: Pick<GuestHandle, 'on' | 'reload' | 'run' | 'url'>): Promise<void> =>
+  keepingScroll(guest, () => guest.reload())
+
+/** The same for any other way of loading it. */
+export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run' | 'url'>, load: () => Answer): Promise<Awaited<Answer>> {
   const place = PlaceSchema.safeParse(await guest.run('({ x: scrollX, y: scrollY })').catch(() => undefined)).data
   const url = guest.url()
-  if (!place || (place.x === 0 && place.y === 0)) return guest.reload()
+  if (!place || (place.x === 0 && place.y === 0)) return await load()
   const stop = guest.on('did-stop-loading', () => {
     stop()
     if (guest.url() === url) guest.run(holdAt(place)).catch(() => {}) // It went meanwhile.
   })
-  return guest.reload()
+  return await load()
 }

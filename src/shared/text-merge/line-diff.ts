@@ -1,6 +1,6 @@
 import { diff, presentableDiff } from '@codemirror/merge'
 import { ChangeSet, Text } from '@codemirror/state'
-import type { TextEdit } from '../../../../shared/text-edits.ts'
+import type { TextEdit } from '../text-edits.ts'
 
 // What another program changed in a text, as changes to the editor's document, in which a line break counts as one character.
 

@@ -1,5 +1,5 @@
 import type { ChangeSet, Text } from '@codemirror/state'
-import type { TextEdit } from '../../../shared/text-edits.ts'
+import type { TextEdit } from '../text-edits.ts'
 
 /** What of a file's text is not on screen. */
 export type TextForm = {

@@ -1,5 +1,5 @@
 import type { ChangeSet } from '@codemirror/state'
-import { inLineBreak, type FormedText } from '../text-form.ts'
+import { inLineBreak, type FormedText } from './text-form.ts'
 import { changesBetween, ONE_BREAK } from './line-diff.ts'
 
 // What another writer did to a file, and which of its texts they had read.

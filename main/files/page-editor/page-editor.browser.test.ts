@@ -1,0 +1,237 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { createTestHome, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { bundleScript } from '../../../build/classic-scripts.ts'
+import { EditorAskSchema, type EditorMessage } from '../../../src/shared/page-editor/messages.ts'
+import { PAGES } from '../../../src/shared/page-editor/pages.fixture.ts'
+import { createRequests } from '../../../src/shared/page-editor/requests.ts'
+import { confineLocalPagesToTheirFolder } from '../../browser-session/file-pages/confine-local-pages.ts'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import { thisDisk } from '../disk/disk.ts'
+import { readText, writeText } from '../text/text-files.ts'
+import { userDataViewRule } from '../view-rule.ts'
+import { createPageEditor, type PageEditor } from './page-editor.ts'
+
+let home: TestHome
+let desktop: Desktop
+let guest: Guest
+let editor: PageEditor
+const at = (name: string) => path.join(home.folder, name)
+const fileAt = (name: string) => `file://${at(name)}`
+const textServices = () => ({
+  disk: thisDisk,
+  platform: process.platform,
+  viewRule: () => userDataViewRule({ home: home.folder, userDataDir: at('data') }),
+})
+
+beforeAll(async () => {
+  home = await createTestHome()
+  desktop = await startTestDesktop(home)
+  const window = await desktop.windows.open({ bootValues: {} })
+  const bundle = bundleScript(path.resolve('page-editor/guest/editor/start-editor.ts'))
+  editor = createPageEditor({ logger: silentLogger, readBundle: () => bundle, text: textServices })
+  const session = desktop.capabilities.partitions!.open('pages')
+  editor.servePageEditorBoot(session)
+  confineLocalPagesToTheirFolder(session, textServices())
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
+    element.style = 'display:block;width:700px;height:500px'
+    slot.append(element)
+  })()`
+  ;[guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
+  const entry = createEntry({ generation: 1, hostId: window.id, targetId: 'one' } as never)
+  bindGuest(entry, guest, silentLogger)
+  editor.followPageEdits({ entry, guest })
+})
+afterAll(async () => {
+  await desktop.stop()
+  await home.remove()
+})
+
+async function valueOf(expression: string) {
+  const asked = { expression, returnByValue: true, awaitPromise: true, userGesture: true }
+  const { result, exceptionDetails } = (await guest.command('Runtime.evaluate', asked)) as {
+    result: { value: unknown }
+    exceptionDetails?: { exception?: { description?: string } }
+  }
+  return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
+}
+
+/** Edits a file as a window does: what the editor asks for is done. */
+async function openForEditing(name: string, content: string) {
+  writeFileSync(at(name), content)
+  await guest.load(fileAt(name))
+  const file = at(name)
+  let generation = await editor.loadEditablePage(guest, { path: file })
+  const requests = createRequests({ send: (message) => editor.tellEditor(guest, generation, message), timeoutMs: 10_000 })
+  async function answer(request: unknown) {
+    const asked = EditorAskSchema.parse(request)
+    if (asked.ask === 'save') return writeText({ path: file, content: asked.text, baseVersion: asked.baseVersion }, textServices())
+    if (asked.ask === 'reload') generation = await editor.loadEditablePage(guest, { path: file, text: asked.text, state: asked.state })
+    return undefined
+  }
+  const stop = editor.news.subscribe('message', ({ message }) => {
+    if (message.type === 'answer') requests.settle(message)
+    if (message.type !== 'request') return
+    const { id } = message
+    const reply = (more: Partial<EditorMessage>) => editor.tellEditor(guest, generation, { type: 'answer', id, ...more } as EditorMessage)
+    void answer(message.request).then(
+      (result) => reply({ result }),
+      (error: Error) => reply({ error: error.message }),
+    )
+  })
+  await vi.waitFor(async () => expect(await valueOf(`document.querySelectorAll('[data-editor-guest]').length`)).toBe(1))
+  return {
+    text: () => readFileSync(file, 'utf8'),
+    async take() {
+      const { content: now, version } = await readText(file, textServices())
+      return requests.request({ ask: 'take', content: now, version })
+    },
+    async end() {
+      await requests.request({ ask: 'finish' })
+      stop()
+      await editor.stopEditingPage(guest, generation)
+      return readFileSync(file, 'utf8')
+    },
+  }
+}
+
+async function clickOn(selector: string, place = 0.5) {
+  const spot = (await valueOf(`(() => {
+    const range = document.createRange()
+    range.selectNodeContents(document.querySelector(${JSON.stringify(selector)}))
+    const { height, left, top, width } = range.getBoundingClientRect()
+    return { x: left + width * ${place}, y: top + height / 2 }
+  })()`)) as { x: number; y: number }
+  await guest.click(spot)
+}
+async function typeKeys(text: string) {
+  for (const letter of text) {
+    await guest.command('Input.dispatchKeyEvent', { type: 'keyDown', text: letter, key: letter })
+    await guest.command('Input.dispatchKeyEvent', { type: 'keyUp', key: letter })
+  }
+}
+
+const key = (name: string) => guest.pressKey(name)
+/** Presses a button of the bar, which no page reaches. */
+async function press(label: string) {
+  const { nodes } = (await guest.command('Accessibility.getFullAXTree')) as {
+    nodes: { backendDOMNodeId: number; name?: { value: string }; role?: { value: string } }[]
+  }
+  const found = nodes.find(({ name, role }) => role?.value === 'button' && name?.value === label)
+  if (!found) throw new Error(`No ${label} among ${nodes.map(({ name }) => name?.value).join()}`)
+  const { model } = (await guest.command('DOM.getBoxModel', { backendNodeId: found.backendDOMNodeId })) as { model: { content: number[] } }
+  const [x, y, , , right, bottom] = model.content
+  await guest.click({ x: (x + right) / 2, y: (y + bottom) / 2 })
+}
+
+test('one word changes and nothing else, and the page stands as it was shown', async () => {
+  const text =
+    '<!doctype html>\r\n<title>A</title>\r\n<h1>Hello &amp; welcome</h1>\r\n<p>One\r\n  <b>bold</b> word &ndash; <a href="b.html">link</a></p>\r\n'
+  const page = await openForEditing('a.html', text)
+  await clickOn('a')
+  await clickOn('h1', 1)
+  await key('End')
+  await typeKeys(' you & me')
+  await key('Backspace')
+  expect(await page.end()).toBe(text.replace('welcome', 'welcome you &amp; m'))
+  expect(await valueOf('document.body.innerHTML')).not.toMatch(/contenteditable|data-editor|style/)
+  expect(guest.state().address).toBe(fileAt('a.html'))
+  expect((await guest.history()).entries).toHaveLength(1)
+})
+
+test('Enter, joining, line breaks and undo', async () => {
+  const text = '<ul>\n  <li class="x" id="one">Milk and <em>bread</em>\n  <li>Salt\n</ul>\n<h2>Title</h2>\n'
+  const page = await openForEditing('list.html', text)
+  await clickOn('li', 1)
+  await key('End')
+  await key('Enter')
+  await typeKeys('Eggs')
+  await vi.waitFor(() => expect(page.text()).toBe(text.replace('</em>', '</em>\n  <li class="x">Eggs')))
+  await key('Home')
+  await key('Backspace')
+  await vi.waitFor(() => expect(page.text()).toBe(text.replace('</em>', '</em>Eggs')))
+  await clickOn('h2', 0.5)
+  await key('Home')
+  await typeKeys('A')
+  await key('Enter')
+  await vi.waitFor(() => expect(page.text()).toContain('<h2>A<br>Title</h2>'))
+  for (let count = 0; count < 6; count++) await key('Control+z')
+  expect(await page.end()).toBe(text)
+})
+
+test('parts are moved and removed by the bar, and undone', async () => {
+  const card = (name: string) => `<article><h2>${name}</h2><p>About ${name}</p></article>`
+  const text = `<section>\n  ${card('One')}\n\n  ${card('Two')}\n  <!-- x -->\n  ${card('Three')}\n</section>\n`
+  const page = await openForEditing('cards.html', text)
+  await clickOn('article:nth-of-type(3) p')
+  await press('Select around')
+  await press('Move up')
+  await vi.waitFor(() =>
+    expect(page.text()).toBe(`<section>\n  ${card('One')}\n\n  ${card('Three')}\n  <!-- x -->\n  ${card('Two')}\n</section>\n`),
+  )
+  expect(await valueOf('document.body.innerText.split("\\n").filter(Boolean).join()')).toBe('One,About One,Three,About Three,Two,About Two')
+  await clickOn('article:nth-of-type(2) p')
+  await press('Select around')
+  await press('Remove')
+  await vi.waitFor(() => expect(page.text()).not.toContain('Three'))
+  await key('Control+z')
+  await key('Control+z')
+  expect(await page.end()).toBe(text)
+})
+
+test('a program writes the file while a person types, and scripts write the page', async () => {
+  const text = `<p id="a">First 0</p>\n<p id="b">Words</p>\n<p id="clock">now</p>\n<ul><li>x</ul>\n<script>setInterval(() => { clock.textContent = Date.now() }, 20)
+setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`
+  const page = await openForEditing('both.html', text)
+  await clickOn('#clock')
+  await clickOn('#b', 1)
+  await key('End')
+  let typed = ''
+  for (let count = 1; count <= 20; count++) {
+    writeFileSync(at('both.html'), page.text().replace(/First \d+/, `First ${count}`))
+    await page.take()
+    await typeKeys(` ${count}`)
+    typed += ` ${count}`
+  }
+  await vi.waitFor(() => expect(page.text()).toBe(text.replace('First 0', 'First 20').replace('Words', `Words${typed}`)))
+  expect(await valueOf('document.querySelector("#a").textContent')).toBe('First 20')
+  // Another part comes in: the page is loaded anew, and the typing goes on.
+  writeFileSync(at('both.html'), page.text().replace('<li>x', '<li>x<li>y'))
+  await page.take()
+  await vi.waitFor(async () =>
+    expect(await valueOf('[document.querySelectorAll("li").length, document.activeElement?.id].join()')).toBe('2,b'),
+  )
+  await typeKeys('!')
+  for (let count = 0; count < 4; count++) await key('Control+z')
+  expect(await page.end()).toBe(text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y'))
+})
+
+test('thirty pages are opened, clicked about in and closed, and not a byte of them changes', async () => {
+  const changed: string[] = []
+  for (const [name, text] of Object.entries(PAGES)) {
+    const page = await openForEditing('any.html', text)
+    for (const y of [12, 40, 80]) await guest.click({ x: 30, y })
+    await key('End')
+    if ((await page.end()) !== text) changed.push(name)
+  }
+  expect(changed).toEqual([])
+})
+
+test('words are put together letter by letter, under a strict policy, and no script types any', async () => {
+  const text = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">
+<p id="a">One <b>two</b></p>
+<script>onkeyup = () => document.execCommand('insertText', false, 'evil'); onclick = () => a.append('evil')</script>\n`
+  const page = await openForEditing('strict.html', text)
+  await clickOn('b', 1)
+  await key('End')
+  await guest.command('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
+  await guest.command('Input.imeSetComposition', { text: '日', selectionStart: 1, selectionEnd: 1 })
+  await typeKeys('!')
+  expect(await page.end()).toBe(text.replace('two', 'twoni日!'))
+})

@@ -1,0 +1,168 @@
+import { isUtf8 } from 'node:buffer'
+import path from 'node:path'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import { startScript } from '../../../page-editor/guest/start.ts'
+import { withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
+import { osOf } from '../../../src/shared/os-conventions.ts'
+import {
+  EditorAskSchema,
+  EditorMessageSchema,
+  PAGE_EDITOR_BOOT_CHANNEL,
+  THE_EDITOR_IS_NOT_BUILT,
+  type EditorMessage,
+  type PageEditorBoot,
+} from '../../../src/shared/page-editor/messages.ts'
+import type { BoundGuest } from '../../guests/guest-binders.ts'
+import { guests } from '../../guests/registry.ts'
+import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
+import { isDroppedPage } from '../local-pages.ts'
+import { bytesOf, reach, versionOf, type TextServices } from '../text/text-files.ts'
+import { editAddress, isPageEditAddress, pageEdits, showsFile } from './edits.ts'
+import { replacePage } from './replace-page.ts'
+
+export type PageEditorServices = {
+  text: () => TextServices
+  /** The editor's script, as it was built. */
+  readBundle: () => Promise<string>
+  logger: Logger
+}
+export type LoadInput = { path: string; text?: string; state?: unknown }
+/** What the editor in a page says to its window. */
+export type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
+
+/** Why a page cannot be edited, in words for the person. */
+export class PageEditError extends Error {
+  override readonly name = 'PageEditError'
+}
+
+export type PageEditor = ReturnType<typeof createPageEditor>
+
+/** Turns the page of a file into an editor of that file, and back. */
+export function createPageEditor({ logger, readBundle, text: textServices }: PageEditorServices) {
+  let generations = 0
+  let script: RunningGuestScript | undefined
+  const news = createPublisher<{ message: EditorNews }>((error) => logger.error('a window could not hear the page editor', error))
+
+  /** Whether the frame that speaks is the page that is open for editing. */
+  const editOf = (guest: Guest, isMain: boolean) => {
+    const edit = pageEdits.of(guest)
+    return isMain && edit && sameDocument(guests.documentOf(guest.targetId), edit.url) ? edit : undefined
+  }
+  const tell = (guest: Guest, value: unknown) => script?.send(guest, value, { id: guest.targetId, isMain: true })
+
+  /** Answers a page that asks whether it is being edited. */
+  async function answerBoot(guest: Guest, isMain: boolean) {
+    const asked = editOf(guest, isMain)
+    if (!asked) return
+    const bundle = await readBundle().catch((error: unknown) => {
+      logger.error('the page editor could not be read', error)
+      return undefined
+    })
+    const isAlone = await isDroppedPage(asked.path, textServices())
+    const edit = editOf(guest, isMain)
+    if (edit?.generation !== asked.generation) return
+    if (bundle === undefined) {
+      tell(guest, { error: THE_EDITOR_IS_NOT_BUILT })
+      return news.publish('message', {
+        guest,
+        generation: edit.generation,
+        message: { type: 'failed', reason: THE_EDITOR_IS_NOT_BUILT },
+      })
+    }
+    const { src, state, typed, version } = edit
+    const boot: PageEditorBoot = { bundle, isAlone, name: path.basename(edit.path), os: osOf(process.platform), src, state, typed, version }
+    return tell(guest, boot)
+  }
+
+  return {
+    news,
+
+    /** Has the pages of a session ask here. Before whoever else answers for files. */
+    servePageEditorBoot(session: Pick<Partition, 'beforeRequest' | 'guestScript'>): void {
+      session.beforeRequest(
+        ({ address, guest }) => {
+          const edit = pageEdits.of(guest)
+          if (!edit || !sameDocument(address, edit.url)) return 'pass'
+          const headers = [
+            { name: 'content-type', value: 'text/html; charset=utf-8' },
+            { name: 'cache-control', value: 'no-store' },
+          ]
+          return { answer: { status: 200, headers, body: pageEdits.stamped(edit) } }
+        },
+        { kinds: ['mainFrame'], schemes: ['file:'] },
+      )
+      script = session.guestScript({ source: startScript() })
+      script.onMessage(({ frame, guest, value }) => {
+        if (Array.isArray(value)) return void (value[0] === PAGE_EDITOR_BOOT_CHANNEL && answerBoot(guest, frame.isMain))
+        const message = EditorMessageSchema.safeParse(value).data
+        if (message?.type === 'typed') {
+          const next = pageEdits.of(guest)
+          const from = guests.documentOf(guest.targetId)
+          if (frame.isMain && from !== undefined && next?.before === from) pageEdits.typed(guest, message.text)
+          return
+        }
+        const edit = editOf(guest, frame.isMain)
+        if (!edit || !message) return
+        const held = message.type === 'request' ? EditorAskSchema.safeParse(message.request).data : message
+        if (held && 'text' in held) pageEdits.keep(guest, held)
+        news.publish('message', { guest, generation: edit.generation, message })
+      })
+    },
+
+    async loadEditablePage(guest: Guest, { path: file, state = null, text }: LoadInput): Promise<number> {
+      const isShown = () => showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), file)
+      if (!isShown()) throw new PageEditError('That page is not showing this file')
+      const bytes = await bytesOf(await reach(file, textServices()))
+      if (!isUtf8(bytes))
+        throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
+      // It may have gone elsewhere meanwhile.
+      if (!isShown()) throw new PageEditError('That page is not showing this file')
+      const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+      if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
+      const generation = ++generations
+      const before = guests.documentOf(guest.targetId)
+      const url = editAddress(guest.state().address, fileUrlOf(file))
+      pageEdits.begin(guest, { generation, path: file, src: text ?? onDisk, state, url, version: versionOf(onDisk), before, typed: '' })
+      try {
+        await replacePage(guest, url)
+      } catch (error) {
+        if (pageEdits.of(guest)?.generation === generation) pageEdits.end(guest)
+        throw error
+      }
+      return generation
+    },
+
+    /** A stop for an earlier load changes nothing. */
+    async stopEditingPage(guest: Guest, generation: number): Promise<void> {
+      if (pageEdits.of(guest)?.generation !== generation) return
+      pageEdits.end(guest)
+      const { address } = guest.state()
+      if (isPageEditAddress(address)) await replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
+    },
+
+    /** Says something to the editor, unless another load has taken its place. */
+    tellEditor(guest: Guest, generation: number, message: EditorMessage): void {
+      if (pageEdits.of(guest)?.generation === generation) tell(guest, message)
+    },
+
+    /** An edit ends when its page goes elsewhere, and no step through the history leads back to an old copy. */
+    followPageEdits({ entry, guest }: Pick<BoundGuest, 'entry' | 'guest'>): void {
+      entry.disposers.add(() => pageEdits.end(guest))
+      guest.on('navigated', ({ address, isWithinPage }) => {
+        const edit = pageEdits.of(guest)
+        if (edit && sameDocument(address, edit.url)) return
+        if (edit && !isWithinPage) pageEdits.end(guest)
+        if (isWithinPage || !isPageEditAddress(address)) return
+        setImmediate(() => {
+          if (guest.state().address === address) replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
+        })
+      })
+    },
+  }
+}
+
+const sameDocument = (one: string | undefined, other: string) => one?.replace(/#.*/s, '') === other.replace(/#.*/s, '')

@@ -1,0 +1,21 @@
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+
+/** Loads another address of a page's own folder in the place of the page, so that Back does not lead to either twice. */
+export async function replacePage(guest: Guest, address: string): Promise<void> {
+  if (guest.state().isCrashed) return guest.load(address)
+  const { hash, pathname, search } = new URL(address)
+  const ends: (() => void)[] = []
+  try {
+    await new Promise<void>((resolve, reject) => {
+      ends.push(
+        guest.on('navigated', (page) => !page.isWithinPage && page.address === address && resolve()),
+        guest.on('failed', ({ isMainFrame, name }) => isMainFrame && reject(new Error(name))),
+        guest.on('gone', () => reject(new Error('The page is gone'))),
+      )
+      const expression = `location.replace(${JSON.stringify(pathname + search + hash)})`
+      guest.command('Runtime.evaluate', { expression }).catch(reject)
+    })
+  } finally {
+    for (const end of ends) end()
+  }
+}

@@ -1,0 +1,78 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { z } from 'zod'
+import { logger } from '../../base/logger.ts'
+import { procedure } from '../../base/procedures.ts'
+import { EditorMessageSchema } from '../../../src/shared/page-editor/messages.ts'
+import { bindEach, bindSession } from '../../guests/guest-binders.ts'
+import { guests } from '../../guests/registry.ts'
+import type { Room } from '../../room.ts'
+import { thisDisk } from '../disk/disk.ts'
+import { folderServices } from '../folders/services.ts'
+import type { ViewRule } from '../view-rule.ts'
+import { createPageEditor, PageEditError } from './page-editor.ts'
+
+const BUNDLE = path.resolve(
+  import.meta.dirname,
+  import.meta.filename.endsWith('.ts') ? '../../../dist/main/page-editor.js' : 'page-editor.js',
+)
+
+const ofPage = z.object({ targetId: z.string() })
+const ofEdit = ofPage.extend({ generation: z.number() })
+const loading = procedure.errors({ CANNOT_EDIT: { message: 'This page can’t be edited' } })
+
+/** Files that are edited in their own page. It comes before the rooms that answer for files of pages. */
+export function pageEditorRoom({ viewRule }: { viewRule: () => ViewRule }) {
+  const editor = createPageEditor({
+    logger: logger.scope('page-editor'),
+    readBundle: () => readFile(BUNDLE, 'utf8'),
+    text: () => folderServices({ disk: thisDisk, viewRule }),
+  })
+  /** The page of a tab, for the window that draws it. */
+  const guestIn = (windowId: string | undefined, targetId: string) =>
+    guests.records().find(({ entry }) => entry.targetId === targetId && entry.hostId === windowId && !entry.closing)?.contents
+
+  return {
+    procedures: {
+      pageEditor: {
+        loadEditablePage: loading
+          .input(ofPage.extend({ path: z.string(), text: z.string().optional(), state: z.unknown().optional() }))
+          .handler(async ({ context, errors, input: { targetId, ...input } }) => {
+            const guest = guestIn(context.webContentsId, targetId)
+            if (!guest) throw errors.CANNOT_EDIT({ message: 'That page is not open' })
+            try {
+              return { generation: await editor.loadEditablePage(guest, input) }
+            } catch (error) {
+              if (error instanceof PageEditError) throw errors.CANNOT_EDIT({ message: error.message })
+              throw errors.CANNOT_EDIT({ message: error instanceof Error ? error.message : String(error), cause: error })
+            }
+          }),
+        stopEditingPage: procedure.input(ofEdit).handler(async ({ context, input }) => {
+          const guest = guestIn(context.webContentsId, input.targetId)
+          if (guest) await editor.stopEditingPage(guest, input.generation)
+        }),
+        /** Says something to the editor in a page. */
+        tell: procedure.input(ofEdit.extend({ message: EditorMessageSchema })).handler(({ context, input }) => {
+          const guest = guestIn(context.webContentsId, input.targetId)
+          if (guest) editor.tellEditor(guest, input.generation, input.message)
+        }),
+        events: {
+          /** What the editor in a page says. */
+          messages: procedure.input(ofPage).handler(async function* ({ context, input, signal = new AbortController().signal }) {
+            const now = () => guestIn(context.webContentsId, input.targetId)
+            // A page that closes has its last words to say.
+            let page = now()
+            for await (const { generation, guest, message } of editor.news.subscribe('message', signal)) {
+              page = now() ?? page
+              if (guest === page) yield { generation, message }
+            }
+          }),
+        },
+      },
+    },
+    opens() {
+      bindSession((session) => editor.servePageEditorBoot(session))
+      bindEach((bound) => editor.followPageEdits(bound))
+    },
+  } satisfies Room
+}

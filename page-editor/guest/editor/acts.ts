@@ -1,0 +1,85 @@
+import type { EditorAsk } from '../../../src/shared/page-editor/messages.ts'
+import { duplicate, neighbourOf, remove, setAttribute, swap } from '../../../src/shared/page-editor/order.ts'
+import type { Bar, BarAct, BarServices } from './bar.ts'
+import type { EditedPage } from './edited-page.ts'
+import { NOT_HERE, type Parts } from './parts.ts'
+
+type ActServices = {
+  bar: Bar
+  edited: EditedPage
+  parts: Parts
+  ask: (question: EditorAsk) => Promise<unknown>
+  /** The page may load nothing that lies beside it. */
+  isAlone: boolean
+}
+type Attribute = readonly [element: Element | undefined, name: string, value: string | null]
+
+/** What the bar does with the part that is picked. */
+export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): BarServices {
+  const { screen, source } = edited
+
+  function act(what: BarAct): void {
+    const element = parts.picked()
+    if (!element) return
+    parts.close()
+    const entry = edited.isStale() ? undefined : screen.entryOf(element)
+    if (!entry) return
+    if (what === 'around') return parts.choose(screen.elementOf(parts.parentOf(entry)))
+    if (what === 'remove' || what === 'duplicate') {
+      const isTaken = edited.takeStep((what === 'remove' ? remove : duplicate)(source(), entry))
+      if (!isTaken) return refuse(element)
+      return parts.choose(what === 'remove' ? undefined : element)
+    }
+    const other = neighbourOf(screen.index(), entry, what === 'up' ? -1 : 1)
+    const step = other && swap(source(), entry, other)
+    if (!step || !edited.takeStep(step)) return refuse(element)
+    const [first, second] = step.edits
+    const place = what === 'up' ? first.from : second.from + first.insert.length - (first.to - first.from)
+    return parts.choose(screen.elementOf(screen.index().entries.find(({ loc }) => loc.startTag.startOffset === place)))
+  }
+  function refuse(element: Element) {
+    bar.say(NOT_HERE, element.getBoundingClientRect())
+    parts.choose(element)
+  }
+
+  /** One step for all of them. */
+  function change(attributes: readonly Attribute[]): void {
+    const element = parts.picked()
+    parts.close()
+    if (edited.isStale()) return
+    const edits = attributes.flatMap(([of, name, value]) => {
+      const entry = screen.entryOf(of)
+      return entry ? setAttribute(edited.text.text(), entry, name, value) : []
+    })
+    edited.change(edits.toSorted((one, other) => one.from - other.from))
+    parts.choose(element)
+  }
+
+  return {
+    act,
+    setLink: (address) => change([[parts.link(), 'href', address]]),
+    setDescription: (text) => change([[parts.picked(), 'alt', text]]),
+    setColour(name) {
+      const element = parts.picked()
+      // As the file has it: on screen it may say more while somebody types there.
+      const written = screen.entryOf(element)?.node.attrs.find((attribute) => attribute.name === 'style')?.value ?? ''
+      const others = written.split(';').filter((rule) => rule.trim() && !/^\s*color\s*:/i.test(rule))
+      change([[element, 'style', [...others, `${others.length ? ' ' : ''}color: var(--color-${name})`].join(';')]])
+    },
+    async replacePicture(file) {
+      const element = parts.picked()
+      const content = new Uint8Array(await file.arrayBuffer()).toBase64()
+      const isInPage = isAlone || element?.getAttribute('src')?.startsWith('data:')
+      try {
+        const { src } = isInPage
+          ? { src: `data:${file.type};base64,${content}` }
+          : ((await ask({ ask: 'addPicture', name: file.name, content })) as { src: string })
+        // Other sizes and kinds of the old picture would be shown in its place.
+        const others = Array.from(element?.closest('picture')?.querySelectorAll('source') ?? [])
+        change([...others.map((other) => [other, 'srcset', null] as const), [element, 'srcset', null], [element, 'src', src]])
+      } catch {
+        if (element) bar.say('The picture couldn’t be put beside the page.', element.getBoundingClientRect())
+      }
+    },
+  }
+}

@@ -1,0 +1,149 @@
+import type { EditorMessage, PageEditorBoot } from '../../../src/shared/page-editor/messages.ts'
+import type { InputGate } from '../start.ts'
+import type { Bar } from './bar.ts'
+import type { EditedPage } from './edited-page.ts'
+import { blockOf, BY_SCRIPT, NOT_HERE, selectedRange, type Parts } from './parts.ts'
+import type { Typing } from './typing.ts'
+
+type PersonServices = {
+  bar: Bar
+  edited: EditedPage
+  gate: InputGate
+  os: PageEditorBoot['os']
+  parts: Parts
+  tell: (message: EditorMessage) => void
+  typing: Typing
+}
+
+/** Nothing in them is the file's own words. */
+const SHUT = 'iframe, object, embed, canvas, video, audio, svg, math, input, select, textarea'
+
+function stop(event: Event) {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** Takes what the person does in the page before the page hears of it. Answers who waits for a word that is being put together. */
+export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: PersonServices) {
+  const { saving, screen } = edited
+  let isComposing = false
+  let composition: PromiseWithResolvers<void> | undefined
+  const isCommand = (event: MouseEvent | KeyboardEvent) => (os === 'mac' ? event.metaKey : event.ctrlKey)
+
+  /** What a press at a place picks, or why it picks nothing. */
+  function partAt(event: MouseEvent): { picture?: HTMLImageElement; block?: HTMLElement; why?: string } {
+    const [target] = event.composedPath()
+    if (target instanceof HTMLImageElement) return screen.entryOf(target) ? { picture: target } : { why: BY_SCRIPT }
+    if (!(target instanceof Element)) return {}
+    if (target.closest(SHUT)) return { why: NOT_HERE }
+    const nearest = document.caretPositionFromPoint(event.clientX, event.clientY)?.offsetNode
+    if (nearest instanceof Text && target.contains(nearest) && nearest.data.trim()) return { block: blockOf(nearest.parentElement) }
+    return target.childNodes.length ? {} : { block: blockOf(target) }
+  }
+  function press(event: MouseEvent) {
+    event.stopImmediatePropagation()
+    const { block, picture, why } = partAt(event)
+    // The browser puts the caret into words that are open by now.
+    const refused = block ? parts.openIn(block) : why
+    if (block && refused === undefined) return
+    event.preventDefault()
+    if (refused !== undefined) bar.say(refused, { x: event.clientX, y: event.clientY })
+    parts.close()
+    parts.choose(picture)
+  }
+  function key(event: KeyboardEvent) {
+    const name = event.key.toLowerCase()
+    if (isCommand(event)) {
+      saving.hurry()
+      if (name === 'z' || (name === 'y' && os !== 'mac')) {
+        stop(event)
+        return typing.step(name === 'y' || event.shiftKey ? 'redo' : 'undo')
+      }
+    }
+    // While nothing is picked, keys are the page's.
+    if (!parts.picked()) return undefined
+    if (event.key === 'Escape') {
+      stop(event)
+      parts.close()
+      return parts.choose(undefined)
+    }
+    event.stopImmediatePropagation()
+    const at = selectedRange()
+    // A button would take it for a press.
+    if (event.key === ' ' && !composition && at?.startContainer.parentElement?.closest('button, summary')) {
+      stop(event)
+      parts.open()?.type(at, ' ')
+    }
+    return undefined
+  }
+
+  /** What changes nothing. Answers whether it was that. */
+  function watch(event: Event): boolean {
+    switch (event.type) {
+      case 'pointermove': {
+        const { block, picture } = partAt(event as PointerEvent)
+        const part = picture ?? block
+        bar.hover(part !== parts.open()?.block && screen.entryOf(part) ? part : undefined)
+        return true
+      }
+      case 'scroll':
+      case 'resize':
+        if (parts.picked()?.isConnected) bar.pick(parts.picked())
+        return true
+      case 'blur':
+        if (event.target === window) saving.hurry()
+        return true
+      case 'pagehide': {
+        const unsaved = edited.unsaved()
+        if (unsaved) tell(unsaved)
+        return true
+      }
+      case 'compositionstart':
+        isComposing = true
+        composition ??= Promise.withResolvers()
+        parts.open()?.composing()
+        return true
+      case 'compositionend':
+        isComposing = false
+        // The last letters are in the page only after this. The next word may have begun by then.
+        setTimeout(() => {
+          if (isComposing) return
+          parts.open()?.composed()
+          composition?.resolve()
+          composition = undefined
+        })
+        return true
+      default:
+        return false
+    }
+  }
+
+  gate.hear = (event) => {
+    // The browser ends a composition with an event that it does not trust itself.
+    const isOwn = event.isTrusted || (isComposing && event.type === 'compositionend')
+    if (!isOwn || bar.isOver(event) || watch(event)) return
+    edited.noteInput()
+    if (edited.isLeaving()) {
+      // The next editor goes on with these.
+      if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !isCommand(event))
+        tell({ type: 'typed', text: event.key })
+      stop(event)
+    } else if (event instanceof KeyboardEvent) {
+      if (event.type === 'keydown') key(event)
+      else if (parts.picked()) event.stopImmediatePropagation()
+      if (event.type === 'keyup') parts.caretMoved()
+    } else if (event instanceof MouseEvent) {
+      // With the command key, a press is the page's own.
+      if (isCommand(event)) return
+      if (event.type === 'mouseup') parts.caretMoved()
+      if (event.type === 'mousedown' && event.button === 0) press(event)
+      else if (/^(?:pointer|mouse)(?:down|up)$/.test(event.type)) event.stopImmediatePropagation()
+      else stop(event)
+    } else if (event.type === 'submit') stop(event)
+    else if (parts.open()) {
+      if (event instanceof InputEvent && event.type === 'beforeinput' && typing.take(event)) event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  }
+  return { composed: () => composition?.promise }
+}

@@ -1,0 +1,223 @@
+import type { ChangeSet } from '@codemirror/state'
+import { shownText, sourceText, typeOver } from '../../../src/shared/page-editor/letters.ts'
+import type { TextEdit } from '../../../src/shared/text-edits.ts'
+import { pageText, textsOf, type BlockText } from './block-texts.ts'
+import type { PageScreen } from './screen.ts'
+
+export type OpenBlock = NonNullable<ReturnType<typeof openBlock>>
+type Place = { text: BlockText; at: number }
+
+/** A script that keeps writing into the words is left alone with them. */
+const MOST_RESTORED = 40
+
+type BlockServices = {
+  screen: PageScreen
+  /** Changes the source. */
+  edit: (edits: TextEdit[]) => void
+  /** A script writes here, again and again. */
+  fought: () => void
+}
+
+/** Lets the person type in a block of words. Nothing where it does not hold what the file says. */
+export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockServices, caretAt?: number) {
+  const entry = screen.entryOf(block)
+  if (!entry || !screen.isAsWritten(block, entry.node)) return undefined
+  const found = textsOf(screen.text(), block, entry.node, caretAt)
+  if (!found?.length) return undefined
+  const texts = found
+  const before = {
+    editable: block.getAttribute('contenteditable'),
+    spellcheck: block.getAttribute('spellcheck'),
+    style: block.getAttribute('style'),
+  }
+  const own = ['white-space', 'outline'].map(
+    (name) => [name, block.style.getPropertyValue(name), block.style.getPropertyPriority(name)] as const,
+  )
+  const isUnbroken = getComputedStyle(block).whiteSpace === 'nowrap'
+  let restored = 0
+  let isComposing = false
+
+  const draw = (text: BlockText) => {
+    const shown = shownText(text.letters)
+    if (text.node.data !== shown) text.node.data = shown
+  }
+  texts.forEach(draw)
+  block.contentEditable = 'true'
+  block.spellcheck = false
+  block.style.setProperty('white-space', isUnbroken ? 'pre' : 'pre-wrap', 'important')
+  block.style.setProperty('outline', 'none', 'important')
+
+  /** Where the person's caret is: a script that writes into the words takes it away before anybody hears of that. */
+  let caret: { anchor: Node; anchorAt: number; focus: Node; focusAt: number } | undefined
+  const noteCaret = () => {
+    const { anchorNode: anchor, anchorOffset: anchorAt, focusNode: focus, focusOffset: focusAt } = getSelection() ?? {}
+    caret = anchor && focus && block.contains(focus) ? { anchor, anchorAt: anchorAt ?? 0, focus, focusAt: focusAt ?? 0 } : undefined
+  }
+  const over = new AbortController()
+  document.addEventListener('selectionchange', noteCaret, { signal: over.signal })
+
+  const observer = new MutationObserver(putBack)
+  const watch = () => observer.observe(block, { characterData: true, childList: true, subtree: true })
+  /** Changes the page without that being taken for a script's work. */
+  function quietly(change: () => void) {
+    putBack(observer.takeRecords())
+    change()
+    observer.takeRecords()
+  }
+  function putBack(records: readonly MutationRecord[]) {
+    if (!records.length) return
+    for (const { addedNodes, nextSibling, removedNodes, target, type } of records.toReversed()) {
+      if (type !== 'childList') continue
+      for (const node of addedNodes) if (node.parentNode === target) target.removeChild(node)
+      for (const node of removedNodes) target.insertBefore(node, nextSibling?.parentNode === target ? nextSibling : null)
+    }
+    texts.forEach(draw)
+    observer.takeRecords()
+    if (caret?.anchor.isConnected && caret.focus.isConnected)
+      getSelection()?.setBaseAndExtent(caret.anchor, caret.anchorAt, caret.focus, caret.focusAt)
+    if (++restored > MOST_RESTORED) fought()
+  }
+  watch()
+
+  /** Carries changes of the texts on screen over to the source. */
+  function write(changes: readonly (TextEdit & { text: BlockText })[]): void {
+    const edits: TextEdit[] = []
+    const moved = new Map<BlockText, number>()
+    for (const { text, ...change } of changes) {
+      const typed = typeOver(text.letters, change)
+      text.letters = typed.letters
+      const { from, insert, to } = typed.edit
+      edits.push({ from: text.start + from, to: text.start + to, insert })
+      moved.set(text, insert.length - (to - from))
+    }
+    edits.sort((one, other) => one.from - other.from)
+    edit(edits)
+    const starts = texts.map(({ start }) => start)
+    for (const [at, text] of texts.entries())
+      for (const [other, by] of moved) if (other !== text && starts[texts.indexOf(other)] < starts[at]) text.start += by
+    quietly(() => texts.forEach(draw))
+  }
+
+  function portionsOf(range: AbstractRange): { from: number; text: BlockText; to: number }[] {
+    const live = document.createRange()
+    live.setStart(range.startContainer, range.startOffset)
+    live.setEnd(range.endContainer, range.endOffset)
+    const touched = texts.filter(({ node }) => live.intersectsNode(node))
+    const portions = touched.map((text) => ({
+      text,
+      from: text.node === range.startContainer ? range.startOffset : 0,
+      to: text.node === range.endContainer ? range.endOffset : text.node.length,
+    }))
+    if (portions.length) return portions
+    // Between two elements: the words before go on.
+    const behind = texts.findLast(({ node }) => live.comparePoint(node, 0) < 0) ?? texts[0]
+    const at = live.comparePoint(behind.node, 0) < 0 ? behind.node.length : 0
+    return [{ text: behind, from: at, to: at }]
+  }
+  const setCaret = ({ at, text }: Place) => {
+    getSelection()?.collapse(text.node, Math.min(at, text.node.length))
+    noteCaret()
+  }
+
+  function composed(): void {
+    isComposing = false
+    const selection = getSelection()
+    const caret = { node: selection?.focusNode, at: selection?.focusOffset ?? 0 }
+    const changes = texts.flatMap((text) => {
+      const [old, now] = [shownText(text.letters), text.node.data]
+      if (old === now) return []
+      let from = 0
+      while (from < Math.min(old.length, now.length) && old[from] === now[from]) from++
+      let end = 0
+      while (end < Math.min(old.length, now.length) - from && old.at(-1 - end) === now.at(-1 - end)) end++
+      return [{ text, from, to: old.length - end, insert: now.slice(from, now.length - end) }]
+    })
+    if (changes.length) write(changes)
+    watch()
+    const text = texts.find(({ node }) => node === caret.node)
+    if (text) setCaret({ text, at: caret.at })
+  }
+
+  return {
+    block,
+    entry,
+    texts,
+    /** Elements without words of their own, such as a line break, that lie wholly in a range. */
+    elementsIn(range: AbstractRange): Element[] {
+      const live = document.createRange()
+      live.setStart(range.startContainer, range.startOffset)
+      live.setEnd(range.endContainer, range.endOffset)
+      return Array.from(block.querySelectorAll('br, img, wbr, hr')).filter((element) => {
+        const around = document.createRange()
+        around.selectNode(element)
+        return live.compareBoundaryPoints(Range.START_TO_START, around) <= 0 && live.compareBoundaryPoints(Range.END_TO_END, around) >= 0
+      })
+    },
+    type(range: AbstractRange, insert: string): void {
+      const portions = portionsOf(range)
+      const first = portions.find(({ from, to }) => to > from) ?? portions[0]
+      const changes = portions
+        .filter((portion) => portion === first || portion.to > portion.from)
+        .map((portion) => ({ ...portion, insert: portion === first ? insert : '' }))
+      if (!changes.some(({ from, insert: words, to }) => words || to > from)) return
+      write(changes)
+      setCaret({ text: first.text, at: first.from + insert.length })
+    },
+    /** A composition is the browser's work: what came of it is read afterwards. */
+    composing(): void {
+      isComposing = true
+      observer.disconnect()
+    },
+    composed,
+    /** The place in the source where something typed now would go. */
+    sourcePlace(range: AbstractRange): number {
+      const [{ from, text }] = portionsOf(range)
+      return text.start + typeOver(text.letters, { from, to: from, insert: '\u200B' }).edit.from
+    },
+    /** Puts the caret where a place of the source is drawn. */
+    goTo(place: number): void {
+      const text = texts.findLast(({ start }) => start <= place) ?? texts[0]
+      let [at, counted] = [0, text.start]
+      for (const { shown, source } of text.letters) {
+        if (counted + source.length > place) break
+        at += shown.length
+        counted += source.length
+      }
+      setCaret({ text, at })
+    },
+    /** Whether a change of the source meets its words. */
+    isMetBy: ({ from, to }: { from: number; to: number }) =>
+      texts.some(({ letters, start }) => from <= start + sourceText(letters).length && to >= start),
+    /** Others changed the source around it. */
+    move(changes: ChangeSet): void {
+      for (const text of texts) text.start = changes.mapPos(text.start, 1)
+    },
+    isAtStart(range: AbstractRange, of: Element): boolean {
+      const first = texts.find(({ letters, node }) => of.contains(node) && shownText(letters) !== '')
+      const [{ from, text }] = portionsOf(range)
+      return from === 0 && (!first || first === text || texts.indexOf(text) < texts.indexOf(first))
+    },
+    isAtEnd(range: AbstractRange): boolean {
+      const [{ text, to }] = portionsOf(range).slice(-1)
+      return to === text.node.length && !texts.slice(texts.indexOf(text) + 1).some(({ letters }) => shownText(letters))
+    },
+    /** Gives the page its block back, as the file has it. */
+    close(): void {
+      if (isComposing) composed()
+      putBack(observer.takeRecords())
+      observer.disconnect()
+      over.abort()
+      for (const text of texts) {
+        const shown = pageText(text)
+        if (!text.letters.length) text.node.remove()
+        else if (text.node.data !== shown) text.node.data = shown
+      }
+      const restore = (name: string, value: string | null) =>
+        value === null ? block.removeAttribute(name) : block.setAttribute(name, value)
+      restore('contenteditable', before.editable)
+      restore('spellcheck', before.spellcheck)
+      for (const [name, value, priority] of own) block.style.setProperty(name, value, priority)
+      if (before.style === null) block.removeAttribute('style')
+    },
+  }
+}

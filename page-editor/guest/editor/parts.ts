@@ -1,0 +1,166 @@
+import { applyTextEdits } from '../../../src/shared/text-edits.ts'
+import { neighbourOf } from '../../../src/shared/page-editor/order.ts'
+import { indexPageSource, type PageEntry } from '../../../src/shared/page-editor/page-source.ts'
+import type { Bar } from './bar.ts'
+import { isInline } from './block-texts.ts'
+import type { EditedPage } from './edited-page.ts'
+import { openBlock, type OpenBlock } from './open-block.ts'
+import { resolveColorTokens } from './page-scripts.ts'
+
+export const BY_SCRIPT = 'A script writes this part, so it can’t be changed here.'
+export const NOT_HERE = 'This part can’t be changed here.'
+
+/** They hold other blocks, and words only by accident. */
+const HOLDERS = /^(?:html|head|body|table|thead|tbody|tfoot|tr|ul|ol|dl)$/
+const MARKS = 'a, abbr, b, cite, code, del, em, i, ins, kbd, mark, q, s, small, span, strong, sub, sup, u'
+const MOST_COLOURS = 12
+
+export const selectedRange = (): Range | undefined => {
+  const selection = getSelection()
+  return selection?.rangeCount ? selection.getRangeAt(0) : undefined
+}
+export const elementAt = (range: AbstractRange): Element | null =>
+  range.startContainer instanceof Element ? range.startContainer : range.startContainer.parentElement
+
+export type Parts = ReturnType<typeof createParts>
+
+/** The words that the person types in, and the part of the page that the bar is for. */
+export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPage }) {
+  let open: OpenBlock | undefined
+  let picked: Element | undefined
+  let link: Element | undefined
+  let colourNames: string[] | undefined
+
+  /** Puts the open words away. Marks whose words are all gone go with that: until then the person may type into them. */
+  function close(): void {
+    if (!open) return
+    const { screen, text } = edited()
+    const caret = caretPlace()
+    const emptied = emptiedMarks(open)
+    open.close()
+    open = undefined
+    if (edited().isStale()) return edited().reload(caret)
+    screen.takeWords(text.text())
+    const edits = emptied
+      .map((element) => screen.entryOf(element))
+      .filter((entry) => entry !== undefined)
+      .map(({ loc }) => ({ from: loc.startOffset, to: loc.endOffset, insert: '' }))
+      .filter(({ from }, at, all) => !all.slice(0, at).some(({ to }) => to > from))
+    if (!edits.length) return undefined
+    const left = indexPageSource(applyTextEdits(text.text(), edits)).entries.length
+    return edited().change(edits, left - screen.index().entries.length)
+  }
+  const emptiedMarks = ({ block, texts }: OpenBlock): Element[] =>
+    Array.from(block.querySelectorAll(MARKS)).filter(
+      (element) =>
+        !element.textContent &&
+        !element.childElementCount &&
+        texts.some(({ letters, node }) => node.parentNode === element && !letters.length) &&
+        (edited().screen.entryOf(element)?.node.childNodes.length ?? 0) > 0,
+    )
+  const caretPlace = () => {
+    const range = selectedRange()
+    return open && range ? open.sourcePlace(range) : undefined
+  }
+
+  /** Lets the person type in a block, at a place of the source if one is given. Answers why not. */
+  function openIn(block: HTMLElement, caret?: number): string | undefined {
+    if (open?.block === block && caret === undefined) return undefined
+    close()
+    if (edited().isStale()) return undefined
+    const { screen } = edited()
+    const entry = screen.entryOf(block)
+    if (!entry) return BY_SCRIPT
+    const fought = () => {
+      close()
+      choose(undefined)
+      bar.say(BY_SCRIPT, block.getBoundingClientRect())
+    }
+    open = openBlock(block, { screen, edit: (edits) => edited().type(edits), fought }, caret)
+    if (!open) return screen.isAsWritten(block, entry.node) ? NOT_HERE : BY_SCRIPT
+    if (caret !== undefined) {
+      block.focus({ preventScroll: true })
+      open.goTo(caret)
+    }
+    choose(block)
+    return undefined
+  }
+  function openAt(place: number): void {
+    const { screen } = edited()
+    const around = screen
+      .index()
+      .entries.findLast(
+        ({ loc, tag }) => !HOLDERS.test(tag) && loc.startTag.endOffset <= place && (loc.endTag?.startOffset ?? loc.endOffset) >= place,
+      )
+    const block = blockOf(screen.elementOf(around))
+    if (block) openIn(block, place)
+  }
+
+  /** The part around one, as the file has them. */
+  function parentOf(entry: PageEntry): PageEntry | undefined {
+    const { entries } = edited().screen.index()
+    for (let node = entry.node.parentNode; node; node = 'parentNode' in node ? node.parentNode : null) {
+      const found = entries.find((one) => one.node === node)
+      if (found) return /^(?:html|body)$/.test(found.tag) ? undefined : found
+    }
+    return undefined
+  }
+  function choose(element: Element | undefined): void {
+    const { screen, text } = edited()
+    picked = element
+    link = linkAtCaret()
+    const entry = screen.entryOf(element)
+    if (!element || !entry) return bar.pick(undefined)
+    colourNames ??= Array.from(new Set(Array.from(text.text().matchAll(/--color-([\w-]+)\s*:/g), ([, name]) => name))).slice(
+      0,
+      MOST_COLOURS,
+    )
+    const hasNeighbour = (by: -1 | 1) => neighbourOf(screen.index(), entry, by) !== undefined
+    const address = link?.getAttribute('href')
+    return bar.pick(element, {
+      acts: [
+        ...(parentOf(entry) ? (['around'] as const) : []),
+        ...(hasNeighbour(-1) ? (['up'] as const) : []),
+        ...(hasNeighbour(1) ? (['down'] as const) : []),
+        'duplicate',
+        'remove',
+      ],
+      ...(typeof address === 'string' && { link: address }),
+      ...(element instanceof HTMLImageElement && { description: element.getAttribute('alt') ?? '' }),
+      ...(open && colourNames.length > 0 && { colours: resolveColorTokens(document, colourNames) }),
+    })
+  }
+  function linkAtCaret(): Element | undefined {
+    const range = selectedRange()
+    const around = open && range && elementAt(range)?.closest('a[href]')
+    return (around && open?.block.contains(around) ? around : picked?.closest('a[href]')) ?? undefined
+  }
+
+  return {
+    open: () => open,
+    picked: () => picked,
+    link: () => link,
+    caretPlace,
+    close,
+    /** Puts the words away that another writer has changed: the page shows the new ones. */
+    drop(): void {
+      open?.close()
+      open = undefined
+    },
+    openIn,
+    openAt,
+    parentOf,
+    choose,
+    /** The caret may have come into a link, or out of it. */
+    caretMoved: (): void => {
+      if (open && linkAtCaret() !== link) choose(picked)
+    },
+  }
+}
+
+/** The block that an element's words stand in. */
+export function blockOf(element: Element | null | undefined): HTMLElement | undefined {
+  let at = element
+  while (at?.parentElement && isInline(at)) at = at.parentElement
+  return at instanceof HTMLElement && !/^(?:HTML|HEAD)$/.test(at.tagName) ? at : undefined
+}

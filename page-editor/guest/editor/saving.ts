@@ -1,0 +1,57 @@
+import type { EditorAsk, SaveAnswer } from '../../../src/shared/page-editor/messages.ts'
+import type { PageText } from '../../../src/shared/page-editor/page-text.ts'
+import { SAVE_AGAIN_MS, SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS } from '../../../src/shared/save-pace.ts'
+
+type SavingServices = {
+  page: Pick<PageText, 'beginSave' | 'isSaved' | 'saved'>
+  ask: (ask: EditorAsk) => Promise<unknown>
+  /** What a new load would go on from. */
+  state: () => unknown
+  /** Another text was on disk. */
+  takeIn: (disk: { content: string; version: string }) => void
+}
+
+/** Other writers may be quicker, again and again. */
+const MOST_ROUNDS = 50
+
+/** Saves a page soon after the person pauses, and often enough while they don't. */
+export function createSaving({ ask, page, state, takeIn }: SavingServices) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let pendingSince = 0
+  let work = Promise.resolve()
+
+  async function save(): Promise<void> {
+    for (let round = 0; !page.isSaved(); round++) {
+      if (round === MOST_ROUNDS) throw new Error('Other programs keep writing this file')
+      const { baseVersion, text } = page.beginSave()
+      const answer = (await ask({ ask: 'save', text, baseVersion, state: state() })) as SaveAnswer
+      if (answer.ok) page.saved(answer.version, text)
+      else {
+        takeIn(answer)
+        await new Promise((resolve) => setTimeout(resolve, SAVE_AGAIN_MS))
+      }
+    }
+  }
+  /** Saves now. Rejects where the file does not take it. */
+  function flush(): Promise<void> {
+    clearTimeout(timer)
+    timer = undefined
+    pendingSince = 0
+    const saved = work.then(save)
+    work = saved.catch(() => {}) // The window says so; the next change tries again.
+    return saved
+  }
+  /** The same, where nobody waits for it: the window says what went wrong, and the next change tries again. */
+  const hurry = () => void flush().catch(() => {})
+
+  return {
+    flush,
+    hurry,
+    schedule(): void {
+      clearTimeout(timer)
+      const now = Date.now()
+      pendingSince ||= now
+      timer = setTimeout(hurry, Math.max(0, Math.min(SAVE_DEBOUNCE_MS, pendingSince + SAVE_MAX_WAIT_MS - now)))
+    },
+  }
+}

@@ -1,0 +1,218 @@
+import type { ChangeSet } from '@codemirror/state'
+import { indexPageSource, STAMP, type PageElement, type PageEntry, type PageNode } from '../../../src/shared/page-editor/page-source.ts'
+import { changeList, type Change } from '../../../src/shared/page-editor/steps.ts'
+import { tagsOf } from '../../../src/shared/page-editor/order.ts'
+import { isScriptDriven, OWN_ATTRIBUTE, scriptsOf } from './page-scripts.ts'
+
+export type PageScreen = ReturnType<typeof createPageScreen>
+
+/** What of the page neither draws nor can be put in place a second time. */
+const NOT_DRAWN = 'head, head *, script, style, template, noscript, iframe, object, title'
+
+/** The page on screen, element by element beside its source. */
+export function createPageScreen(page: Document, source: string) {
+  let text = source
+  let index = indexPageSource(source)
+  let idsOfNodes = idsIn(index.entries)
+  let elements: (Element | undefined)[] = []
+  let ids = new WeakMap<Element, number>()
+  for (const element of page.querySelectorAll(`[${STAMP}]`)) {
+    const id = Number(element.getAttribute(STAMP))
+    element.removeAttribute(STAMP)
+    // The parser's copy of a misnested element comes after it.
+    if (!elements[id]) name(element, id)
+  }
+  function name(element: Element, id: number) {
+    elements[id] = element
+    ids.set(element, id)
+  }
+  const idOfNode = (node: PageNode) => idsOfNodes.get(node as PageElement)
+
+  /** Whether an element holds what its source says, all the way down. */
+  function isAsWritten(element: Element, node: PageElement): boolean {
+    const children = ownNodes(element)
+    return (
+      children.length === node.childNodes.length &&
+      node.childNodes.every((child, at) => {
+        const shown = children[at]
+        if (isElement(child)) return shown instanceof Element && isSameElement(shown, child) && isAsWritten(shown, child)
+        return 'value' in child ? shown instanceof Text && shown.data === child.value : shown instanceof Comment
+      })
+    )
+  }
+  const isSameElement = (shown: Element, node: PageElement) =>
+    shown.localName === node.tagName.toLowerCase() && (idOfNode(node) === undefined ? !ids.has(shown) : ids.get(shown) === idOfNode(node))
+
+  const self = {
+    text: () => text,
+    index: () => index,
+    elementOf: (entry: PageEntry | undefined) => entry && elements[entry.id],
+    entryOf(element: Element | null | undefined): PageEntry | undefined {
+      const id = element ? ids.get(element) : undefined
+      return id === undefined ? undefined : index.entries[id]
+    },
+    isAsWritten,
+    isDriven: (element: Element) =>
+      isScriptDriven(
+        scriptsOf(index),
+        element,
+        (each) => !ids.has(each as Element) && !['TBODY', 'COLGROUP'].includes((each as Element).tagName),
+      ),
+
+    /** Only words have changed since: every element keeps its id. */
+    takeWords(next: string): void {
+      if (next === text) return
+      text = next
+      index = indexPageSource(next)
+      idsOfNodes = idsIn(index.entries)
+    },
+
+    /** Has the page show a changed source. Answers the elements that changed, or nothing where only a new load can show it. */
+    show(next: string, changes: ChangeSet): Element[] | undefined {
+      const [before, after] = [index, indexPageSource(next)]
+      const places = changeList(changes)
+      const isSame = String(tagsOf(before)) === String(tagsOf(after))
+      const kept = keptElements({ after: after.entries, before: before.entries, changes, isSame, places })
+      const changed: Element[] = []
+      const plan: (() => void)[] = []
+      const nodesBefore = new Map(before.entries.map((entry) => [elements[entry.id], entry.node]))
+      const idsAfter = idsIn(after.entries)
+      const made = new Map<number, Element>()
+      const touches = (node: PageNode) => {
+        const place = node.sourceCodeLocation
+        return !place || places.some(({ newFrom, newTo }) => newFrom <= place.endOffset && newTo >= place.startOffset)
+      }
+
+      function make(node: PageElement): Element {
+        const element = page.createElementNS(node.namespaceURI, node.tagName)
+        for (const attribute of node.attrs) setAttribute(element, attribute)
+        const id = idsAfter.get(node)
+        if (id !== undefined) made.set(id, element)
+        element.append(...node.childNodes.flatMap((child) => makeNode(child)))
+        return element
+      }
+      const makeNode = (node: PageNode): Node[] =>
+        isElement(node)
+          ? [keptFor(node) ?? make(node)]
+          : 'value' in node
+            ? [new Text(node.value)]
+            : 'data' in node
+              ? [new Comment(node.data)]
+              : []
+      const keptFor = (node: PageElement) => {
+        const id = idsAfter.get(node)
+        return id === undefined ? undefined : kept.get(id)
+      }
+
+      /** Answers whether the element can be made to hold what its new source says. */
+      function follow(element: Element, old: PageElement, node: PageElement): boolean {
+        if (element.matches(NOT_DRAWN)) return JSON.stringify(plain(old)) === JSON.stringify(plain(node))
+        const shown = ownNodes(element)
+        if (shown.length !== old.childNodes.length) return false
+        const fits = old.childNodes.every((child, at) => {
+          const one = shown[at]
+          return isElement(child)
+            ? one instanceof Element
+            : 'value' in child
+              ? one instanceof Text && one.data === child.value
+              : one instanceof Comment
+        })
+        if (!fits) return false
+        const [texts, comments] = [shown.filter((one) => one instanceof Text), shown.filter((one) => one instanceof Comment)]
+        // The parser made these, such as a table's body: they are known by their order.
+        const implied = shown.filter((one, at) => isElement(old.childNodes[at]) && !ids.has(one as Element)) as Element[]
+        const list: Node[] = []
+        for (const child of node.childNodes) {
+          if (isElement(child)) {
+            const own = idsAfter.has(child) ? keptFor(child) : implied.shift()
+            const own_old = own && (nodesBefore.get(own) ?? (old.childNodes[shown.indexOf(own)] as PageElement | undefined))
+            if (own && own_old && touches(child) && !follow(own, own_old, child)) return false
+            if (!own && (child.tagName === 'script' || hasScript(child))) return false
+            list.push(own ?? make(child))
+          } else if ('value' in child) {
+            const own = texts.shift()
+            if (own && own.data !== child.value) {
+              plan.push(() => void (own.data = child.value))
+              changed.push(element)
+            }
+            list.push(own ?? new Text(child.value))
+          } else list.push(comments.shift() ?? new Comment('data' in child ? child.data : ''))
+        }
+        if (list.length !== shown.length || list.some((one, at) => one !== shown[at])) {
+          changed.push(...list.filter((one): one is Element => one instanceof Element && !shown.includes(one)))
+          plan.push(() => {
+            for (const one of shown) if (!list.includes(one) && one.parentNode === element) (one as ChildNode).remove()
+            let place: Node | null = element.firstChild
+            for (const one of list) {
+              if (one === place) place = place.nextSibling
+              else element.insertBefore(one, place)
+            }
+          })
+        }
+        if (JSON.stringify(old.attrs) !== JSON.stringify(node.attrs)) {
+          plan.push(() => {
+            for (const { name: gone } of old.attrs)
+              if (!node.attrs.some((attribute) => attribute.name === gone)) element.removeAttribute(gone)
+            for (const attribute of node.attrs) {
+              const isNew = old.attrs.find((one) => one.name === attribute.name)?.value !== attribute.value
+              if (isNew) setAttribute(element, attribute)
+            }
+          })
+          changed.push(element)
+        }
+        return true
+      }
+
+      const roots = [before, after].map(({ document }) => document.childNodes.find(isElement))
+      const [oldRoot, newRoot] = roots
+      if (!oldRoot || !newRoot || !follow(page.documentElement, oldRoot, newRoot)) return undefined
+      for (const act of plan) act()
+      text = next
+      index = after
+      idsOfNodes = idsAfter
+      elements = []
+      ids = new WeakMap()
+      for (const { id } of after.entries) {
+        const element = kept.get(id) ?? made.get(id)
+        if (element) name(element, id)
+      }
+      return Array.from(new Set(changed))
+    },
+  }
+
+  type Kept = { before: PageEntry[]; after: PageEntry[]; changes: ChangeSet; isSame: boolean; places: Change[] }
+  /** The elements that are still there, by their new ids. */
+  function keptElements({ after, before, changes, isSame, places }: Kept): Map<number, Element> {
+    const kept = new Map<number, Element>()
+    const keep = (id: number, element: Element | undefined) => element && kept.set(id, element)
+    if (isSame) for (const { id } of after) keep(id, elements[id])
+    else {
+      const byPlace = new Map(after.map((entry) => [entry.loc.startTag.startOffset, entry]))
+      for (const { id, loc, tag } of before) {
+        const { endOffset, startOffset } = loc.startTag
+        if (places.some(({ from, to }) => from < endOffset && to > startOffset)) continue
+        const entry = byPlace.get(changes.mapPos(startOffset, 1))
+        if (entry?.tag === tag) keep(entry.id, elements[id])
+      }
+    }
+    return kept
+  }
+  return self
+}
+
+const idsIn = (entries: readonly PageEntry[]) => new Map(entries.map(({ id, node }) => [node, id]))
+export const isElement = (node: PageNode): node is PageElement => 'tagName' in node
+const isOwn = (node: Node) => node instanceof Element && node.hasAttribute(OWN_ATTRIBUTE)
+/** What an element holds, less what the editor put there. */
+export const ownNodes = (element: Element): Node[] => Array.from(element.childNodes).filter((node) => !isOwn(node))
+const hasScript = (node: PageElement): boolean =>
+  node.childNodes.some((child) => isElement(child) && (child.tagName === 'script' || hasScript(child)))
+const plain = (node: PageNode): unknown =>
+  isElement(node) ? [node.tagName, node.attrs, node.childNodes.map(plain)] : 'value' in node ? node.value : ''
+
+function setAttribute(element: Element, { name, namespace, prefix, value }: PageElement['attrs'][number]) {
+  // A page's own rules may forbid the attribute, but not this.
+  if (name === 'style' && element instanceof HTMLElement) element.style.cssText = value
+  else if (namespace) element.setAttributeNS(namespace, prefix ? `${prefix}:${name}` : name, value)
+  else element.setAttribute(name, value)
+}

@@ -1,0 +1,113 @@
+import {
+  ANSWER_WITHIN_MS,
+  SessionAskSchema,
+  type EditorAsk,
+  type EditorMessage,
+  type PageEditorBoot,
+  type SessionAsk,
+  type TakeAnswer,
+} from '../../../src/shared/page-editor/messages.ts'
+import { tagsOf } from '../../../src/shared/page-editor/order.ts'
+import { indexPageSource } from '../../../src/shared/page-editor/page-source.ts'
+import { createRequests } from '../../../src/shared/page-editor/requests.ts'
+import { changeList } from '../../../src/shared/page-editor/steps.ts'
+import type { EditorChannel, InputGate } from '../start.ts'
+import { createActs } from './acts.ts'
+import { createBar, type BarServices } from './bar.ts'
+import { createEditedPage } from './edited-page.ts'
+import { hearPerson } from './hear-person.ts'
+import { createParts, selectedRange } from './parts.ts'
+import { createTyping } from './typing.ts'
+
+const LIT = [{ backgroundColor: 'rgb(120 190 200 / 45%)' }, {}]
+const LIT_MS = 1500
+
+type EditorServices = { boot: PageEditorBoot; channel: EditorChannel; gate: InputGate }
+
+/** Begins the editor once the page is read. The page's own scripts run beside it and reach nothing of it. */
+export function startEditor(services: EditorServices): void {
+  const begin = () => runEditor(services)
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', begin, { once: true })
+  else begin()
+}
+
+function runEditor({ boot, channel, gate }: EditorServices) {
+  const tell = (message: EditorMessage) => channel.send(message)
+  const requests = createRequests({ send: tell, timeoutMs: ANSWER_WITHIN_MS })
+  const ask = (question: EditorAsk) => requests.request(question)
+
+  const bar = createBar(document, {
+    act: (act) => acts.act(act),
+    setLink: (address) => acts.setLink(address),
+    setDescription: (text) => acts.setDescription(text),
+    setColour: (name) => acts.setColour(name),
+    replacePicture: (file) => acts.replacePicture(file),
+  })
+  const parts = createParts({ bar, edited: () => edited })
+  const edited = createEditedPage({ ask, boot, caretPlace: parts.caretPlace, takeIn })
+  const acts: BarServices = createActs({ ask, bar, edited, isAlone: boot.isAlone, parts })
+  const typing = createTyping({ edited, parts })
+  const person = hearPerson({ bar, edited, gate, os: boot.os, parts, tell, typing })
+
+  /** Joins another writer's text with the person's. */
+  function takeIn(disk: { content: string; version: string }): TakeAnswer {
+    const { screen, text } = edited
+    const caret = parts.caretPlace()
+    const shown = text.text()
+    if (!edited.isStale()) screen.takeWords(shown)
+    const taken = text.takeIn(disk)
+    const lost = taken?.lost === undefined ? {} : { lost: taken.lost }
+    if (!taken || text.text() === shown) return { overlapped: false, isChanged: false, ...lost }
+    const { changes, overlapped } = taken
+    const open = parts.open()
+    const isApart = !changeList(changes).some((place) => open?.isMetBy(place))
+    if (isApart) open?.move(changes)
+    else parts.drop()
+    const next = caret === undefined ? undefined : changes.mapPos(caret)
+    const isInPlace = !edited.isStale() && String(tagsOf(indexPageSource(text.text()))) === String(tagsOf(screen.index()))
+    const lit = isInPlace ? screen.show(text.text(), changes) : undefined
+    if (lit) {
+      for (const element of lit) element.animate(LIT, LIT_MS)
+      if (!isApart && open) parts.openIn(open.block, next)
+    } else if (isApart) edited.reloadSoon()
+    else edited.reload(next)
+    if (!text.isSaved()) edited.saving.schedule()
+    return { overlapped, isChanged: true, ...lost }
+  }
+
+  async function answer(question: SessionAsk): Promise<unknown> {
+    switch (question.ask) {
+      case 'take':
+        // A change beside a word that is being put together would double it.
+        await person.composed()
+        return takeIn(question)
+      case 'saveAgain':
+        return edited.saving.flush()
+      case 'finish':
+        if (!edited.isStale()) parts.close()
+        parts.choose(undefined)
+        return edited.finish()
+    }
+  }
+  channel.onMessage((value) => {
+    const message = value as EditorMessage
+    if (message.type === 'answer') requests.settle(message)
+    if (message.type !== 'request') return
+    const { id, request } = message
+    void Promise.resolve(request)
+      .then((question) => answer(SessionAskSchema.parse(question)))
+      .then(
+        (result) => tell({ type: 'answer', id, result }),
+        (error: unknown) => tell({ type: 'answer', id, error: error instanceof Error ? error.message : String(error) }),
+      )
+  })
+
+  const { before, saving, text } = edited
+  if (before) {
+    scrollTo({ left: before.scroll.x, top: before.scroll.y, behavior: 'instant' })
+    if (before.caret !== undefined) parts.openAt(before.caret)
+    const [caret, typed] = [selectedRange(), boot.typed + gate.early]
+    if (caret && typed) parts.open()?.type(caret, typed)
+  }
+  if (!text.isSaved()) saving.schedule()
+}

@@ -1,0 +1,103 @@
+import { changeList } from '../../../src/shared/page-editor/steps.ts'
+import { join, split, tagsOf } from '../../../src/shared/page-editor/order.ts'
+import type { EditedPage } from './edited-page.ts'
+import { elementAt, selectedRange, type Parts } from './parts.ts'
+
+export type Typing = ReturnType<typeof createTyping>
+
+/** Carries out what the browser is about to do to the open words, on the source and on screen alike. */
+export function createTyping({ edited, parts }: { edited: EditedPage; parts: Parts }) {
+  const { screen, source } = edited
+
+  function breakLine(range: AbstractRange, isSoft: boolean): void {
+    const open = parts.open()
+    const at = elementAt(range)
+    if (!open || !at) return
+    if (!range.collapsed) open.type(range, '')
+    const caret = selectedRange() ?? range
+    if (at.closest('pre')) return open.type(caret, '\n')
+    const place = open.sourcePlace(caret)
+    const holder = isSoft ? null : at.closest('p, li')
+    if (holder && open.block.contains(holder)) return beginNext(holder, at, place)
+    // The last line break of a block draws nothing by itself.
+    const breaks = open.isAtEnd(caret) ? 2 : 1
+    parts.close()
+    const tags = tagsOf(screen.index())
+    const before = screen.index().entries.filter(({ loc }) => loc.startTag.startOffset < place).length
+    const edits = [{ from: place, to: place, insert: '<br>'.repeat(breaks) }]
+    const next = place + '<br>'.length
+    if (edited.takeStep({ edits, tags: tags.toSpliced(before, 0, ...Array<string>(breaks).fill('br')) }, next)) parts.openAt(next)
+    else parts.openAt(place)
+  }
+  /** Begins another paragraph or item at a place of the source. */
+  function beginNext(holder: Element, at: Element, place: number): void {
+    const around: Element[] = []
+    for (let inner: Element | null = at; inner && inner !== holder; inner = inner.parentElement) around.unshift(inner)
+    parts.close()
+    const entry = screen.entryOf(holder)
+    const marks = around.map((element) => screen.entryOf(element)).filter((one) => one !== undefined)
+    let from = place
+    // Behind the last letter of a link, the next line is none.
+    while (marks.length && marks.at(-1)?.loc.endTag?.startOffset === from) from = marks.pop()?.loc.endOffset ?? from
+    const step = entry && split(source(), entry, from, marks)
+    const next = from + (step?.edits[0].insert.length ?? 0)
+    parts.openAt(edited.takeStep(step, next) ? next : place)
+  }
+
+  function erase(range: AbstractRange, isBackward: boolean): void {
+    const open = parts.open()
+    const caret = selectedRange()
+    if (!open) return
+    const holder = caret && elementAt(caret)?.closest('p, li')
+    if (isBackward && caret?.collapsed && holder && open.block.contains(holder) && open.isAtStart(caret, holder)) {
+      const place = open.sourcePlace(caret)
+      parts.close()
+      const entry = screen.entryOf(holder)
+      const step = entry && join(source(), entry)
+      const next = step?.edits[0].from ?? place
+      return parts.openAt(edited.takeStep(step, next) ? next : place)
+    }
+    const gone = open.elementsIn(range)
+    if (!gone.length) return open.type(range, '')
+    open.type(range, '')
+    const place = open.sourcePlace(selectedRange() ?? range)
+    parts.close()
+    const entries = gone.map((element) => screen.entryOf(element)).filter((entry) => entry !== undefined)
+    const ids = new Set(entries.map(({ id }) => id))
+    const edits = entries.map(({ loc }) => ({ from: loc.startOffset, to: loc.startTag.endOffset, insert: '' }))
+    const before = edits.reduce((sum, { from, to }) => (to <= place ? sum + to - from : sum), 0)
+    const next = place - before
+    return parts.openAt(edited.takeStep({ edits, tags: tagsOf(screen.index()).filter((_tag, id) => !ids.has(id)) }, next) ? next : place)
+  }
+
+  function step(way: 'undo' | 'redo'): void {
+    parts.close()
+    const changes = edited.stepBack(way)
+    if (!changes) return
+    const place = changeList(changes).at(-1)?.newTo
+    if (edited.show(changes, place) && place !== undefined) parts.openAt(place)
+  }
+
+  return {
+    step,
+    /** Answers whether the browser is to leave the page alone. */
+    take(event: InputEvent): boolean {
+      const { data, dataTransfer, inputType } = event
+      // A composition is the browser's own.
+      if (inputType === 'insertCompositionText' || inputType === 'deleteCompositionText') return false
+      const range = event.getTargetRanges()[0] ?? selectedRange()
+      const open = parts.open()
+      if (!open || !range) return true
+      if (inputType === 'historyUndo') step('undo')
+      else if (inputType === 'historyRedo') step('redo')
+      else if (inputType === 'insertParagraph') breakLine(range, false)
+      else if (inputType === 'insertLineBreak') breakLine(range, true)
+      else if (inputType.startsWith('delete')) erase(range, inputType === 'deleteContentBackward')
+      else if (inputType.startsWith('insert')) {
+        const words = data ?? dataTransfer?.getData('text/plain') ?? ''
+        open.type(range, elementAt(range)?.closest('pre') ? words.replace(/\r\n?/g, '\n') : words.replace(/\s*[\r\n]\s*/g, ' '))
+      }
+      return true
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import { PAGE_EDIT_PARAM } from '../../src/shared/browser/page-edit-address.ts'
+import { PAGE_EDITOR_BOOT_CHANNEL } from '../../src/shared/page-editor/messages.ts'
+
+export type EditorChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
+/** All that the person does in the page comes here before the page hears of it. */
+export type InputGate = {
+  hear: (event: Event) => void
+  /** What the person typed before there was anybody to take it. */
+  early: string
+}
+
+/**
+ * What the page is kept from hearing while it is edited. The last ones are told too late to be held back, and only watched: a composition
+ * is left to the browser.
+ */
+const HEARD = `pointerdown pointerup mousedown mouseup click auxclick dblclick submit dragstart drop
+  keydown keypress keyup beforeinput input paste cut copy
+  pointermove compositionstart compositionend focusin focusout blur scroll resize pagehide`.split(/\s+/)
+
+/** For every page: it does nothing where the page's address does not say that it is open for editing. */
+export const startScript = (): string =>
+  `(${start.toString()})(${JSON.stringify({ param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD })})`
+
+/** Handed over as text: it may use nothing from outside itself. */
+const start = (names: { param: string; boot: string; heard: string[] }) => (channel: EditorChannel) => {
+  if (top !== self || !location.href.includes(names.param)) return
+  const gate: InputGate = {
+    early: '',
+    hear(event) {
+      if (!event.isTrusted) return
+      if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+        gate.early += event.key
+      if (!/^(?:click|submit|beforeinput)$/.test(event.type)) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+  }
+  // Before any listener of the page's own.
+  for (const type of names.heard) addEventListener(type, (event) => gate.hear(event), { capture: true, passive: false })
+  channel.onMessage((boot) => {
+    const { bundle } = boot as { bundle?: string }
+    // Where there is no editor, the page is as it always is.
+    if (bundle === undefined) return void (gate.hear = () => {})
+    // The page's rules for scripts do not hold here, nor does it reach what runs here.
+    // oxlint-disable-next-line no-eval -- The app's own script, in a world that only the app reaches.
+    const editor = (0, eval)(`${bundle}\n;script`) as { startEditor(services: object): void }
+    editor.startEditor({ boot, channel, gate })
+  })
+  channel.send([names.boot])
+}

@@ -1,0 +1,32 @@
+import { useAtomValue } from 'jotai'
+import { SquarePen } from 'lucide-react'
+import { TabRowControl } from '../address-field/tab-row-control.tsx'
+import { hostedPageOf } from '../hosted-page/hosted-pages.ts'
+import type { PageTab } from '../../tab-model/window-tab.ts'
+import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
+import { useSurfaceTabId } from '../../tab-surface.ts'
+import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { isEditablePage, pageEditTabsAtom, usePageEdit, usePageEditToggleOnScreen } from './page-edits.ts'
+
+/** Switches the editing of a page that is a file. */
+export function EditPageControl({ tab }: { tab: PageTab }) {
+  const { isEditing, setEditing } = usePageEdit(tab.id)
+  const isUp = useIsActiveTab()
+  const isOffered = isEditablePage(tab)
+  const toggle = () => setEditing(!isEditing)
+  usePageEditToggleOnScreen(isOffered && isUp ? toggle : null)
+  return isOffered && <TabRowControl chord="editPage" icon={<SquarePen />} isPressed={isEditing} label="Edit Page" onClick={toggle} />
+}
+
+/** The same for the file that the caller's tab draws as its page. */
+export function EditFilePageControl() {
+  const page = hostedPageOf(useAtomValue(windowTabsAtom).tabs, useSurfaceTabId() ?? '')
+  return page && <EditPageControl tab={page} />
+}
+
+/** Whether the page that the caller's tab draws is being edited. */
+export function useIsFilePageEdited(): boolean {
+  const page = hostedPageOf(useAtomValue(windowTabsAtom).tabs, useSurfaceTabId() ?? '')
+  const edited = useAtomValue(pageEditTabsAtom)
+  return page !== undefined && edited[page.id] === true
+}

@@ -1,0 +1,116 @@
+import { expect, test, vi } from 'vitest'
+import { createDiskQueue } from '../../../../lib/live-files/disk-queue.ts'
+import type { EditorAsk, EditorMessage, SessionAsk } from '../../../../../shared/page-editor/messages.ts'
+import { createEditSession, type EditSessionServices } from './edit-session.ts'
+import { acquireTabQueue } from './tab-queues.ts'
+
+/** A page and its file, played by the test. */
+function createStage(path: string) {
+  let listener: Parameters<EditSessionServices['hear']>[0] | undefined
+  let generation = 0
+  let last = 0
+  const disk = { text: 'one', version: 1, isFull: false }
+  const told: unknown[] = []
+  const loads: unknown[] = []
+  const answers = new Map<number, (answer: EditorMessage) => void>()
+  const services: EditSessionServices = {
+    path,
+    queue: createDiskQueue({ label: 'page editor' }),
+    files: {
+      readNewer: async (_path, version) =>
+        version === String(disk.version) ? null : { content: disk.text, version: String(disk.version), saveable: true },
+      async write({ baseVersion, content }) {
+        if (disk.isFull) throw new Error('No space left')
+        if (baseVersion !== String(disk.version)) return { ok: false, content: disk.text, version: String(disk.version) }
+        Object.assign(disk, { text: content, version: disk.version + 1 })
+        return { ok: true, version: String(disk.version) }
+      },
+    },
+    async load(held) {
+      loads.push(held)
+      return ++generation
+    },
+    stop: async (of) => void told.push(`stopped ${of}`),
+    async tell(_generation, message) {
+      if (message.type === 'answer') return answers.get(message.id)?.(message)
+      if (message.type !== 'request') return
+      const request = message.request as SessionAsk
+      told.push(request.ask)
+      if (request.ask === 'finish' && disk.isFull) say({ type: 'answer', id: message.id, error: 'No space left' })
+      else say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: true } })
+    },
+    hear: (next) => void (listener = next),
+    placePicture: async ({ name }) => name,
+    onSaved: vi.fn<EditSessionServices['onSaved']>(),
+    onSaveFailed: vi.fn<() => void>(),
+    onTaken: vi.fn<EditSessionServices['onTaken']>(),
+    onFailed: vi.fn<EditSessionServices['onFailed']>(),
+  }
+  const say = (message: EditorMessage, from = generation) => listener?.({ generation: from, message })
+  const ask = (request: EditorAsk) =>
+    new Promise<unknown>((resolve) => {
+      answers.set(++last, (answer) => resolve(answer.type === 'answer' && (answer.error ?? answer.result)))
+      say({ type: 'request', id: last, request })
+    })
+  return { ask, disk, loads, say, services, session: createEditSession(services), told }
+}
+
+test('saves build on what is on disk, and the file’s changes go to the editor', async () => {
+  const { ask, disk, services, session, told } = createStage('/one.html')
+  await session.begin()
+  expect(await ask({ ask: 'save', text: 'two', baseVersion: '1', state: null })).toEqual({ ok: true, version: '2' })
+  await session.pull()
+  expect(told).toEqual([])
+  Object.assign(disk, { text: 'theirs', version: 3 })
+  expect(await ask({ ask: 'save', text: 'three', baseVersion: '2', state: null })).toEqual({ ok: false, content: 'theirs', version: '3' })
+  Object.assign(disk, { version: 4 })
+  await session.pull()
+  expect(told).toEqual(['take'])
+  expect(services.onTaken).toHaveBeenCalledOnce()
+  expect(await session.end()).toBe(true)
+  expect(told).toEqual(['take', 'finish', 'stopped 1'])
+})
+
+test('words that the full disk did not take are there when the page is next edited', async () => {
+  const first = createStage('/full.html')
+  await first.session.begin()
+  first.disk.isFull = true
+  expect(await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: { at: 1 } })).toBe('No space left')
+  expect(first.services.onSaveFailed).toHaveBeenCalledOnce()
+  expect(await first.session.end()).toBe(false)
+
+  const next = createStage('/full.html')
+  await next.session.begin()
+  expect(next.loads).toEqual([{ text: 'mine', state: { at: 1 } }])
+  await next.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: null })
+  await next.session.end()
+  const last = createStage('/full.html')
+  await last.session.begin()
+  expect(last.loads).toEqual([undefined])
+})
+
+test('a reload goes on with what the editor held, and what an earlier load says is not heard', async () => {
+  const { ask, disk, loads, say, services, session } = createStage('/again.html')
+  await session.begin()
+  await ask({ ask: 'reload', text: 'mine', state: 7 })
+  expect(loads).toEqual([undefined, { text: 'mine', state: 7 }])
+  say({ type: 'request', id: 99, request: { ask: 'save', text: 'late', baseVersion: '1', state: null } }, 1)
+  await session.pull()
+  expect(disk.text).toBe('one')
+  await session.crashed()
+  expect(loads).toHaveLength(3)
+  await session.crashed()
+  expect([loads.length, vi.mocked(services.onFailed).mock.lastCall]).toEqual([3, ['The page keeps crashing.']])
+  say({ type: 'failed', reason: 'The editor is not built.' })
+  expect(services.onFailed).toHaveBeenCalledWith('The editor is not built.')
+})
+
+test('all who edit one tab’s page share its queue', () => {
+  const [one, other] = [acquireTabQueue('a'), acquireTabQueue('a')]
+  expect(one.queue).toBe(other.queue)
+  one.release()
+  expect(acquireTabQueue('a').queue).toBe(one.queue)
+  other.release()
+  other.release()
+  expect(acquireTabQueue('a').queue).not.toBe(one.queue)
+})

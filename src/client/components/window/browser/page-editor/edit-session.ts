@@ -1,0 +1,156 @@
+import {
+  ANSWER_WITHIN_MS,
+  EditorAskSchema,
+  type EditorAsk,
+  type EditorMessage,
+  type TakeAnswer,
+} from '../../../../../shared/page-editor/messages.ts'
+import { createRequests } from '../../../../../shared/page-editor/requests.ts'
+import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
+import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
+
+/** What an editor last held. */
+type Held = { text: string; state: unknown }
+type Heard = { generation: number; message: EditorMessage }
+
+export type EditSessionServices = {
+  path: string
+  queue: DiskQueue
+  files: Pick<TextFiles, 'readNewer' | 'write'>
+  /** Loads the page for editing; answers which load it is. */
+  load: (held?: Held) => Promise<number>
+  stop: (generation: number) => Promise<void>
+  tell: (generation: number, message: EditorMessage) => Promise<void>
+  /** Hears the editors of the page until the signal. */
+  hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
+  /** Puts a picture beside the page; answers how the page names it. */
+  placePicture: (picture: { name: string; content: string }) => Promise<string>
+  onSaved: (version: string) => void
+  onSaveFailed: () => void
+  /** Another writer's text came in. */
+  onTaken: (taken: TakeAnswer) => void
+  /** The page can't be edited, or no more. */
+  onFailed: (reason: string) => void
+}
+
+/** What never reached its file, by path: the next edit begins with it. */
+const unwritten = new Map<string, Held>()
+const CRASHES_APART_MS = 30_000
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export type EditSession = ReturnType<typeof createEditSession>
+
+/** Works with the editor in a page on the page's file. */
+export function createEditSession(services: EditSessionServices) {
+  const { files, hear, load, onFailed, onSaved, onSaveFailed, onTaken, path, queue, stop, tell } = services
+  const over = new AbortController()
+  let generation: number | undefined
+  let opening = Promise.resolve()
+  let crashedAt = 0
+  /** Of the text that the editor surely knows. */
+  let version = ''
+  const requests = createRequests({
+    timeoutMs: ANSWER_WITHIN_MS,
+    send(message) {
+      if (generation === undefined) throw new Error('The page is not open for editing')
+      void tell(generation, message).catch(() => {}) // Then no answer comes.
+    },
+  })
+
+  function open(held?: Held): Promise<void> {
+    requests.abandon('The page is loaded anew')
+    generation = undefined
+    version = ''
+    const loaded = load(held).then((next) => void (generation = next))
+    opening = loaded.catch(() => {}) // Whoever asked for it hears why.
+    return loaded
+  }
+
+  /** Runs behind all other work on the file, and fails with it. */
+  async function inQueue<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const outcome = Promise.withResolvers<Answer>()
+    await queue.run(() => work().then(outcome.resolve, outcome.reject))
+    return outcome.promise
+  }
+  async function answer(asked: EditorAsk): Promise<unknown> {
+    switch (asked.ask) {
+      case 'save': {
+        const { baseVersion, state, text } = asked
+        unwritten.set(path, { text, state })
+        try {
+          const written = await inQueue(() => files.write({ path, content: text, baseVersion }))
+          version = written.version
+          if (written.ok) {
+            if (unwritten.get(path)?.text === text) unwritten.delete(path)
+            onSaved(written.version)
+          }
+          return written
+        } catch (error) {
+          onSaveFailed()
+          throw error
+        }
+      }
+      case 'reload':
+        return open({ text: asked.text, state: asked.state })
+      case 'addPicture':
+        return { src: await services.placePicture(asked) }
+    }
+  }
+  function take({ generation: from, message }: Heard) {
+    if (message.type === 'failed') return onFailed(message.reason)
+    if (from !== generation) return undefined
+    if (message.type === 'answer') return requests.settle(message)
+    if (message.type === 'typed') return undefined
+    // Its page goes. Where the file does not take it, the next edit begins with it.
+    if (message.type === 'keep') return void answer({ ...message, ask: 'save' }).catch(() => {})
+    const reply = (more: { result?: unknown; error?: string }) => tell(from, { type: 'answer', id: message.id, ...more }).catch(() => {}) // The page is gone.
+    return void Promise.resolve(message.request)
+      .then((request) => answer(EditorAskSchema.parse(request)))
+      .then(
+        (result) => reply({ result }),
+        (error: unknown) => reply({ error: reasonOf(error) }),
+      )
+  }
+
+  return {
+    async begin(): Promise<void> {
+      hear(take, over.signal)
+      try {
+        await open(unwritten.get(path))
+      } catch (error) {
+        if (!over.signal.aborted) onFailed(reasonOf(error))
+      }
+    },
+    /** Has the editor take in the file as it is on disk. */
+    pull: (): Promise<void> =>
+      queue.pull(async () => {
+        const newer = generation === undefined ? null : await files.readNewer(path, version)
+        if (!newer) return
+        const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
+        version = newer.version
+        if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
+      }),
+    saveAgain: (): Promise<unknown> => requests.request({ ask: 'saveAgain' }),
+    /** The page's process ended: it begins again with what it held, unless that ends it every time. */
+    async crashed(): Promise<void> {
+      const isAgain = Date.now() - crashedAt < CRASHES_APART_MS
+      crashedAt = Date.now()
+      if (isAgain) return onFailed('The page keeps crashing.')
+      await open(unwritten.get(path)).catch((error: unknown) => onFailed(reasonOf(error)))
+    },
+    /** Saves all, and gives the page back. Answers whether the file has everything. */
+    async end(): Promise<boolean> {
+      await opening
+      const last = generation
+      try {
+        if (last !== undefined) await requests.request({ ask: 'finish' })
+      } catch {
+        if (unwritten.has(path)) return false
+      } finally {
+        over.abort()
+      }
+      if (last !== undefined) await stop(last)
+      return true
+    },
+  }
+}

@@ -1,0 +1,113 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
+import { noteOwnWrite } from '../../../../lib/live-files/own-writes.ts'
+import { textFiles } from '../../../../lib/live-files/text-files.ts'
+import { usePullOnDiskChange } from '../../../../lib/live-files/use-pull-on-disk-change.ts'
+import { followStream } from '../../../../rpc/follow-stream.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { SaveFailedPill } from '../../../document-viewers/states/editor-notes.tsx'
+import { tellMerged } from '../../../document-viewers/states/tell-merged.ts'
+import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
+import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
+import { toast } from '../../../ui/toast/index.ts'
+import { createEditSession, type EditSession } from './edit-session.ts'
+import { usePageEdit } from './page-edits.ts'
+import { placePicture } from './place-picture.ts'
+import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
+import { acquireTabQueue } from './tab-queues.ts'
+
+type PageEditSessionProps = { isShown: boolean; path: string; tabId: string; target: BrowserTargetId }
+
+/** Keeps a page open for editing while it is mounted, and draws no more than notes over it. */
+export function PageEditSession({ isShown, path, tabId, target }: PageEditSessionProps) {
+  const { setEditing } = usePageEdit(tabId)
+  const { mark, ...note } = useUpdatedNote()
+  const [session, setSession] = useState<EditSession>()
+  const [hasFailed, setHasFailed] = useState(false)
+  const fail = useEffectEvent((reason: string) => {
+    setEditing(false)
+    toast.error('Couldn’t edit this page', { description: reason })
+  })
+  /** The words are not in the file: the page stays open for them. */
+  const goOn = useEffectEvent(() => setEditing(true))
+  const updated = useEffectEvent(() => mark())
+
+  useEffect(() => {
+    const { queue, release } = acquireTabQueue(tabId)
+    const { pageEditor } = rpcClient
+    const inPlace = <Answer,>(load: () => Promise<Answer>): Promise<Answer> => {
+      const guest = getGuest(target)
+      return guest ? keepingScroll(guest, load) : load()
+    }
+    const next = createEditSession({
+      path,
+      queue,
+      files: textFiles,
+      async load(held) {
+        const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, ...held })
+        // An editor that is loaded again knows where it was.
+        return (await (held ? load() : inPlace(load))).generation
+      },
+      stop: (generation) => inPlace(() => pageEditor.stopEditingPage.call({ targetId: target, generation })),
+      tell: (generation, message) => pageEditor.tell.call({ targetId: target, generation, message }),
+      hear: (listener, signal) =>
+        void followStream({
+          subscribe: (until) => pageEditor.events.messages.call({ targetId: target }, { signal: until }),
+          take: listener,
+          signal,
+        }),
+      placePicture: ({ content, name }) => placePicture(folderOf(path), { content, name }),
+      onSaved(version) {
+        noteOwnWrite(version)
+        setHasFailed(false)
+      },
+      onSaveFailed: () => setHasFailed(true),
+      onTaken({ isChanged, lost, overlapped }) {
+        if (isChanged) updated()
+        if (overlapped) tellMerged()
+        if (lost !== undefined)
+          toast('The agent rewrote the part you were changing', {
+            duration: Infinity,
+            action: { label: 'Copy my words', onClick: () => void navigator.clipboard.writeText(lost) },
+          })
+      },
+      onFailed: (reason) => fail(reason),
+    })
+    void next.begin().then(() => setSession(next))
+    const stopFlush = registerFileFlush(path, async () => {
+      await next.saveAgain()
+    })
+    let wasCrashed = false
+    const stopHearing = getGuest(target)?.on('did-change', () => {
+      const isCrashed = getGuest(target)?.state()?.isCrashed === true
+      if (isCrashed && !wasCrashed) void next.crashed()
+      wasCrashed = isCrashed
+    })
+    return () => {
+      stopFlush()
+      stopHearing?.()
+      void next.end().then((isSaved) => {
+        release()
+        if (isSaved) return
+        if (getGuest(target)) goOn()
+        else toast.error('Your changes aren’t saved', { description: `They are there when you next edit “${nameOf(path)}”.` })
+      })
+    }
+  }, [path, tabId, target])
+  usePullOnDiskChange(path, session, { enabled: isShown })
+
+  const page = isShown ? pooledGuest(target)?.container : undefined
+  return page
+    ? createPortal(
+        <>
+          <UpdatedNote {...note} />
+          {hasFailed && <SaveFailedPill onRetry={() => void session?.saveAgain().catch(() => {})} />}
+        </>,
+        page,
+      )
+    : null
+}

@@ -1,0 +1,43 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { atom, useAtomValue, useSetAtom } from 'jotai'
+import { useCallback, useEffect, useEffectEvent } from 'react'
+import type { PageTab } from '../../tab-model/window-tab.ts'
+
+/** The page tabs that are being edited. One that is not has no entry. */
+export const pageEditTabsAtom = atom<Readonly<Record<string, true>>>({})
+export { pageEditTabsAtom as editTabs }
+
+/** Whether a tab's page is being edited, and the switch for it. */
+export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean) => void } {
+  const setTabs = useSetAtom(pageEditTabsAtom)
+  const setEditing = useCallback(
+    (isEditing: boolean) => setTabs(({ [tabId]: _own, ...others }) => (isEditing ? { ...others, [tabId]: true as const } : others)),
+    [setTabs, tabId],
+  )
+  return { isEditing: useAtomValue(pageEditTabsAtom)[tabId] === true, setEditing }
+}
+
+/** Whether a page is a file that can be edited as a page. */
+export function isEditablePage({ url }: Pick<PageTab, 'url'>): boolean {
+  const path = url === undefined ? undefined : hostPathOfFileUrl(url)
+  return path !== undefined && /\.html?$/i.test(path)
+}
+
+let toggleOnScreen: (() => void) | undefined
+
+/** Edits the page that is on screen, or ends that. */
+export const togglePageOnScreen = (): void => toggleOnScreen?.()
+
+/** Has the window's chord run the caller's toggle while there is one. */
+export function usePageEditToggleOnScreen(toggle: (() => void) | null): void {
+  const latest = useEffectEvent(() => toggle?.())
+  const isUp = toggle !== null
+  useEffect(() => {
+    if (!isUp) return undefined
+    const run = () => latest()
+    toggleOnScreen = run
+    return () => {
+      if (toggleOnScreen === run) toggleOnScreen = undefined
+    }
+  }, [isUp])
+}

@@ -1,0 +1,80 @@
+import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
+import { parseFragment } from 'parse5'
+import { expect, test } from 'vitest'
+import { drawBlanks, lettersOf, shownText, sourceText, typeOver } from './letters.ts'
+
+const drawn = (source: string) => drawBlanks([lettersOf(source)])[0]
+const readBack = (source: string) => {
+  const [text, ...more] = parseFragment(source).childNodes
+  expect(more).toEqual([])
+  return text && 'value' in text ? text.value : ''
+}
+
+test.each([
+  ['\n  Two\r\n   words \n', 'Two words'],
+  ['AT&amp;T &lt;b&gt; &#x1F600; &foo; a&nbsp;b', 'AT&T <b> 😀 &foo; a\u00A0b'],
+  ['&ampere &notit; &semi;', '&ere ¬it; ;'],
+  ['  \n ', ''],
+])('%j draws %j, and every letter knows its source', (source, shown) => {
+  expect(shownText(drawn(source))).toBe(shown)
+  expect(sourceText(drawn(source))).toBe(source)
+})
+
+test.each([
+  ['a & b', 2, 3, 'lt;', 'a lt; b'],
+  ['a &', 3, 3, 'lt;', 'a &amp;lt;'],
+  ['a < b', 3, 4, '', 'a &lt;b'],
+  ['a &amp b', 3, 3, ';', 'a &amp;; b'],
+  ['\n  one\n  two\n', 7, 7, '!', '\n  one\n  two!\n'],
+  ['\n  one\n', 0, 3, 'A', '\n  A\n'],
+])('typing into %j changes no other letter', (source, from, to, insert, after) => {
+  const { edit, letters } = typeOver(drawn(source), { from, to, insert })
+  expect(sourceText(letters)).toBe(after)
+  expect(source.slice(0, edit.from) + edit.insert + source.slice(edit.to)).toBe(after)
+})
+
+test('whatever is typed, the source reads as the screen does', () => {
+  const random = seededRandom(3)
+  const upTo = (most: number) => Math.floor(random() * (most + 1))
+  const pieces = [
+    '&',
+    '<',
+    'amp',
+    ';',
+    'lt',
+    '#6',
+    '5',
+    '&copy',
+    '&nbsp;',
+    '&lt;',
+    ' ',
+    '\r\n  ',
+    'word',
+    '😀',
+    '/',
+    'é',
+    '>',
+    '&#x41;',
+    '!',
+  ]
+  const words = (most: number) => Array.from({ length: upTo(most) }, () => pieces[upTo(pieces.length - 1)]).join('')
+  const asText = (text: string) => text.replace(/<(?=[a-z/!?])/gi, '&lt;')
+  for (let round = 0; round < 400; round++) {
+    let source = asText(words(12))
+    let letters = drawn(source)
+    let screen = shownText(letters)
+    for (let count = 0; count < 12; count++) {
+      const [one, other] = [upTo(screen.length), upTo(screen.length)]
+      const cut = (at: number) => (/[\uDC00-\uDFFF]/.test(screen[at] ?? '') ? at - 1 : at)
+      const edit = { from: cut(Math.min(one, other)), to: cut(Math.max(one, other)), insert: words(2).replace(/\s+/g, ' ') }
+      if (upTo(2)) edit.to = edit.from
+      screen = screen.slice(0, edit.from) + edit.insert + screen.slice(edit.to)
+      const typed = typeOver(letters, edit)
+      letters = typed.letters
+      source = source.slice(0, typed.edit.from) + typed.edit.insert + source.slice(typed.edit.to)
+      expect(shownText(letters)).toBe(screen)
+      expect(sourceText(letters)).toBe(source)
+      expect(readBack(source).replace(/[ \n\r]+/g, '')).toBe(screen.replace(/[ \n\r]+/g, ''))
+    }
+  }
+})

@@ -1,0 +1,141 @@
+import { parseFragment } from 'parse5'
+import type { TextEdit } from '../text-edits.ts'
+
+/**
+ * What a stretch of source draws: mostly one letter by one. A run of white space is the one blank that it draws, or nothing beside the
+ * edge of a block or a line break; an entity is the letter that it names.
+ */
+export type Letter = { shown: string; source: string }
+
+const ENTITY = /&(?:#x?[\da-f]+|[a-z][\da-z]*);?/iy
+const BLANKS = /^[ \t\n\f\r]+$/
+
+/** The letters of a text of the source; all its white space is still there. */
+export function lettersOf(source: string): Letter[] {
+  const letters: Letter[] = []
+  for (let at = 0; at < source.length;) {
+    const found = source[at] === '&' ? entityAt(source, at) : undefined
+    if (found) letters.push(found)
+    else if (source.startsWith('\r\n', at)) letters.push({ shown: '\n', source: '\r\n' })
+    else letters.push({ shown: source[at] === '\r' ? '\n' : source[at], source: source[at] })
+    at += letters.at(-1)?.source.length ?? 1
+  }
+  return letters
+}
+
+function entityAt(source: string, at: number): Letter | undefined {
+  ENTITY.lastIndex = at
+  const written = ENTITY.exec(source)?.[0]
+  const named = written && parseFragment(written).childNodes.at(0)
+  if (!named || !('value' in named) || named.value === written) return undefined
+  // Old names need no semicolon, so that the letters behind one may be its own: "&ampere" is "&ere".
+  let rest = 0
+  while (rest < named.value.length - 1 && written.at(-1 - rest) === named.value.at(-1 - rest)) rest++
+  return { shown: named.value.slice(0, named.value.length - rest), source: written.slice(0, written.length - rest) }
+}
+
+export const shownText = (letters: readonly Letter[]): string => letters.map(({ shown }) => shown).join('')
+export const sourceText = (letters: readonly Letter[]): string => letters.map(({ source }) => source).join('')
+
+/** What stands between the texts of a block: a line break, or something that is drawn among the words, as a picture is. */
+export type Between = 'break' | 'thing'
+
+/** The texts of one block in their order, each run of white space as it draws. */
+export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Letter[][] {
+  const drawn: Letter[][] = []
+  let isAfterBlank = true
+  let last: Letter | undefined
+  const endLine = () => {
+    if (last?.shown === ' ') last.shown = ''
+    last = undefined
+    isAfterBlank = true
+  }
+  for (const text of texts) {
+    if (text === 'break') {
+      endLine()
+      continue
+    }
+    if (text === 'thing') {
+      last = undefined
+      isAfterBlank = false
+      continue
+    }
+    const letters: Letter[] = []
+    let run: Letter | undefined
+    for (const { shown, source } of text) {
+      if (!BLANKS.test(shown)) {
+        letters.push((last = { shown, source }))
+        run = undefined
+        isAfterBlank = false
+      } else if (run) run.source += source
+      else {
+        letters.push((run = { shown: isAfterBlank ? '' : ' ', source }))
+        if (!isAfterBlank) last = run
+        isAfterBlank = true
+      }
+    }
+    drawn.push(letters)
+  }
+  endLine()
+  return drawn
+}
+
+export type Typed = {
+  letters: Letter[]
+  /** The change of the source, counted from the text's own beginning. */
+  edit: TextEdit
+}
+
+/** Puts words in the place of some that are on screen. What draws nothing stays around them. */
+export function typeOver(letters: readonly Letter[], { from, insert, to }: TextEdit): Typed {
+  let [shown, start, end] = [0, -1, 0]
+  // Where nothing is drawn behind the caret, or words end at it, new ones go on from the letter before.
+  let behind = 0
+  for (const [at, letter] of letters.entries()) {
+    if (!letter.shown) continue
+    const next = shown + letter.shown.length
+    if (next > from && start < 0) start = at
+    if (next <= from) behind = at + 1
+    if (shown < to) end = at + 1
+    shown = next
+  }
+  if (from === to || start < 0) {
+    start = behind || Math.max(0, start)
+    end = start
+  }
+  const typed = Array.from(insert, (letter) => ({ shown: letter, source: escaped(letter) }))
+  const spoiled = spoiledBefore(letters, start, sourceText([...typed, ...letters.slice(end, end + LONGEST_ENTITY)]))
+  if (spoiled !== undefined) {
+    const { shown: own } = letters[spoiled]
+    typed.unshift({ shown: own, source: escapedText(own) }, ...letters.slice(spoiled + 1, start))
+    start = spoiled
+  }
+  const place = sourceText(letters.slice(0, start)).length
+  const gone = sourceText(letters.slice(start, end)).length
+  return {
+    letters: [...letters.slice(0, start), ...typed, ...letters.slice(end)],
+    edit: { from: place, to: place + gone, insert: sourceText(typed) },
+  }
+}
+
+const LONGEST_ENTITY = 32
+
+/** A bare "&" or "<", or an entity without its semicolon, that would mean something else with what now follows. */
+function spoiledBefore(letters: readonly Letter[], start: number, next: string): number | undefined {
+  let behind = next
+  for (let at = start - 1; at >= 0 && at > start - LONGEST_ENTITY; at--) {
+    const { source } = letters[at]
+    if (source === '<') return at === start - 1 && /^[a-z/!?]/i.test(behind) ? at : undefined
+    if (source.startsWith('&') && !source.endsWith(';')) {
+      const read = entityAt(source + behind, 0)?.source
+      return read === (source === '&' ? undefined : source) ? undefined : at
+    }
+    if (!/^[#\da-z]$/i.test(source)) return undefined
+    behind = source + behind
+  }
+  return undefined
+}
+
+const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '\u00A0': '&nbsp;' }
+const escaped = (letter: string) => ESCAPED[letter] ?? letter
+export const escapedText = (text: string): string => text.replace(/[&<\u00A0]/g, escaped)

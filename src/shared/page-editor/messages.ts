@@ -1,0 +1,58 @@
+import { z } from 'zod'
+
+/** A page asks whether it is open for editing; the answer comes on the same channel. */
+export const PAGE_EDITOR_BOOT_CHANNEL = 'page-editor:boot'
+export const THE_EDITOR_IS_NOT_BUILT = 'The editor is not built.'
+
+/** What the editor in a page begins with. */
+export const PageEditorBootSchema = z.object({
+  /** The editor's own script. */
+  bundle: z.string(),
+  name: z.string(),
+  os: z.enum(['mac', 'windows', 'linux']),
+  src: z.string(),
+  /** The page may load nothing that lies beside it. */
+  isAlone: z.boolean(),
+  /** What the editor said of itself before the page was loaded again. */
+  state: z.unknown(),
+  version: z.string(),
+  /** What the person typed while the page was loaded anew. */
+  typed: z.string(),
+})
+export type PageEditorBoot = z.infer<typeof PageEditorBootSchema>
+
+/** What the editor asks of the window. */
+export const EditorAskSchema = z.discriminatedUnion('ask', [
+  z.object({ ask: z.literal('save'), text: z.string(), baseVersion: z.string(), state: z.unknown() }),
+  z.object({ ask: z.literal('reload'), text: z.string(), state: z.unknown() }),
+  z.object({ ask: z.literal('addPicture'), name: z.string(), content: z.base64() }),
+])
+export type EditorAsk = z.infer<typeof EditorAskSchema>
+export type SaveAnswer = { ok: true; version: string } | { ok: false; content: string; version: string }
+
+/** What the window asks of the editor. */
+export const SessionAskSchema = z.discriminatedUnion('ask', [
+  z.object({ ask: z.literal('take'), content: z.string(), version: z.string() }),
+  /** Answers once everything is saved. */
+  z.object({ ask: z.literal('finish') }),
+  /** The person wants a failed save tried again. */
+  z.object({ ask: z.literal('saveAgain') }),
+])
+export type SessionAsk = z.infer<typeof SessionAskSchema>
+export type TakeAnswer = { overlapped: boolean; lost?: string; isChanged: boolean }
+
+/** Either side's questions and answers, as they travel. */
+export const EditorMessageSchema = z.union([
+  z.object({ type: z.literal('request'), id: z.int(), request: z.unknown() }),
+  z.object({ type: z.literal('answer'), id: z.int(), result: z.unknown().optional(), error: z.string().optional() }),
+  /** There is no editor, and why. */
+  z.object({ type: z.literal('failed'), reason: z.string() }),
+  /** The editor says what it holds, as its page goes. */
+  z.object({ type: z.literal('keep'), text: z.string(), baseVersion: z.string(), state: z.unknown() }),
+  /** The person typed on while the page was already on its way to be loaded anew. */
+  z.object({ type: z.literal('typed'), text: z.string() }),
+])
+export type EditorMessage = z.infer<typeof EditorMessageSchema>
+
+/** How long either side waits for an answer. */
+export const ANSWER_WITHIN_MS = 10_000

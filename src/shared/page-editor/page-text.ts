@@ -1,0 +1,231 @@
+import { ChangeSet } from '@codemirror/state'
+import { z } from 'zod'
+import type { TextEdit } from '../text-edits.ts'
+import { changesBetween } from '../text-merge/line-diff.ts'
+import { findWritersBase } from '../text-merge/written-text.ts'
+import { indexPageSource } from './page-source.ts'
+import {
+  applyChanges,
+  changeList,
+  changesOf,
+  inverted,
+  isTouched,
+  joined,
+  rebaseSteps,
+  StepSchema,
+  turned,
+  type Change,
+  type Step,
+} from './steps.ts'
+
+const DiskSchema = z.object({ text: z.string(), version: z.string() })
+/** What the file was last known to hold. */
+export type PageDisk = z.infer<typeof DiskSchema>
+
+/** All that an editor knows of its page's text: it goes on from here after a reload. */
+export const KeptPageTextSchema = z.object({
+  disk: DiskSchema,
+  unsaved: z.array(StepSchema),
+  /** After how many of these a text was sent to be saved, and no answer came yet. */
+  sent: z.array(z.int()),
+  undo: z.array(StepSchema),
+  redo: z.array(StepSchema),
+})
+export type KeptPageText = z.input<typeof KeptPageTextSchema>
+
+export type TakenIn = {
+  /** From the text on screen to the one that now holds. */
+  changes: ChangeSet
+  /** Both changed the words of one place. */
+  overlapped: boolean
+  /** The person's words for which there is no place any more. */
+  lost?: string
+}
+
+/** Who reads a file, changes it and writes it so soon after a save may have read it before. */
+const UNREAD_MS = 5000
+const UNREAD_SAVES = 6
+const MOST_UNDOS = 300
+/** Who pauses for longer begins something new. */
+const ONE_STEP_MS = 1000
+
+export type PageText = ReturnType<typeof createPageText>
+
+/** A page's source while a person changes it and others write its file. */
+export function createPageText({ kept, now = Date.now, ...start }: { text: string; disk: PageDisk; kept?: unknown; now?: () => number }) {
+  let { disk, text } = start
+  let unsaved: Step[] = []
+  /** Each leads from the text that the one after it leads to; the last begins at the text of now. */
+  let [undos, redos]: Step[][] = [[], []]
+  let saves: { before: PageDisk; steps: Step[]; at: number }[] = []
+  /** What the file may hold by now: an answer can be lost on its way. */
+  let sent: { text: string; steps: number }[] = []
+  let typedAt = 0
+  const before = KeptPageTextSchema.safeParse(kept).data
+  if (before && leadsTo(before, text)) ({ disk, redo: redos, undo: undos, unsaved } = before)
+  else if (text !== disk.text) unsaved = [stepBetween(disk.text, text)]
+  // What the editor before this one sent may reach the file yet.
+  const later = new Set([...(before?.sent ?? []), unsaved.length])
+  let reached = disk.text
+  for (let steps = 0; steps <= unsaved.length; steps++) {
+    if (later.has(steps)) sent.push({ text: reached, steps })
+    if (steps < unsaved.length) reached = applyChanges(reached, unsaved[steps].go)
+  }
+
+  function take(step: Step) {
+    text = applyChanges(text, step.go)
+    const last = unsaved.at(-1)
+    if (last && unsaved.length > (sent.at(-1)?.steps ?? 0) && step.kind === 'words' && last.kind === 'words' && goesOn(last, step))
+      unsaved.splice(-1, 1, joined(last, step))
+    else unsaved.push(step)
+  }
+  function stepBack(from: Step[], to: Step[]): ChangeSet | undefined {
+    const step = from.pop()
+    if (!step) return undefined
+    take(step)
+    to.push(turned(step))
+    typedAt = 0
+    return step.go
+  }
+
+  function saved(version: string, written: string): void {
+    const steps = sent.find((one) => one.text === written)?.steps
+    sent = []
+    if (steps === undefined) {
+      // Somebody else's text came in between; the file has this one all the same.
+      unsaved = text === written ? [] : [stepBetween(written, text)]
+      saves = []
+    } else {
+      saves = [...saves, { before: disk, steps: unsaved.slice(0, steps), at: now() }].slice(-UNREAD_SAVES)
+      unsaved = unsaved.slice(steps)
+    }
+    disk = { text: written, version }
+  }
+
+  return {
+    text: () => text,
+    disk: () => disk,
+    isSaved: () => text === disk.text,
+    /** Changes the source. What is typed without a pause at one place is undone at once. */
+    edit(edits: readonly TextEdit[], { added = 0, kind = 'words' }: Partial<Pick<Step, 'kind' | 'added'>> = {}): ChangeSet {
+      const go = changesOf(text, edits)
+      const step: Step = { kind, go, back: inverted(text, go), added }
+      const isMore = kind === 'words' && now() - typedAt < ONE_STEP_MS
+      const last = undos.at(-1)
+      take(step)
+      if (isMore && last?.kind === 'words' && goesOn(turned(last), step)) undos.splice(-1, 1, joined(turned(step), last))
+      else undos = [...undos, turned(step)].slice(-MOST_UNDOS)
+      redos = []
+      typedAt = kind === 'words' ? now() : 0
+      return go
+    },
+    undo: () => stepBack(undos, redos),
+    redo: () => stepBack(redos, undos),
+
+    /** What to save now. `saved` or `takeIn` tells how it went. */
+    beginSave() {
+      if (sent.at(-1)?.text !== text) sent = [...sent, { text, steps: unsaved.length }].slice(-UNREAD_SAVES)
+      return { text, baseVersion: disk.version }
+    },
+    saved,
+
+    /** Joins what the file holds now with what the person changed. */
+    takeIn({ content, version }: { content: string; version: string }): TakenIn | undefined {
+      if (version === disk.version) return undefined
+      if (content === text || sent.some((one) => one.text === content)) {
+        saved(version, content)
+        return undefined
+      }
+      sent = []
+      const unread = saves.filter(({ at }) => now() - at < UNREAD_MS)
+      const formed = (one: PageDisk) => ({ ...one, bom: false, lineBreak: '\n' as const, body: one.text })
+      const found = findWritersBase({
+        disk: formed(disk),
+        pending: composed(unsaved, disk.text.length),
+        unread: unread.map((save) => ({ before: formed(save.before), edits: composed(save.steps, save.before.text.length), at: save.at })),
+        written: formed({ text: content, version }),
+      })
+      const since = unread.findIndex((save) => save.before.version === found.from.version)
+      const from = since < 0 || found.from.version === disk.version ? disk.text : unread[since].before.text
+      const steps = [...(from === disk.text ? [] : unread.slice(since).flatMap((save) => save.steps)), ...unsaved]
+      const theirs = changesBetween(from, content, '\n')
+      let overlapped = false
+      let at = from
+      let rebased = rebaseSteps(steps, theirs, (step, { all }) => {
+        const isFitting = !isSpoilt(at, step, all)
+        overlapped ||= isFitting && isTouched(step.go, all)
+        at = applyChanges(at, step.go)
+        return isFitting
+      })
+      let merged = applyChanges(text, rebased.changes)
+      if (rebased.steps.length && !isWhole(merged, content, rebased.steps)) {
+        rebased = rebaseSteps(steps, theirs, () => false)
+        merged = applyChanges(text, rebased.changes)
+      }
+      const carry = (chain: readonly Step[]) =>
+        rebaseSteps(chain.toReversed(), rebased.changes, (step, changes) => !isTouched(step.go, changes.theirs)).steps.toReversed()
+      ;[undos, redos] = [carry(undos), carry(redos)]
+      const lost = rebased.dropped.map(wordsOf).filter(Boolean).join('\n')
+      text = merged
+      disk = { text: content, version }
+      unsaved = rebased.steps
+      saves = []
+      return { changes: rebased.changes, overlapped, ...(lost && { lost }) }
+    },
+
+    kept: (): KeptPageText => {
+      const plain = (steps: readonly Step[]) =>
+        steps.map(({ added, back, go, kind }) => ({ kind, added, go: go.toJSON() as unknown, back: back.toJSON() as unknown }))
+      return { disk, sent: sent.map(({ steps }) => steps), unsaved: plain(unsaved), undo: plain(undos), redo: plain(redos) }
+    },
+  }
+}
+
+const composed = (steps: readonly Step[], length: number) => steps.reduce((all, { go }) => all.compose(go), ChangeSet.empty(length))
+
+function leadsTo({ disk, unsaved }: z.infer<typeof KeptPageTextSchema>, text: string): boolean {
+  try {
+    return unsaved.reduce((at, { go }) => applyChanges(at, go), disk.text) === text
+  } catch {
+    return false
+  }
+}
+
+function stepBetween(before: string, after: string): Step {
+  const go = changesBetween(before, after, '\n')
+  const added = indexPageSource(after).entries.length - indexPageSource(before).entries.length
+  return { kind: 'order', go, back: inverted(before, go), added }
+}
+
+/** Whether a step begins where the one before it ended. */
+function goesOn(last: Step, step: Step): boolean {
+  const [one, ...more] = changeList(last.go)
+  const [next, ...others] = changeList(step.go)
+  return !more.length && !others.length && next !== undefined && one !== undefined && next.from <= one.newTo && next.to >= one.newFrom
+}
+
+/** The other writer changed the tags that the step stands between, or something that it moved. */
+function isSpoilt(text: string, step: Step, theirs: ChangeSet): boolean {
+  const changes = changeList(theirs)
+  const isWithin = (own: Change, { from, to }: Change) => (own.from < to && own.to > from) || (from < own.from && own.to < to)
+  const hasMarkup = ({ from, insert, to }: Change) => insert.includes('<') || text.slice(from, to).includes('<')
+  return changeList(step.go).some((own) => changes.some((their) => isWithin(own, their) && (step.kind === 'order' || hasMarkup(their))))
+}
+
+/** The joined page has the tags that the other writer gave it, and those that the person added. */
+function isWhole(merged: string, content: string, steps: readonly Step[]): boolean {
+  const [ours, theirs] = [merged, content].map((source) => ({ source, entries: indexPageSource(source).entries }))
+  if (ours.entries.length !== theirs.entries.length + steps.reduce((sum, { added }) => sum + added, 0)) return false
+  if (steps.some(({ kind }) => kind === 'order')) return true
+  const tags = ({ entries, source }: typeof ours) =>
+    entries.map(({ loc }) => source.slice(loc.startTag.startOffset, loc.startTag.endOffset))
+  const expected = tags(theirs)
+  return tags(ours).every((tag, at) => tag === expected[at])
+}
+
+/** What a person would want back of a change that is gone. */
+const wordsOf = ({ go }: Step): string =>
+  changeList(go)
+    .map(({ insert }) => insert.replace(/<[^>]*>/g, ' ').trim())
+    .filter(Boolean)
+    .join(' ')

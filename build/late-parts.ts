@@ -22,17 +22,17 @@ export function lateParts() {
   const files = new Map<string, string>()
   return {
     /** Has every module's file known before the modules are laid out. */
-    buildEnd(this: Pick<Rolldown.PluginContext, 'getModuleIds' | 'getModuleInfo'>) {
+    arrange(graph: Pick<Rolldown.PluginContext, 'getModuleIds' | 'getModuleInfo'>) {
       files.clear()
-      const parts = Array.from(this.getModuleIds()).flatMap((id) => {
-        const { code, dynamicallyImportedIds = [] } = this.getModuleInfo(id) ?? {}
+      const parts = Array.from(graph.getModuleIds()).flatMap((id) => {
+        const { code, dynamicallyImportedIds = [] } = graph.getModuleInfo(id) ?? {}
         const named = Array.from(code?.matchAll(LATE) ?? [], ([, , file]) => path.resolve(path.dirname(id), file))
         return dynamicallyImportedIds.filter((part) => named.includes(path.normalize(part)))
       })
       for (const area of AREAS) {
         const own = new Set(parts.filter((part) => AREAS.find(({ folder }) => folder.test(part)) === area))
         // What is added on the way is gone through too.
-        for (const id of own) for (const needed of this.getModuleInfo(id)?.importedIds ?? []) own.add(needed)
+        for (const id of own) for (const needed of graph.getModuleInfo(id)?.importedIds ?? []) own.add(needed)
         for (const id of own) files.set(id, files.has(id) ? SHARED : area.name)
       }
     },

@@ -46,7 +46,9 @@ export const quickStart: Plugin = {
       },
     },
   }),
-  buildEnd: late.buildEnd,
+  buildEnd() {
+    late.arrange(this)
+  },
   transform: {
     filter: { id: [REACT_DOM, EDITOR_MODEL, SCHEMAS] },
     handler: (code, id) => ({ code: SCHEMAS.test(id) ? withoutJsonSchemas(code) : withoutStacks(code, id), map: null }),

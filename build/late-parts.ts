@@ -36,6 +36,6 @@ export function lateParts() {
         for (const id of own) files.set(id, files.has(id) ? SHARED : area.name)
       }
     },
-    group: { name: (id: string) => files.get(id), test: (id: string) => files.has(id) },
+    group: { debugName: 'late', name: (id: string) => files.get(id), test: (id: string) => files.has(id) },
   }
 }

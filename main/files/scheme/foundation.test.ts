@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -14,4 +15,18 @@ test('the page skill’s foundation is its typefaces, styles and script, or noth
   expect(await foundationBlock(registry)).toMatch(
     /^<link rel="preconnect".+\n<link rel="stylesheet".+\n<style>\np {}\n<\/style>\n<script>\ngo\(\)\n<\/script>$/,
   )
+})
+
+test('the page skill writes that foundation into a page, and over an earlier one', async () => {
+  const registry = path.resolve(import.meta.dirname, '../../../resources/registry')
+  const foundation = await foundationBlock(registry)
+  const page = path.join(mkdtempSync(path.join(tmpdir(), 'page-')), 'page.html')
+  const write = () => execFileSync(process.execPath, [path.join(registry, 'skills/tesselwick-page/page.mjs'), page])
+  writeFileSync(page, '<!-- tesselwick-page --><head><title>A</title>')
+  write()
+  const written = readFileSync(page, 'utf8')
+  expect(written).toBe(`<!-- tesselwick-page --><head>\n${foundation}<title>A</title>`)
+  writeFileSync(page, written.replace('--paper', '--earlier'))
+  write()
+  expect(readFileSync(page, 'utf8')).toBe(written)
 })

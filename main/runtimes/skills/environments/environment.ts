@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rename, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { buildOnce, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
+import { besideName, buildOnce, removeWhole, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../runtime-layout.ts'
 
@@ -37,10 +37,44 @@ type Build = {
 
 /** Builds an environment that is missing. Nothing gets the name of what it was not built from. */
 export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Build): Promise<FailureRecord | undefined> =>
-  apartFromCalls(() =>
-    buildOnce(target, isUsable, async (folder) => {
+  apartFromCalls(async () => {
+    const failure = await buildOnce(target, isUsable, async (folder) => {
+      await removeUnused()
       // A sandbox opens only what is there.
       await mkdir(folder)
       return (await build(folder)) ?? ((await currentTarget()) === target ? undefined : CHANGED)
-    }),
+    })
+    if (!failure) await noteUse(target)
+    return failure
+  })
+
+const DAY_MS = 24 * 60 * 60 * 1000
+/** Every version of a skill leaves an environment behind. One that is wanted again after all is built again. */
+const KEPT_UNUSED_MS = 90 * DAY_MS
+const ENVIRONMENT_NAME = new RegExp(`^(?:${SHIPPED_ENVIRONMENT_PREFIX})?[0-9a-f]{${NAME_LENGTH}}$`)
+
+/** The folder's own time says when it was last used; which day is enough. */
+async function noteUse(folder: string): Promise<void> {
+  const now = new Date()
+  // Without it the environment is built again one day.
+  if ((await unusedFor(folder)) > DAY_MS) await utimes(folder, now, now).catch(() => {})
+}
+
+const unusedFor = (folder: string): Promise<number> =>
+  stat(folder).then(
+    ({ mtimeMs }) => Date.now() - mtimeMs,
+    () => 0,
   )
+
+async function removeUnused(): Promise<void> {
+  for (const name of await readdir(environmentsDir())) {
+    const folder = path.join(environmentsDir(), name)
+    if (!ENVIRONMENT_NAME.test(name) || (await unusedFor(folder)) < KEPT_UNUSED_MS) continue
+    // Nobody is to find half of it.
+    const stale = besideName(folder, 'stale')
+    await rename(folder, stale).then(
+      () => removeWhole(stale),
+      () => {},
+    )
+  }
+}

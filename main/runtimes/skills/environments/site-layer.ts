@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { buildOnce, type FailureRecord } from '../../build-once.ts'
+import type { FailureRecord } from '../../build-once.ts'
 import { addToPythonPath } from '../../preload/script-modules.ts'
-import { environmentDir } from './environment.ts'
+import { buildEnvironment, environmentDir } from './environment.ts'
 
 // Has Python find the packages of a second environment behind those of the one that it runs in.
 
@@ -22,15 +22,15 @@ if layer:
 export const siteLayerDir = (): string => environmentDir(false, ['site layer', SITE_LAYER_SOURCE])
 
 export const ensureSiteLayer = (): Promise<FailureRecord | undefined> =>
-  buildOnce(
-    siteLayerDir(),
-    (folder) => existsSync(path.join(folder, SITE_LAYER_FILE)),
-    async (folder) => {
-      await mkdir(folder)
+  buildEnvironment({
+    target: siteLayerDir(),
+    isUsable: (folder) => existsSync(path.join(folder, SITE_LAYER_FILE)),
+    build: async (folder) => {
       await writeFile(path.join(folder, SITE_LAYER_FILE), SITE_LAYER_SOURCE)
       return undefined
     },
-  )
+    currentTarget: async () => siteLayerDir(),
+  })
 
 /** Laid over the environment of a Python that is to see the layer's packages too. */
 export const pythonLayerEnv = (layer: string, pythonPath: string | undefined): Record<string, string> => ({

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -51,10 +51,15 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   expect((await exec('python -c "import alpha; print(alpha.release)"')).stdout).toBe('2\n')
   disk.write(path.join(report, 'run.py'), 'import alpha, beta; print(alpha.release, beta.release)')
   expect(await exec(`python ${report}/run.py`)).toMatchObject({ stdout: '1 3\n', stderr: '' })
+  // What nobody has used for long goes with the next build, which fails here and leaves nothing.
+  const standing = readdirSync(runtime.environments)
+  const unused = path.join(runtime.environments, '0123456789abcdef')
+  mkdirSync(unused)
+  for (const name of readdirSync(runtime.environments)) utimesSync(path.join(runtime.environments, name), 0, 0)
   expect(await exec(`uv run --project ${report} ${report}/run.py`)).toMatchObject({ stdout: '1 3\n', stderr: '' })
+  expect(existsSync(unused)).toBe(true)
 
   const broken = skill('broken', { ...files, 'uv.lock': 'gone==1 --hash=sha256:0' })
-  const standing = readdirSync(runtime.environments)
   expect(await exec(`python ${broken}/run.py`)).toMatchObject({ exitCode: 2, stderr: expect.stringContaining('No solution found') })
   expect(readdirSync(runtime.environments)).toEqual(standing)
 })

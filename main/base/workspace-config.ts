@@ -37,6 +37,8 @@ export type WorkspacePlaces = {
   uvBinPath: string
   pnpmBinPath: string
   macHelperBinPath?: string
+  /** How the server of the Mac's own apps starts, in builds that carry it. */
+  macAppsServer?: { command: string; args: readonly string[] }
   mxcExecPath?: string
   seatbeltHelperPath?: string
   uutilsDir?: string

@@ -4,8 +4,15 @@ import { thisDisk } from '../disk/disk.ts'
 import { createOpenWith } from './open-with.ts'
 import { storeIcon } from './stored-icons.ts'
 
+let opened: { userDataDir: string; here: ReturnType<typeof openPrograms> } | undefined
+
 /** The programs of this computer, with what is kept of them in the app's own data. */
 export function openWithHere(userDataDir: string) {
+  if (opened?.userDataDir !== userDataDir) opened = { userDataDir, here: openPrograms(userDataDir) }
+  return opened.here
+}
+
+function openPrograms(userDataDir: string) {
   const iconDirectory = path.join(userDataDir, 'file-open-icons')
   const openWith = createOpenWith({
     cacheFile: path.join(userDataDir, 'file-open-targets.json'),

@@ -10,7 +10,8 @@ export const AppSlugSchema = z
 
 export const notAnAppId = (written: string) => `"${written}" is not an app id (lowercase letters, digits, and hyphens).`
 
-const AddressSchema = z
+/** A page or an endpoint on the web, without a secret in it. */
+export const AddressSchema = z
   .url({ protocol: /^https?$/, error: 'not a web address' })
   .refine((address) => !hasUserInfo(address), 'a user name or password can’t be part of the address')
 
@@ -94,9 +95,16 @@ const PACKAGES = {
 }
 
 /** The installers would also take options, folders, files and addresses, which the person would not see for what they are. */
-function isPackageOf(runtime: keyof typeof PACKAGES, name: string) {
+export function isPackageOf(runtime: keyof typeof PACKAGES, name: string) {
   return PACKAGES[runtime].test(name) && !/\.(?:tgz|tar|gz|bz2|xz|zip|whl)$/i.test(name)
 }
+
+/** Whether the app itself signs the person in, rather than by a key or in the built-in browser. */
+export const signsInDirectly = (manifest: AppManifest): boolean =>
+  (manifest.type === 'api' || manifest.type === 'mcp') && manifest.auth.kind === 'oauth'
+
+/** The names of all fields that manifests of any type have. */
+export const MANIFEST_FIELDS: ReadonlySet<string> = new Set(AppManifestSchema.options.flatMap(({ shape }) => Object.keys(shape)))
 
 /** An app of the workspace. Its guide, which the agent reads, is read apart. */
 export type AppInfo = {

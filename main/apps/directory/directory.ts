@@ -1,0 +1,34 @@
+import { isDeepStrictEqual } from 'node:util'
+import { publisher } from '../../base/publisher.ts'
+import { builtInCatalog } from './built-in.ts'
+import { AppCatalogDocumentSchema, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
+
+let served: readonly AppCatalogEntry[] | undefined
+
+/** The services that this process knows: our platform's directory once one was taken in, until then the one that ships with the app. */
+export const getAppCatalog = (): readonly AppCatalogEntry[] => served ?? builtInCatalog.entries
+
+/** Puts a directory from our platform in the place of the one in force, unless the app ships a newer one. */
+export function applyServedAppCatalog(document: unknown): 'older' | 'unreadable' | 'used' {
+  const read = AppCatalogDocumentSchema.safeParse(document)
+  if (!read.success) return 'unreadable'
+  if (Date.parse(read.data.revision) < Date.parse(builtInCatalog.revision)) return 'older'
+  const entries = read.data.entries.flatMap(readEntry)
+  if (!entries.length) return 'unreadable'
+  const isNews = !isDeepStrictEqual(entries, getAppCatalog())
+  served = entries
+  if (isNews) publisher.publish('app.catalogChanged', null)
+  return 'used'
+}
+
+function readEntry(entry: unknown): AppCatalogEntry[] {
+  const read = AppCatalogEntrySchema.safeParse(entry)
+  if (read.success) return [read.data]
+  const slug = typeof entry === 'object' && entry !== null && 'slug' in entry ? entry.slug : undefined
+  return builtInCatalog.entries.filter((own) => own.slug === slug).slice(0, 1)
+}
+
+/** Puts the directory that ships with the app back in force. */
+export function forgetServedAppCatalog(): void {
+  served = undefined
+}

@@ -1,0 +1,91 @@
+import type { AppManifest, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { getAppCatalog } from './directory.ts'
+import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
+
+/** The service that an app is for, whatever the app is called: each of two accounts of one service finds it. */
+export function catalogEntryForApp(slug: string, manifest: AppManifest): AppCatalogEntry | undefined {
+  const catalog = getAppCatalog()
+  const named = (name: string | undefined) => catalog.find((entry) => entry.slug === name)
+  return (
+    named(manifest.service) ??
+    named(slug) ??
+    (manifest.type === 'mcp' ? catalog.find((entry) => mcpInterfaceOf(entry, manifest.url)) : undefined) ??
+    (manifest.type === 'web' ? catalogEntryAt(manifest.url) : undefined)
+  )
+}
+
+/** The service whose signed-in pages an address belongs to. */
+export function catalogEntryAt(address: string): AppCatalogEntry | undefined {
+  const url = URL.parse(address)
+  if (!url) return undefined
+  const at = partsOf(url)
+  const homes = getAppCatalog().flatMap((entry) => {
+    const home = URL.parse(homeOf(entry))
+    return home ? [{ entry, host: home.host, parts: partsOf(home) }] : []
+  })
+  // A page below a product's path is that product's, not that of another one on the same host.
+  const [nearest] = homes
+    .filter(({ host, parts }) => host === url.host && parts.every((part, index) => part === at[index]))
+    .toSorted((one, other) => other.parts.length - one.parts.length)
+  if (nearest) return nearest.entry
+  const onHost = homes.filter(({ entry, host }) => host === url.host || entry.domain === url.host)
+  return onHost.length === 1 ? onHost[0]?.entry : undefined
+}
+
+const partsOf = ({ pathname }: URL) => pathname.split('/').filter(Boolean)
+
+export type RegisteredClient = Pick<CatalogInterface, 'authorizationParams' | 'scope' | 'tokenExchange'> & {
+  clientId: string
+  /** The directory's slug, which names the route over which a sign-in comes back. */
+  service: string
+}
+
+/** The sign-in client that an MCP server gave us. It is offered to that very address and no other. */
+export function catalogRegisteredClient(endpoint: string): RegisteredClient | undefined {
+  for (const entry of getAppCatalog()) {
+    const found = mcpInterfaceOf(entry, endpoint, hasOwnClient)
+    if (found?.clientId === undefined) continue
+    const { authorizationParams, clientId, scope, tokenExchange } = found
+    return { authorizationParams, clientId, scope, service: entry.slug, tokenExchange }
+  }
+  return undefined
+}
+
+export type ApiSignInClient = Pick<CatalogInterface, 'authorizationParams' | 'scope'> & {
+  authorizationEndpoint: string
+  clientId: string
+  service: string
+}
+
+/** The client with which an API app signs in. Products behind one address each ask for their own rights, so the service counts too. */
+export function catalogApiSignInClient(slug: string, manifest: AppManifestOf<'api'>): ApiSignInClient | undefined {
+  const entry = catalogEntryForApp(slug, manifest)
+  const found = entry?.interfaces.find((way) => signsInToApi(way) && way.endpoint && sameEndpoint(way.endpoint, manifest.url))
+  if (!entry || found?.clientId === undefined || found.authorizationEndpoint === undefined) return undefined
+  const { authorizationEndpoint, authorizationParams, clientId, scope } = found
+  return {
+    authorizationEndpoint,
+    clientId,
+    service: entry.slug,
+    ...(authorizationParams && { authorizationParams }),
+    ...(scope && { scope }),
+  }
+}
+
+export const hasOwnClient = ({ auth, clientId }: CatalogInterface): boolean => auth === 'oauth-client' && clientId !== undefined
+
+/** Whether the app has what it takes to sign in to this API. */
+export const signsInToApi = (way: CatalogInterface): boolean =>
+  way.format !== 'mcp' && hasOwnClient(way) && way.authorizationEndpoint !== undefined
+
+const mcpInterfaceOf = ({ interfaces }: AppCatalogEntry, endpoint: string, fits: (way: CatalogInterface) => boolean = () => true) =>
+  interfaces.find((way) => way.format === 'mcp' && way.endpoint !== undefined && sameEndpoint(way.endpoint, endpoint) && fits(way))
+
+/** Two spellings of one address: a slash at the end makes no difference. */
+export function sameEndpoint(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((address) => {
+    const url = URL.parse(address)
+    return url && `${url.origin}${url.pathname.replace(/\/+$/, '')}${url.search}`
+  })
+  return Boolean(first) && first === second
+}

@@ -1,0 +1,41 @@
+import type { AppTestRequest } from '../../../src/shared/apps/manifest.ts'
+import { bundledMacAppHere } from '../mac-apps/mac-apps.ts'
+import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
+import { hasOwnClient, signsInToApi } from './lookup.ts'
+
+/** How a service is reached. Keys go where `auth` says, in the words of the app command's `--auth`. */
+export type WayIn =
+  /** Without `auth` the server signs people in itself. */
+  | { kind: 'mcp'; endpoint: string; auth?: string; keyPage?: string }
+  | { kind: 'api'; endpoint: string; auth: string; keyPage?: string; test?: AppTestRequest }
+  | ({ kind: 'local' } & NonNullable<AppCatalogEntry['localServer']>)
+  | { kind: 'mac-app'; bundleId: string; name: string }
+  | { kind: 'web'; url: string; signIn?: string }
+
+/** The one way in to a service that a person can finish with what the app has: every listing and every set-up goes by it. */
+export function catalogWayIn(entry: AppCatalogEntry): WayIn {
+  const { apiGuide, interfaces, localServer, macApp, signIn } = entry
+  const test = apiGuide?.test && { test: apiGuide.test }
+  const reachable = interfaces.flatMap((way) => (way.endpoint === undefined ? [] : [{ ...way, endpoint: way.endpoint }]))
+
+  const mcp = reachable.find(({ format }) => format === 'mcp')
+  if (mcp?.auth === 'none') return { kind: 'mcp', endpoint: mcp.endpoint, auth: 'none' }
+  if (mcp && signsIn(mcp)) return { kind: 'mcp', endpoint: mcp.endpoint }
+  if (mcp?.auth && mcp.keyPage && MCP_KEY_PLACEMENT.test(mcp.auth))
+    return { kind: 'mcp', endpoint: mcp.endpoint, auth: mcp.auth, keyPage: mcp.keyPage }
+
+  const signedIn = reachable.find(signsInToApi)
+  if (signedIn) return { kind: 'api', endpoint: signedIn.endpoint, auth: 'oauth', ...test }
+  if (localServer) return { kind: 'local', ...localServer }
+  const withKey = reachable.find(({ auth = '', format, keyPage }) => format !== 'mcp' && keyPage && KEY_PLACEMENT.test(auth))
+  if (withKey?.auth && withKey.keyPage)
+    return { kind: 'api', endpoint: withKey.endpoint, auth: withKey.auth, keyPage: withKey.keyPage, ...test }
+  if (macApp && bundledMacAppHere(macApp.bundleId)) return { kind: 'mac-app', ...macApp }
+  return { kind: 'web', url: homeOf(entry), ...(signIn && { signIn }) }
+}
+
+/** A server signs people in by itself, unless it wants a client that each of them would have to register. */
+const signsIn = (way: CatalogInterface) => way.auth === undefined || way.auth === 'oauth' || hasOwnClient(way)
+
+const MCP_KEY_PLACEMENT = /^(?:bearer$|header:.)/
+const KEY_PLACEMENT = /^(?:bearer$|basic$|basic:.|header:.|query:.)/

@@ -1,0 +1,56 @@
+import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import type { AppCatalogEntry } from '../directory/entry.ts'
+import { macAppOfServer, type MacApp } from '../mac-apps/mac-apps.ts'
+
+/** What the agent has to answer in the guide of an API that the directory doesn't describe. */
+export const GUIDE_PROMPTS = {
+  purpose: 'What is this service for, and what does the user do with it?',
+  endpoints: 'Which endpoints do what the user needs, with which parameters, and what do they answer?',
+  conventions: 'How does it page, filter, spell dates and ids, limit requests, and report errors?',
+} as const
+
+/** The prompts that a guide still holds. */
+export const guidePlaceholdersLeft = (guide: string): string[] => Object.values(GUIDE_PROMPTS).filter((prompt) => guide.includes(prompt))
+
+/** The guide that an app starts with, made of what the directory knows of its service. */
+export function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): string {
+  const macApp = manifest.type === 'mcp-local' && manifest.runtime === 'bundled' ? macAppOfServer(manifest.package) : undefined
+  if (macApp) return `${macAppGuide(macApp, slug)}\n`
+  if (manifest.type !== 'api') return `${entry ? `${entry.description}\n\n` : ''}${reachOf(manifest)}\n`
+  const { conventions, endpoints } = entry?.apiGuide ?? {}
+  return `${[
+    entry?.description ?? GUIDE_PROMPTS.purpose,
+    `Reached through its API at ${manifest.url}: \`tesselwick app request <slug> GET /path\`.`,
+    '## Endpoints',
+    endpoints ?? GUIDE_PROMPTS.endpoints,
+    '## Conventions',
+    conventions ?? GUIDE_PROMPTS.conventions,
+  ].join('\n\n')}\n`
+}
+
+const TOOL_LINE = "`tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one."
+
+function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {
+  switch (manifest.type) {
+    case 'mcp-local':
+      return `Runs on this machine from the ${manifest.runtime === 'node' ? 'npm' : 'PyPI'} package ${manifest.package}: ${TOOL_LINE}`
+    case 'mcp':
+      return `Reached through its MCP server at ${manifest.url}: ${TOOL_LINE}`
+    case 'web':
+      return `Worked on the web at ${manifest.url}, where the user signs in in Tesselwick's browser: a task opens the site in a tab and works there. No \`tesselwick app\` call or request reaches it.`
+  }
+}
+
+/** The whole guide of an app of the Mac, out of what its own tools say of themselves. */
+export function macAppGuide({ about, name, tools }: MacApp, slug: string): string {
+  const lines = tools.map((tool) => {
+    const args = tool.args.map((arg) => (arg.optional ? `${arg.name}?` : arg.name))
+    return `- ${tool.name}(${args.join(', ')}): ${tool.description}`
+  })
+  return [
+    about,
+    `\`tesselwick app call ${slug} <tool> '<json>'\` runs a tool, and \`tesselwick app tool ${slug} <tool>\` shows the JSON it takes.`,
+    lines.join('\n'),
+    `The first time a chat uses ${name}, macOS may ask the person. Exit code 2 means macOS keeps Tesselwick out of ${name}: the person now sees a card that lets them change it, and their answer wakes you, so stop there and say what you're waiting for.`,
+  ].join('\n\n')
+}

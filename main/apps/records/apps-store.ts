@@ -1,0 +1,51 @@
+import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { APPS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
+import { openSyncedStore, type SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { logger } from '../../base/logger.ts'
+import { APP_PREFIX } from './app-record.ts'
+
+const open = new Map<string, Promise<SyncedStore>>()
+const keyOf = ({ device, devicesDir }: SyncedPlace) => `apps of ${device} in ${devicesDir}`
+
+/** The apps that every computer of the workspace shares, opened once for each place. */
+export function appsStore(place: SyncedPlace = currentPlace()): Promise<SyncedStore> {
+  const key = keyOf(place)
+  let opening = open.get(key)
+  if (!opening) {
+    opening = openSyncedStore({
+      ...place,
+      domain: APPS_DOMAIN,
+      onError: (error) => logger.warn("Apps: could not read another device's changes", error),
+    })
+    open.set(key, opening)
+    opening.catch(() => open.delete(key))
+  }
+  return opening
+}
+
+/** What a write makes of the store as it finds it. */
+export type MakeWrite<Answer> = (store: Pick<SyncedStore, 'entries' | 'get'>) => { ops: readonly SyncedOp[]; result: Answer }
+
+/** Changes the apps. Writes run one after another, so that each sees what those before it left. */
+export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {
+  const place = currentPlace()
+  return inTurn(keyOf(place), async () => {
+    const store = await appsStore(place)
+    await store.look()
+    const { ops, result } = make(store)
+    await store.apply(ops)
+    return result
+  })
+}
+
+/** Calls back at each change of the apps, from whichever computer it comes. Answers a stop once it listens. */
+export const subscribeApps = async (onChange: () => void): Promise<() => void> => (await appsStore()).subscribe(onChange)
+
+/** The slugs of the workspace's apps. */
+export async function knownApps(): Promise<ReadonlySet<string>> {
+  const keys = (await appsStore()).entries(APP_PREFIX).keys()
+  return new Set(Array.from(keys, (key) => key.slice(APP_PREFIX.length)))
+}

@@ -1,0 +1,68 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { AppSlugSchema, notAnAppId, type AppInfo } from '../../../src/shared/apps/manifest.ts'
+import { compareNames } from '../../../src/shared/name-order.ts'
+import { appFileOf, appKey, APP_PREFIX, manifestHash, StoredAppSchema, type ReadRecord, type StoredApp } from './app-record.ts'
+import { appsStore } from './apps-store.ts'
+
+/** Why there is no such app. The message is for the agent. */
+export class AppError extends Error {
+  override name = 'AppError'
+  readonly reason: 'invalid-slug' | 'not-found' | 'invalid-manifest'
+  constructor(reason: AppError['reason'], message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
+export type InvalidApp = { slug: string; message: string }
+
+/** The workspace's apps by their names, and what is kept as an app but can't be read as one. */
+export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp[] }> {
+  const apps: AppInfo[] = []
+  const invalid: InvalidApp[] = []
+  for (const [key, value] of (await appsStore()).entries(APP_PREFIX)) {
+    const slug = key.slice(APP_PREFIX.length)
+    const stored = StoredAppSchema.safeParse(value).data
+    const read = stored && recordOf(slug, stored)
+    if (!read) invalid.push({ slug, message: `"${slug}" has no name.` })
+    else if (read.kind === 'invalid') invalid.push({ slug, message: read.message })
+    else if (read.kind === 'app') apps.push(infoOf(stored.name, read.app))
+  }
+  const bySlug = (one: { slug: string }, other: { slug: string }) => (one.slug < other.slug ? -1 : 1)
+  return {
+    apps: apps.toSorted((one, other) => compareNames(one.name, other.name) || bySlug(one, other)),
+    invalid: invalid.toSorted(bySlug),
+  }
+}
+
+export const loadApp = async (slug: string): Promise<Result<AppInfo, AppError>> => appIn(await appsStore(), slug)
+
+/** The guide that the agent reads before it uses the app; null where there is none. */
+export const readAppGuide = async (slug: string): Promise<string | null> => storedIn(await appsStore(), slug)?.guide || null
+
+/** The manifest's fields and those that only a later build reads; null where there is no app. */
+export const readAppSetup = async (slug: string): Promise<StoredApp['setup'] | null> => storedIn(await appsStore(), slug)?.setup ?? null
+
+type Readable = Pick<SyncedStore, 'get'>
+
+export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> {
+  if (!AppSlugSchema.safeParse(slug).success) return fail(new AppError('invalid-slug', notAnAppId(slug)))
+  const stored = storedIn(store, slug)
+  if (!stored) return fail(new AppError('not-found', `No app is "${slug}". \`tesselwick app list\` lists the apps set up here.`))
+  const read = recordOf(slug, stored)
+  if (read.kind === 'app') return ok(infoOf(stored.name, read.app))
+  return fail(new AppError('invalid-manifest', read.kind === 'invalid' ? read.message : `"${slug}" is not an app.`))
+}
+
+/** What is kept of an app, whatever its setup is worth. */
+export const storedIn = (store: Readable, slug: string): StoredApp | undefined => StoredAppSchema.safeParse(store.get(appKey(slug))).data
+
+export const recordOf = (slug: string, { guide, setup }: Pick<StoredApp, 'guide' | 'setup'>): ReadRecord =>
+  appFileOf({ ...setup, id: slug }, guide)
+
+const infoOf = (name: string, { id, manifest }: { id: string; manifest: AppInfo['manifest'] }): AppInfo => ({
+  slug: id,
+  name,
+  manifest,
+  manifestHash: manifestHash(manifest),
+})

@@ -1,0 +1,97 @@
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
+import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, type AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { catalogEntryForApp } from '../directory/lookup.ts'
+import { appIconKey, appKey, APP_PREFIX, StoredAppSchema, type AppRecord, type StoredApp } from './app-record.ts'
+import { writeApps } from './apps-store.ts'
+import { appIn, recordOf, storedIn } from './read-apps.ts'
+
+type NewApp = {
+  slug: string
+  /** For a new app, unless another one has it. */
+  name: string
+  guide: string
+  manifest: AppManifest
+  /** Also where the app has a guide already. */
+  replacesGuide?: boolean
+}
+
+/** Sets an app up, or another way in to one that is there. Answers the name that it has. */
+export function writeApp({ guide, manifest: wanted, name: proposed, replacesGuide = false, slug }: NewApp): Promise<string> {
+  return writeApps((store) => {
+    const before = storedIn(store, slug)
+    const name = before?.name ?? unusedAppName(proposed, namesOfOthers(store.entries(APP_PREFIX), slug))
+    const kept = replacesGuide ? '' : before?.guide
+    const record = {
+      id: AppSlugSchema.parse(slug),
+      guide: (kept || guide).trim(),
+      manifest: AppManifestSchema.parse(wanted),
+      others: Object.fromEntries(Object.entries(before?.setup ?? {}).filter(([field]) => !MANIFEST_FIELDS.has(field))),
+    }
+    // An earlier app of that name, since removed, may have left its icon.
+    const ops: SyncedOp[] = before ? [] : [{ t: 'del', key: appIconKey(slug) }]
+    return { ops: [...ops, setOp(before ?? { name, guide: '', setup: {} }, record)], result: name }
+  })
+}
+
+export function writeAppGuide(slug: string, guide: string): Promise<void> {
+  return writeApps((store) => {
+    const before = storedIn(store, slug)
+    if (!before) throw new Error(`No app is "${slug}", so there is no guide to write.`)
+    return { ops: [{ t: 'set', key: appKey(slug), value: { ...before, guide: guide.trim() } }], result: undefined }
+  })
+}
+
+/** Replaces all that the app's setup says: a field that is left out is gone. */
+export function writeAppSetup(slug: string, setup: Readonly<Record<string, unknown>>): Promise<AppManifest> {
+  return writeApps((store) => {
+    const before = storedIn(store, slug)
+    if (!before) throw new Error(`No app is "${slug}", so there is no setup to write.`)
+    const read = recordOf(slug, { guide: before.guide, setup })
+    if (read.kind !== 'app') throw new Error(read.kind === 'invalid' ? read.message : 'the setup names no app.')
+    return { ops: [setOp(before, read.app)], result: read.app.manifest }
+  })
+}
+
+export const writeManifest = (slug: string, manifest: AppManifest): Promise<AppManifest> =>
+  writeApps((store) => withManifest(store, slug, manifest))
+
+/** Names the account that the app is signed in as, or none. Where a service's accounts have addresses of their own, a web app moves there. */
+export function setAppAccount(slug: string, account?: string): Promise<AppManifest> {
+  return writeApps((store) => {
+    const { account: _, ...manifest } = unwrap(appIn(store, slug)).manifest
+    if (!account) return withManifest(store, slug, manifest)
+    const home = manifest.type === 'web' ? catalogEntryForApp(slug, manifest)?.accountHome : undefined
+    const url = home?.replace('{account}', () => encodeURIComponent(account))
+    return withManifest(store, slug, { ...manifest, ...(url && { url }), account })
+  })
+}
+
+function withManifest(store: Pick<SyncedStore, 'get'>, slug: string, wanted: AppManifest) {
+  const before = storedIn(store, slug)
+  const read = before && recordOf(slug, before)
+  if (!before || read?.kind !== 'app') throw new Error(`"${slug}" is not an app.`)
+  const manifest = AppManifestSchema.parse(wanted)
+  return { ops: [setOp(before, { ...read.app, manifest })], result: manifest }
+}
+
+/** The app's value, in which fields that this build doesn't know stay as they were. */
+const setOp = (before: StoredApp, { guide, id, manifest, others }: AppRecord): SyncedOp => ({
+  t: 'set',
+  key: appKey(id),
+  value: { ...before, guide, setup: { ...others, ...manifest } },
+})
+
+/** The name, with a number behind it where another app has it: a second account of a service comes under the service's name. */
+export function unusedAppName(name: string, taken: readonly string[]): string {
+  const keys = new Set(taken.map(foldCase))
+  for (let number = 1; ; number++) {
+    const free = number === 1 ? name : `${name} ${number}`
+    if (!keys.has(foldCase(free))) return free
+  }
+}
+
+const namesOfOthers = (apps: ReadonlyMap<string, unknown>, slug: string) =>
+  Array.from(apps, ([key, value]) => (key === appKey(slug) ? [] : [StoredAppSchema.safeParse(value).data?.name ?? ''])).flat()

@@ -1,0 +1,44 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+
+/** What an app may answer at most: it all goes through the agent's window. */
+export const MAX_RESPONSE_BYTES = 5_000_000
+
+export class AppUrlError extends Error {
+  override name = 'AppUrlError'
+  readonly reason = 'invalid-path'
+}
+
+/** The address of a request to an API. The agent's path is only ever joined onto the app's own address, so none leads elsewhere. */
+export function buildAppUrl(base: string, given: string, params: Readonly<Record<string, string>> = {}): Result<URL, AppUrlError> {
+  if (/^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(given))
+    return fail(new AppUrlError(`The path must be relative to the app's base URL (got "${given}"). Do not pass a full URL.`))
+  const { origin, pathname: written } = new URL(base)
+  const basePath = written.replace(/\/$/, '')
+  const [, path = '', query = ''] = /^([^?]*)\??([^]*)$/.exec(given.startsWith('/') ? given : `/${given}`) ?? []
+  const url = new URL(origin)
+  url.pathname = basePath + path
+  if (basePath && url.pathname !== basePath && !url.pathname.startsWith(`${basePath}/`))
+    return fail(new AppUrlError(`The path "${given}" escapes the app's base path "${written}".`))
+  for (const [name, value] of new URLSearchParams(query)) url.searchParams.append(name, value)
+  for (const [name, value] of Object.entries(params)) url.searchParams.set(name, value)
+  return ok(url)
+}
+
+/** A response's text up to the cap; the rest is not waited for. */
+export async function readBodyCapped(response: Response, most = MAX_RESPONSE_BYTES): Promise<{ bodyText: string; truncated: boolean }> {
+  const chunks: Uint8Array[] = []
+  let room = most
+  let truncated = false
+  if (response.body) {
+    const reader: ReadableStreamDefaultReader<Uint8Array> = response.body.getReader()
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      chunks.push(part.value.subarray(0, room))
+      truncated = part.value.length > room
+      room -= Math.min(room, part.value.length)
+      if (!truncated) continue
+      await reader.cancel().catch(() => {})
+      break
+    }
+  }
+  return { bodyText: new TextDecoder().decode(Buffer.concat(chunks)), truncated }
+}

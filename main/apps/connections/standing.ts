@@ -1,0 +1,107 @@
+import type { AppConnection } from '../../base/apps-config.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { appEventOf, type AppHappening } from '../guides/app-event.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { setAppAccount } from '../records/write-apps.ts'
+import { appChanged } from '../stores/app-changed.ts'
+
+/** How an attempt to connect an app came out. */
+export type ConnectionOutcome =
+  | { status: 'connected'; manifestHash: string }
+  | { status: 'declined' }
+  | { status: 'failed'; error: string; ended?: AppConnection['ended'] }
+  | { status: 'needs-approval' | 'needs-key' | 'needs-sign-in'; error?: string }
+/** Fields that it does not name stay as they were. */
+export type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConnection, 'status'>
+
+export const WEB_APP_NOT_SIGNED_IN =
+  'not signed in yet. Ask with connect_app, or have a task open the site: the user signs in there, in the built-in browser'
+
+export const readConnection = (slug: string): AppConnection | undefined => getWorkspaceConfig().apps?.connections.get(slug)
+
+/** A connection holds only for the manifest that was tested: the agent may have written another since. */
+export const isConnected = (connection: AppConnection | undefined, manifestHash: string): boolean =>
+  connection?.status === 'connected' && connection.manifestHash === manifestHash
+
+/** One line for the agent. A task's agent cannot ask the person, so it gets no word on how to connect. */
+export function describeConnection(
+  connection: AppConnection | undefined,
+  manifestHash: string,
+  { role = 'chat', web = false }: { role?: 'chat' | 'task'; web?: boolean } = {},
+): string {
+  const test = 'run `tesselwick app test`'
+  const hinted = (line: string, hint: string) => (role === 'chat' ? `${line} (${hint})` : line)
+  switch (connection?.status) {
+    case undefined:
+      return hinted('not connected', test)
+    case 'connected': {
+      if (!isConnected(connection, manifestHash)) return hinted('connected, but the manifest changed since it was tested', test)
+      const { account, toolCount } = connection
+      return `connected${account ? ` as ${account}` : ''}${toolCount === undefined ? '' : `, ${toolCount} tools`}`
+    }
+    case 'declined':
+      return 'declined by the user; ask again only if they bring it up'
+    case 'failed':
+      return `failed${connection.error ? `: ${connection.error}` : ''}`
+    case 'needs-approval':
+      return hinted('needs the user to allow its server to run on this machine', 'connect_app')
+    case 'needs-key':
+      return hinted('needs a key from the user', 'connect_app')
+    case 'needs-sign-in':
+      return web && role === 'chat' ? WEB_APP_NOT_SIGNED_IN : hinted('needs the user to sign in', 'connect_app')
+  }
+}
+
+/** The one way in which a connection's standing is written. Everybody who shows apps reads them again. */
+export function recordConnection(slug: string, patch: ConnectionPatch): AppConnection {
+  const { connections } = requireAppsConfig()
+  const { ended: _ended, error, manifestHash, ...kept } = connections.get(slug) ?? {}
+  const isUp = patch.status === 'connected'
+  const connection: AppConnection = withoutBlanks({
+    ...kept,
+    ...(isUp && { error, manifestHash }),
+    ...patch,
+    ...(!isUp && { manifestHash: undefined }),
+    updatedAt: Date.now(),
+  })
+  connections.set(slug, connection)
+  appChanged(slug)
+  return connection
+}
+
+const withoutBlanks = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
+
+export function requireAppsConfig() {
+  const { apps } = getWorkspaceConfig()
+  if (!apps) throw new Error('Apps are not available in this context.')
+  return apps
+}
+
+/**
+ * Names the account that an app is signed in as, or clears it. The directory may move a web app to the account's own address: that is no
+ * change by the agent, so the connection goes along.
+ */
+export async function nameAppAccount(slug: string, account?: string): Promise<AppManifest> {
+  const before = await loadApp(slug)
+  const connection = readConnection(slug)
+  const manifest = await setAppAccount(slug, account)
+  const after = await loadApp(slug)
+  if (before.ok && after.ok && before.value.manifestHash !== after.value.manifestHash && isConnected(connection, before.value.manifestHash))
+    recordConnection(slug, { status: 'connected', manifestHash: after.value.manifestHash })
+  return manifest
+}
+
+/** Records how an attempt came out. What the person did themselves reaches the chat; a server's refusal waits for their next message. */
+export async function settleConnection(slug: string, outcome: ConnectionOutcome): Promise<void> {
+  recordConnection(slug, outcome.status === 'connected' ? { ...outcome, connectedAt: Date.now(), error: undefined } : outcome)
+  const happening = eventOf(outcome)
+  if (happening) appChanged(slug, await appEventOf(slug, happening))
+}
+
+export function eventOf(outcome: ConnectionOutcome): AppHappening | undefined {
+  if (outcome.status === 'connected' || outcome.status === 'declined') return { event: outcome.status }
+  if (outcome.status !== 'failed') return undefined
+  return { event: 'failed', detail: outcome.error, ...(outcome.ended && { ended: outcome.ended }) }
+}

@@ -69,16 +69,16 @@ test.each([
   ['api', ' ', { kind: 'bearer' }],
   ['mcp', undefined, { kind: 'oauth' }],
   ['api', 'basic: ann ', { kind: 'basic', user: 'ann' }],
+  ['mcp', 'header: X-Key', { kind: 'header', header: 'X-Key' }],
+  ['mcp-local', 'env: TOKEN', { kind: 'env', envVar: 'TOKEN' }],
+] as const)('--auth of an app of the type %s: %j', (type, given, auth) => expect(parseAuth(given, type)).toEqual(auth))
+
+test.each([
   ['api', 'basic:', 'query:<param>, or none (got "basic:")'],
   ['api', 'env:TOKEN', '--auth takes oauth (only'],
   ['mcp', 'query:key', 'cannot take its key in the query string'],
-  ['mcp', 'header: X-Key', { kind: 'header', header: 'X-Key' }],
-  ['mcp-local', 'env: TOKEN', { kind: 'env', envVar: 'TOKEN' }],
   ['mcp-local', 'bearer', 'a local server takes none'],
-] as const)('--auth of an app of the type %s: %j', (type, given, expected) => {
-  if (typeof expected === 'string') expect(() => parseAuth(given, type)).toThrow(expected)
-  else expect(parseAuth(given, type)).toEqual(expected)
-})
+] as const)('--auth of an app of the type %s is refused: %j', (type, given, why) => expect(() => parseAuth(given, type)).toThrow(why))
 
 test('an answer ends at the cap, and the rest is not waited for', async () => {
   let isCancelled = false

@@ -1,0 +1,21 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+
+/** Opens an empty workspace for apps in this process. The same folder again is another computer of the workspace. */
+export function openAppsForTest({
+  rootDir = mkdtempSync(path.join(tmpdir(), 'apps-')),
+  ...given
+}: Partial<WorkspaceConfig> = {}): WorkspaceConfig {
+  const config = {
+    deviceId: newDeviceId(),
+    rootDir,
+    registryDir: path.join(rootDir, 'registry'),
+    userDataDir: path.join(rootDir, 'user-data'),
+    ...given,
+  } as WorkspaceConfig
+  setWorkspaceConfig(config)
+  return config
+}

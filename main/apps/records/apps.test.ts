@@ -1,0 +1,127 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { findAppIcon, setAppIcon } from '../icons/own-icon.ts'
+import { appFileOf, appKey, manifestHash } from './app-record.ts'
+import { openAppsForTest } from './apps.fixture.ts'
+import { knownApps, subscribeApps, writeApps } from './apps-store.ts'
+import { listApps, loadApp, readAppGuide, readAppSetup } from './read-apps.ts'
+import { setAppAccount, writeApp, writeAppGuide, writeAppSetup, writeManifest } from './write-apps.ts'
+
+let config: ReturnType<typeof openAppsForTest>
+beforeEach(() => {
+  config = openAppsForTest()
+})
+
+const notes: AppManifest = { type: 'mcp', url: 'https://mcp.notes.test/mcp', auth: { kind: 'oauth' } }
+const site: AppManifest = { type: 'web', url: 'https://notes.test' }
+const set = (slug: string, value: unknown) => writeApps(() => ({ ops: [{ t: 'set', key: appKey(slug), value }], result: undefined }))
+const reasonOf = async (slug: string) => {
+  const loaded = await loadApp(slug)
+  return loaded.ok ? 'loaded' : [loaded.error.reason, loaded.error.message]
+}
+
+test('a record is read as an app, with what a later build put into it', () => {
+  const api = { id: ' mail ', type: 'api', url: 'https://api.test', auth: { kind: 'bearer' }, test: { path: '/me' }, colour: 'red' }
+  expect(appFileOf(api, ' Read me \n')).toEqual({
+    kind: 'app',
+    app: {
+      id: 'mail',
+      guide: 'Read me',
+      manifest: { type: 'api', url: 'https://api.test', auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } },
+      others: { colour: 'red' },
+    },
+  })
+  for (const id of [undefined, 7, ' ']) expect(appFileOf({ ...api, id })).toEqual({ kind: 'none' })
+  const message = '" Mail" is not an app id (lowercase letters, digits, and hyphens).'
+  expect(appFileOf({ ...api, id: ' Mail' })).toEqual({ kind: 'invalid', id: ' Mail', message })
+  const wrong = appFileOf({ ...api, auth: { kind: 'header' }, test: {} }, '', 'APP.md')
+  expect(wrong).toMatchObject({ kind: 'invalid', message: expect.stringMatching(/^APP\.md is invalid: auth\.header: .+; test\.path: .+/) })
+})
+
+test('only what an app is reached by changes its hash', () => {
+  const same = { auth: { kind: 'oauth' as const }, account: 'robin', url: notes.url, type: 'mcp' as const }
+  expect(manifestHash(same)).toBe(manifestHash(notes))
+  expect(manifestHash({ ...notes, service: 'notion' })).not.toBe(manifestHash(notes))
+})
+
+test('apps are listed by name, and what is broken is told', async () => {
+  await writeApp({ slug: 'zebra', name: 'Zebra', guide: '', manifest: site })
+  await writeApp({ slug: 'apple', name: 'apple', guide: '', manifest: notes })
+  await set('nameless', { guide: '', setup: site })
+  await set('broken', { name: 'Broken', setup: { type: 'fax' } })
+  const { apps, invalid } = await listApps()
+  expect(apps.map(({ name }) => name)).toEqual(['apple', 'Zebra'])
+  expect(apps[0]).toEqual({ slug: 'apple', name: 'apple', manifest: notes, manifestHash: manifestHash(notes) })
+  expect(invalid).toEqual([
+    { slug: 'broken', message: expect.stringMatching(/^The setup is invalid: type: /) },
+    { slug: 'nameless', message: '"nameless" has no name.' },
+  ])
+  expect(await reasonOf('nameless')).toEqual(['not-found', 'No app is "nameless". `tesselwick app list` lists the apps set up here.'])
+  expect(await reasonOf('broken')).toEqual(['invalid-manifest', invalid[0]?.message])
+  expect(await reasonOf('../x')).toEqual(['invalid-slug', '"../x" is not an app id (lowercase letters, digits, and hyphens).'])
+})
+
+test('an app that is set up anew keeps what the person and later builds made of it', async () => {
+  const notion = { slug: 'notes', name: 'Notes', guide: 'First', manifest: notes }
+  expect(await writeApp(notion)).toBe('Notes')
+  expect(await writeApp({ ...notion, slug: 'notes-2' })).toBe('Notes 2')
+  await set('notes', { name: 'Mine', guide: 'Own words', pinned: true, setup: { ...notes, service: 'notion', colour: 'red' } })
+  expect(await writeApp({ ...notion, manifest: site })).toBe('Mine')
+  expect([await readAppGuide('notes'), await readAppSetup('notes')]).toEqual(['Own words', { ...site, colour: 'red' }])
+  await writeApp({ ...notion, guide: 'Second', replacesGuide: true })
+  await writeAppGuide('notes', ' ')
+  expect(await readAppGuide('notes')).toBeNull()
+  await writeApp(notion)
+  expect(await readAppGuide('notes')).toBe('First')
+  expect(await writeApps((store) => ({ ops: [], result: store.get(appKey('notes')) }))).toMatchObject({ name: 'Mine', pinned: true })
+  await writeAppSetup('notes', { ...site, id: 'another' })
+  expect(await readAppSetup('notes')).toEqual(site)
+})
+
+test('what can’t be written leaves the app as it was', async () => {
+  await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
+  await expect(writeAppSetup('notes', { type: 'fax' })).rejects.toThrow('The setup is invalid: ')
+  await expect(writeManifest('notes', { ...notes, url: 'file:///etc/passwd' })).rejects.toThrow('not a web address')
+  await expect(writeAppGuide('none', 'x')).rejects.toThrow('No app is "none", so there is no guide to write.')
+  await expect(writeAppSetup('none', site)).rejects.toThrow('No app is "none", so there is no setup to write.')
+  await expect(writeManifest('none', site)).rejects.toThrow('"none" is not an app.')
+  await expect(setAppAccount('none', 'robin')).rejects.toThrow('No app is "none".')
+  expect(await readAppSetup('notes')).toEqual(notes)
+})
+
+test('a web app moves to the address of its account, and stays there', async () => {
+  await writeApp({ slug: 'post', name: 'Post', guide: '', manifest: { type: 'web', url: 'https://mail.google.com', service: 'gmail' } })
+  const moved = { type: 'web', url: 'https://mail.google.com/mail/?authuser=r%26b%40post.test', service: 'gmail' }
+  expect(await setAppAccount('post', 'r&b@post.test')).toEqual({ ...moved, account: 'r&b@post.test' })
+  expect(await setAppAccount('post')).toEqual(moved)
+  await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
+  expect(await setAppAccount('notes', 'robin')).toEqual({ ...notes, account: 'robin' })
+})
+
+test('writes at once each see what the others left, on every computer', async () => {
+  let heard = 0
+  const stop = await subscribeApps(() => heard++)
+  const names = await Promise.all(
+    ['one', 'two', 'Wrong', 'three'].map((slug) => writeApp({ slug, name: 'Mail', guide: '', manifest: site }).catch(() => 'refused')),
+  )
+  expect(names).toEqual(['Mail', 'Mail 2', 'refused', 'Mail 3'])
+  expect(heard).toBe(3)
+  stop()
+  openAppsForTest({ rootDir: config.rootDir })
+  expect(await knownApps()).toEqual(new Set(['one', 'two', 'three']))
+  await writeAppGuide('one', 'From elsewhere')
+  setWorkspaceConfig(config)
+  await writeAppGuide('two', 'From here')
+  expect([await readAppGuide('one'), await readAppGuide('two')]).toEqual(['From elsewhere', 'From here'])
+})
+
+test('an icon goes with its app, not with the next one of that name', async () => {
+  await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
+  await setAppIcon('notes', { fileName: 'icon.svg', bytes: Buffer.from('<svg/>') })
+  await writeManifest('notes', site)
+  expect(await findAppIcon('notes')).toEqual({ fileName: 'icon.svg', bytes: Buffer.from('<svg/>') })
+  await writeApps(() => ({ ops: [{ t: 'del', key: appKey('notes') }], result: undefined }))
+  await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
+  expect(await findAppIcon('notes')).toBeUndefined()
+})

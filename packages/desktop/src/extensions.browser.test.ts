@@ -101,13 +101,17 @@ test('more access is the app’s to give, and there once the extension has been 
       'asking',
       {
         'worker.js': `Promise.all(['topSites', 'bookmarks'].map((one) => chrome.permissions.request({ permissions: [one] })))
-          .then((got) => chrome.storage.local.set({ got }))`,
+          .then((got) => chrome.storage.local.set({ got }))
+          chrome.runtime.onInstalled.addListener(({ reason }) => chrome.storage.local.set({ [reason]: true }))`,
       },
       { background: { service_worker: 'worker.js' }, optional_permissions: ['topSites', 'bookmarks'] },
     ),
+    { installed: { reason: 'install' } },
   )
-  await vi.waitFor(async () => expect(await stored(three.id)).toEqual({ got: [true, false] }))
+  await vi.waitFor(async () => expect(await stored(three.id)).toMatchObject({ got: [true, false], install: true }))
   const has = () => extensions.run(three.id, 'chrome.permissions.getAll().then(({ permissions }) => permissions)')
   await vi.waitFor(async () => expect(await has()).toEqual(['storage', 'topSites']))
+  // To the browser this was an update.
+  await vi.waitFor(async () => expect(await stored(three.id)).toEqual({ got: [true, false], install: true, chrome_update: true }))
   await extensions.unload(three.id)
 })

@@ -1,5 +1,9 @@
 /** What an extension asks of the app, by way of the app's own extension. */
-export type ExtensionAsk = { tab: { address: string; isActive: boolean } } | { access: { origins: string[]; permissions: string[] } }
+export type ExtensionAsk =
+  | { tab: { address: string; isActive: boolean } }
+  | { access: { origins: string[]; permissions: string[] } }
+  /** What is new of it, as its listeners hear it. */
+  | { news: true }
 
 /**
  * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser: without this, an
@@ -74,6 +78,22 @@ export function hideApp(helper: string) {
     }
     return openTab({ url: shown?.page ?? page })
   })
+  const news = runtime.onInstalled as Api | undefined
+  if (news) {
+    // To the browser each load is an install, and extensions would greet the person at every start.
+    const heard = new Map<unknown, Call>()
+    const [add, remove] = [native(news, 'addListener'), native(news, 'removeListener')]
+    news.addListener = (hear: Call) => {
+      if (heard.has(hear)) return
+      heard.set(hear, () => void ask({ news: true }).then(hear, () => {}))
+      add(heard.get(hear))
+    }
+    news.removeListener = (hear: unknown) => {
+      remove(heard.get(hear))
+      heard.delete(hear)
+    }
+    news.hasListener = (hear: unknown) => heard.has(hear)
+  }
   if (permissions) {
     const contains = native(permissions, 'contains')
     replace(permissions, 'request', async (asked) => {

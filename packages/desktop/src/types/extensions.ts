@@ -44,8 +44,8 @@ export type ExtensionPress = {
 }
 
 /**
- * What an extension is told as it loads (`runtime.onInstalled`); nothing when it was there before. By itself the browser would say
- * "install" at each start, and extensions would show their welcome pages again.
+ * What an extension is told as it loads (`runtime.onInstalled`); without it, that the browser has changed, which has it set up its menus
+ * and alarms. By itself the browser would say "install" at each start, and extensions would show their welcome pages again.
  */
 export type ExtensionInstalled = { reason: 'install' } | { reason: 'update'; previousVersion: string }
 export type ExtensionAccess = { origins: string[]; permissions: string[] }

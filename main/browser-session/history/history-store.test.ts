@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -118,9 +118,28 @@ test('the start page and the address field offer what the person goes to', () =>
   expect(store.significant(2, now)).toHaveLength(2)
 })
 
+function temporaryFolder() {
+  const folder = mkdtempSync(path.join(tmpdir(), 'history-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+test('what was cleared is not on the disk any more', () => {
+  const browserDir = temporaryFolder()
+  const store = openHistoryStore(browserDir)
+  const isThere = (text: string) => readdirSync(browserDir).some((name) => readFileSync(path.join(browserDir, name)).includes(text))
+  for (let at = 0; at < 300; at++) visit(store, `https://${at < 20 ? 'kept' : at < 25 ? 'picked' : 'lately'}.test/${at}`, at)
+  store.addFileOpen({ path: '/private.txt', at: 5, via: 'files' })
+  expect(store.startPages([], 300).recent).toHaveLength(8)
+  for (let at = 20; at < 24; at++) store.remove(`https://picked.test/${at}`)
+  store.removeOpenings([{ kind: 'page', url: 'https://picked.test/24', at: 24, since: 24 }])
+  store.clear(25)
+  store.clearFileOpens()
+  expect(['kept.test', 'picked.test', 'lately.test', 'private.txt'].map(isThere)).toEqual([true, false, false, false])
+})
+
 test('a history that an earlier build began goes on', () => {
-  const browserDir = mkdtempSync(path.join(tmpdir(), 'history-'))
-  onTestFinished(() => rmSync(browserDir, { recursive: true, force: true }))
+  const browserDir = temporaryFolder()
   const earlier = new DatabaseSync(path.join(browserDir, 'history.db'))
   earlier.exec(`
     CREATE TABLE files (id INTEGER PRIMARY KEY, path TEXT NOT NULL UNIQUE, open_count INTEGER NOT NULL, last_open INTEGER NOT NULL) STRICT;

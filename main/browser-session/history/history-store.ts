@@ -23,6 +23,8 @@ export type HistoryStore = PageHistory &
 /** What the person visited and opened, and what agents visited, kept on this computer alone. Every call is done when it returns. */
 export function createHistoryStore(database: DatabaseSync, separator: string = path.sep): HistoryStore {
   const changes = createPublisher<HistoryTopics>((error) => captureServerException(error, { area: 'history' }))
+  // Else SQLite would only forget where on the disk it stands.
+  database.exec('PRAGMA secure_delete = ON')
   const { pages, removeVisits } = createPageHistory(database, (urls) => changes.publish('pages', urls))
   const { files, removeFileOpens } = createFileHistory(database, () => changes.publish('files', undefined), separator)
   const personHistory = database.prepare(`
@@ -34,11 +36,23 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
       WHERE at BETWEEN :since AND :until
     ORDER BY at DESC, kind DESC, id DESC LIMIT :limit`)
 
+  /** What was removed still stands in the log until that is written back. */
+  const erasing =
+    <Given extends unknown[], Answer>(remove: (...given: Given) => Answer) =>
+    (...given: Given): Answer => {
+      const answer = remove(...given)
+      database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+      return answer
+    }
+
   return {
     ...pages,
     ...files,
+    remove: erasing(pages.remove),
+    clear: erasing(pages.clear),
+    clearFileOpens: erasing(files.clearFileOpens),
     personHistory: ({ limit = -1, since, until }) => personHistory.all({ limit, since, until }).map((row) => rowOf(row as FoundRow)),
-    removeOpenings(openings) {
+    removeOpenings: erasing((openings) => {
       const visited = openings.filter((opening) => opening.kind === 'page')
       const opened = openings.filter((opening) => opening.kind !== 'page')
       let removed = 0
@@ -48,7 +62,7 @@ export function createHistoryStore(database: DatabaseSync, separator: string = p
       if (visited.length) changes.publish('pages', undefined)
       if (opened.length) changes.publish('files', undefined)
       return { removed }
-    },
+    }),
     subscribe: (topic, onChange) => changes.subscribe(topic, onChange),
   }
 }

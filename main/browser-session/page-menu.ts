@@ -28,10 +28,15 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
         publisher.publish('browser.open-in-new-tab', { background: true, newWindow, targetId, url })
       const rows = contextMenuTemplate(guest, menu, {
         acts: actsIn(guest, menu, async (address) => {
-          askedSaves.noteAskedSave(guest.targetId, address)
-          // The browser goes to no such address, and a link to it is a download.
-          if (/^(?:data|blob):/i.test(address)) await clickDownload(guest, address, menu.frame)
-          else await session().download(guest, address)
+          const forget = askedSaves.noteAskedSave(guest.targetId, address)
+          try {
+            // The browser goes to no such address, and a link to it is a download.
+            if (/^(?:data|blob):/i.test(address)) await clickDownload(guest, address, menu.frame)
+            else await session().download(guest, address)
+          } catch (error) {
+            forget()
+            throw error
+          }
         }),
         isDeveloperMode: isDeveloperMode(),
         places: {

@@ -118,9 +118,14 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   }
   async function retry(address: string, targetId: string) {
     const guest = guests.contentsOf(targetId)
-    if (!guest) return
-    askedSaves.noteRetry(guest.targetId, address)
-    await session().download(guest, address)
+    if (!guest) throw new Error('The page is not there any more')
+    const forget = askedSaves.noteRetry(guest.targetId, address)
+    await session()
+      .download(guest, address)
+      .catch((error: unknown) => {
+        forget()
+        throw error
+      })
   }
   const chooseSavePath: DownloadRouting['chooseSavePath'] = async (options) => unwrap(await system().chooseSavePath(options))
   const withSecurity = createSecurityProcedures({ contentsIn: (...of) => recordIn(...of)?.contents.targetId, exceptions, signIns })

@@ -56,8 +56,7 @@ async function start({ chosen, kept = [] }: { chosen?: string; kept?: DownloadRe
 test('what the person downloads lands in their folder under a free name and on their list, also after a restart', async () => {
   const { download, folder, list, marked, store, told } = await start()
   const [one, other] = await Promise.all([download(), download()])
-  const at = (name: string) => path.join(folder, 'Downloads', name)
-  expect(new Set([one.place, other.place])).toEqual(new Set([at('a-2.pdf'), at('a.pdf')]))
+  expect([one.place, other.place]).toEqual(['a.pdf', 'a-2.pdf'].map((name) => path.join(folder, 'Downloads', name)))
   one.move({ receivedBytes: 5, totalBytes: 9 })
   expect(list.all()).toMatchObject([{ state: 'progressing' }, { path: one.place, receivedBytes: 5, totalBytes: 9 }])
   one.move({ state: 'completed', receivedBytes: 9 })
@@ -116,7 +115,10 @@ test('a page that was replaced meanwhile tells its old agent nothing, and what a
 test('the person says where a picture goes, and a tab without a page goes when its address was a file', async () => {
   const chosen = path.join(temporaryFolder(), 'cat.png')
   const { askedSaves, becameDownload, contents, download, list, record } = await start({ chosen })
+  const forget = askedSaves.noteAskedSave(contents.targetId, 'https://site.test/dog')
+  forget()
   askedSaves.noteAskedSave(contents.targetId, 'https://site.test/cat')
+  expect((await download('https://site.test/dog')).place).not.toBe(chosen)
   const saved = await download('https://site.test/cat')
   expect([saved.place, list.all()[0]?.path, becameDownload.mock.calls.length]).toEqual([chosen, chosen, 0])
   record.committed = false

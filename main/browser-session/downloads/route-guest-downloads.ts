@@ -3,6 +3,7 @@ import path from 'node:path'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Download, Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { isRunning } from '../../../src/shared/browser/downloads.ts'
 import { publisher } from '../../base/publisher.ts'
 import { guests as livingGuests, type GuestRecord } from '../../guests/registry.ts'
@@ -73,11 +74,13 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       return null
     }
   }
-  async function saveForPerson(download: Download, origin?: DownloadOrigin) {
-    const place = await placeForPerson(download)
-    list().trackDownload(download, place, origin && { origin })
-    return place ?? undefined
-  }
+  /** One at a time, so that those that begin together get their names and their order on the list as they began. */
+  const saveForPerson = (download: Download, origin?: DownloadOrigin) =>
+    inTurn('downloads', async () => {
+      const place = await placeForPerson(download)
+      list().trackDownload(download, place, origin && { origin })
+      return place ?? undefined
+    })
   async function saveWhereAsked(download: Download, origin: DownloadOrigin) {
     const entry = list().trackDownload(download, null, { asked: true, origin })
     const place = await chooseSavePath({ fileName: sanitizeFilename(download.fileName), startingAt: await folder() })

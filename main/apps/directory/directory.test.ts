@@ -14,6 +14,7 @@ import { APP_FAMILIES, AppCatalogEntrySchema, type AppCatalogEntry } from './ent
 import { applyKeptAppCatalog, fetchAppCatalog } from './fetch.ts'
 import { catalogApiSignInClient, catalogEntryAt, catalogEntryForApp, catalogRegisteredClient } from './lookup.ts'
 import { appMeaningRequest, pickMeant, searchDirectory } from './search.ts'
+import { manifestOfService } from './service-manifest.ts'
 import { catalogWayIn } from './way-in.ts'
 
 const LATER = '2999-01-01T00:00:00Z'
@@ -37,9 +38,9 @@ test('the services that ship with the app can be listed, found and set up', () =
   expect(entries.filter((each) => searchDirectory(entries, each.name)[0] !== each)).toEqual([])
   expect(entries.filter(({ category }) => APP_CATEGORIES.every(({ id }) => id !== category))).toEqual([])
   expect(entries.filter(({ family }) => family !== undefined && !Object.hasOwn(APP_FAMILIES, family))).toEqual([])
+  expect(entries.filter((each) => !manifestOfService(each))).toEqual([])
   const ways = entries.map((each) => ({ each, way: catalogWayIn(each) }))
   expect(ways.filter(({ each, way }) => each.interfaces.length > 0 && way.kind === 'web')).toEqual([])
-  expect(ways.filter(({ way }) => way.kind === 'api' && !way.test)).toEqual([])
 })
 
 test('a served directory takes the place of the built-in one, save for entries that this build can’t read', () => {
@@ -148,6 +149,24 @@ test.each([
   openAppsForTest({ macAppsServer: { command: 'server', args: [] } })
   installMacApps([{ about: '', bundleId: 'test.notes', name: 'Notes', server: 'notes', through: 'script', tools: [] }])
   expect(catalogWayIn(entry('a', given))).toMatchObject(way)
+})
+
+test('a service is set up by its way in, unless nobody has said yet how to tell that it works', () => {
+  const withKey = { interfaces: [{ ...rest, auth: 'query:key' }] }
+  expect(manifestOfService(entry('a', withKey))).toBeUndefined()
+  expect(manifestOfService(entry('a', { ...withKey, apiGuide: { test: { path: '/me' } } }))).toEqual({
+    type: 'api',
+    url: 'https://api.test',
+    auth: { kind: 'query', param: 'key' },
+    test: { path: '/me', method: 'GET' },
+    service: 'a',
+  })
+  expect(manifestOfService(entry('a', { localServer: { ...localServer, auth: 'env:KEY' } }))).toEqual({
+    type: 'mcp-local',
+    ...localServer,
+    auth: { kind: 'env', envVar: 'KEY' },
+    service: 'a',
+  })
 })
 
 let platform: LoopbackPlatform | undefined

@@ -28,7 +28,10 @@ const LocalServerSchema = z
     runtime: z.enum(['node', 'python']),
     args: z.array(z.string()).optional(),
     /** "none", or "env:<NAME>" for a key that it reads from its environment. */
-    auth: z.string().default('none'),
+    auth: z
+      .string()
+      .regex(/^(?:none|env:\w+)$/)
+      .default('none'),
     keyPage: AddressSchema.optional(),
   })
   .refine(({ package: name, runtime }) => isPackageOf(runtime, name))

@@ -20,6 +20,8 @@ export type CatalogMark = {
   name: string
   /** The host of its own site. */
   domain: string
+  /** One line on what it is. */
+  tagline: string
   category: string
   icon?: string
   /** The signed-in web app, where it is not the site itself. */

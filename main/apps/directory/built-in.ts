@@ -13,7 +13,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     accountHome: 'https://mail.google.com/mail/?authuser={account}',
     family: 'google',
     category: 'mail',
-    aliases: ['Google Mail'],
+    aliases: ['Google Mail', 'Mail'],
     tagline: 'Mail by Google',
     description:
       'Gmail holds the user’s mail: conversations with labels, drafts, and a search that takes words such as from:, to:, before: and has:.',
@@ -47,7 +47,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: 'https://outlook.live.com/mail/',
     family: 'microsoft',
     category: 'mail',
-    aliases: ['Hotmail', 'Outlook Mail'],
+    aliases: ['Hotmail', 'Mail', 'Outlook Mail'],
     tagline: 'Mail and calendar by Microsoft',
     description:
       'Outlook holds the user’s mail, calendar and contacts. Accounts of a company or school open at outlook.office.com instead.',
@@ -614,6 +614,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: `https://www.icloud.com/${word}`,
     family: 'apple',
     category,
+    aliases: [name.replace('Apple ', '')],
     tagline: `${name.replace('Apple ', '')} by Apple`,
     description: `${name} holds ${holds}.`,
     macApp: { bundleId, name: name.replace('Apple ', '') },

@@ -7,6 +7,8 @@ export type PageCaptureState = {
   ask: CaptureAsk | null
   /** The origin that was let have its devices for this visit; empty for none. */
   granted: string
+  /** Which of them: who may hear the person may not see them yet. */
+  grantedKinds: CaptureKinds
   /** What frames in the page were let have. Nobody can tell when they are done with it. */
   frames: CaptureKinds
   /** What the page says it captures. */
@@ -39,6 +41,7 @@ export const isAny = (kinds: CaptureKinds): boolean => CAPTURE_KINDS.some((kind)
 export const createCaptureState = (): PageCaptureState => ({
   ask: null,
   granted: '',
+  grantedKinds: kindsOf([]),
   frames: kindsOf([]),
   using: kindsOf([]),
   paused: false,

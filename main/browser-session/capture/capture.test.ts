@@ -115,13 +115,17 @@ test('a page that was not just used is refused quietly, and loads again once the
   captures.allowCapture('tab')
   expect([reloads(), shown()]).toEqual([1, undefined])
   expect(await want(['audio'])).toBeTruthy()
+  // Who may hear the person may not see them yet.
+  expect(await want(['audio', 'video'])).toBe(false)
+  captures.allowCapture('tab')
+  expect([await want(['video']), await want(['audio'])]).toEqual([{ devices: {} }, { devices: {} }])
 
   // What a frame of another site was refused is not the page's to have.
   click()
   captures.setSiteCapture('tab', 'audio', 'block')
   expect(await want(['audio'])).toBe(false)
   captures.allowCapture('tab')
-  expect(reloads()).toBe(1)
+  expect(reloads()).toBe(2)
   expect(await want(['audio'], { address: 'about:blank' })).toBe(false)
 })
 

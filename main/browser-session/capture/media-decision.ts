@@ -6,7 +6,7 @@ const JUST_USED_MS = 5000
 export type MediaFacts = {
   /** What the site may, for each device that it asks for. */
   settings: readonly CaptureSetting[]
-  /** The site was let have devices in this tab already. */
+  /** The site was let have these devices in this tab already. */
   grantedBefore: boolean
   /** The page is on screen. */
   shown: boolean

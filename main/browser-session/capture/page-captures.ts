@@ -15,6 +15,7 @@ import {
   type CaptureAnswer,
   type CaptureDevices,
   type CaptureKind,
+  type CaptureKinds,
   type CaptureSetting,
   type PageCapture,
 } from '../../../src/shared/browser/captures.ts'
@@ -88,6 +89,12 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     for (const answer of answers) answer({ devices: devicesOf(origin) })
   }
 
+  /** What the site was let have in this tab before stays its own. */
+  function letHave(state: PageCaptureState, origin: string, kinds: CaptureKinds) {
+    state.grantedKinds = state.granted === origin ? either(state.grantedKinds, kinds) : kinds
+    state.granted = origin
+  }
+
   type Granted = { origin: string; types: ReadonlySet<CaptureKind>; frameTypes: Iterable<CaptureKind> }
   async function grant(guest: Guest, { frameTypes, origin, types }: Granted, answers: ((answer: PermissionAnswer) => void)[]) {
     const state = stateOf(guest)
@@ -105,7 +112,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     if (states.get(guest.targetId) !== state || state.visit !== visit) return refuse()
     state.system = system
     if (system === null) {
-      Object.assign(state, { granted: origin, refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
+      letHave(state, origin, kindsOf(types))
+      Object.assign(state, { refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
       sendDevices(answers, origin)
     } else refuse()
     tell()
@@ -120,8 +128,9 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     const record = guests.get(guest.targetId)
     if (!record) return answer(false)
     const state = stateOf(guest)
-    const grantedBefore = origin !== '' && state.granted === origin
     const settings = mediaTypes.map((kind) => settingOf(origin, kind))
+    const grantedBefore =
+      origin !== '' && state.granted === origin && mediaTypes.every((kind, at) => state.grantedKinds[kind] || settings[at] === 'allow')
     const shown = record.entry.shown
     const inputAgoMs = record.userInputAt === undefined ? undefined : Date.now() - record.userInputAt
     const decision = origin && types.size ? mediaDecision({ grantedBefore, inputAgoMs, settings, shown }) : 'refuse'
@@ -199,8 +208,9 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const state = parent === undefined && states.get(guest.targetId)
         if (!state) return
         settleAsk(state, false)
-        const granted = originOf(address) === state.granted ? state.granted : ''
-        Object.assign(state, { ...createCaptureState(), granted, visit: state.visit + 1 })
+        const { granted, grantedKinds, visit } = state
+        const isSameSite = originOf(address) === granted
+        Object.assign(state, { ...createCaptureState(), ...(isSameSite && { granted, grantedKinds }), visit: visit + 1 })
         tell()
       })
       entry.disposers.add(() => {
@@ -307,7 +317,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       const { guest, state } = known(targetId) ?? {}
       const origin = guest ? originOf(guest.state().address) : ''
       if (!guest || !origin || state?.refused?.origin !== origin) return
-      state.granted = origin
+      letHave(state, origin, kindsOf(CAPTURE_KINDS.filter((kind) => state.refused?.[kind])))
       state.refused = null
       tell()
       logger.info(`media allowed from the omnibar guest=${guest.targetId}`)

@@ -1,0 +1,16 @@
+import { isPublicPage } from '../../files/sites/public-addresses.ts'
+
+/**
+ * Why an app may not be asked at an address; nothing where it may. Plain http stays within the person's own network, and an address that
+ * a server on the internet names (for its sign-in, say) leads to no server on this computer.
+ */
+export function checkAppUrl(address: string | URL, namedBy?: string | URL): string | undefined {
+  const url = URL.parse(address)
+  if (!url || !/^https?:$/.test(url.protocol)) return `${String(address)} is not a web address.`
+  if (url.username || url.password) return 'The address holds a user name or a password. Leave them out, and ask the user for the key.'
+  const isPublic = isPublicPage(url.href)
+  if (url.protocol === 'http:' && isPublic) return `${url.origin} is reached without encryption. Use its https address.`
+  if (namedBy && !isPublic && isPublicPage(String(namedBy)))
+    return `${new URL(namedBy).origin} names an address in your own network (${url.origin}).`
+  return undefined
+}

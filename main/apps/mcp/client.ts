@@ -1,0 +1,65 @@
+import { Client, StreamableHTTPClientTransport, type OAuthClientProvider, type Transport } from '@modelcontextprotocol/client'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { checkAppUrl } from './check-app-url.ts'
+import { connectionError, McpFailure } from './failures.ts'
+import { fetchNamedBy } from './fetch.ts'
+
+/** How a hosted server is reached, with what is sent along. */
+export type McpConnectionConfig = {
+  url: string
+  auth: { kind: 'none' } | { kind: 'bearer'; value: string } | { kind: 'header'; header: string; value: string }
+}
+export type McpOperation<Value> = (client: Client) => Promise<Value>
+
+/** Without a key nothing is sent, so that the server's refusal says plainly what is missing. */
+export function mcpConnectionConfig({ auth, url }: AppManifestOf<'mcp'>, credential: string | undefined): McpConnectionConfig {
+  if (auth.kind === 'none' || auth.kind === 'oauth' || !credential) return { url, auth: { kind: 'none' } }
+  return {
+    url,
+    auth: auth.kind === 'bearer' ? { kind: 'bearer', value: credential } : { kind: 'header', header: auth.header, value: credential },
+  }
+}
+
+/** Runs one operation on a hosted server, with a connection of its own. */
+export async function withMcpClient<Value>(
+  authProvider: OAuthClientProvider | undefined,
+  { auth, url: address }: McpConnectionConfig,
+  operation: McpOperation<Value>,
+  signal?: AbortSignal,
+): Promise<Result<Value, McpFailure>> {
+  const url = URL.parse(address)
+  const refusal = url ? checkAppUrl(url) : `Invalid MCP server URL: ${address}`
+  if (!url || refusal) return fail(new McpFailure('connect', refusal ?? ''))
+  const headers: Record<string, string> =
+    auth.kind === 'none' ? {} : auth.kind === 'bearer' ? { authorization: `Bearer ${auth.value}` } : { [auth.header]: auth.value }
+  const transport = new StreamableHTTPClientTransport(url, {
+    fetch: fetchNamedBy(url),
+    ...(authProvider
+      ? { authProvider, requestInit: { ...(signal && { signal }) } }
+      : { requestInit: { headers, ...(signal && { signal }) } }),
+  })
+  return runWithTransport(transport, operation, { ...(signal && { signal }) })
+}
+
+/** Connects, runs the operation and closes, whatever happens. `furtherWords` are what the server said beside its protocol. */
+export async function runWithTransport<Value>(
+  transport: Transport,
+  operation: McpOperation<Value>,
+  { furtherWords, signal }: { furtherWords?: () => string | undefined; signal?: AbortSignal } = {},
+): Promise<Result<Value, McpFailure>> {
+  const client = new Client({ name: 'Tesselwick', version: '1.0.0' })
+  try {
+    await client.connect(transport, { ...(signal && { signal }) })
+  } catch (error) {
+    await transport.close().catch(() => {})
+    return fail(connectionError(error, 'connect', furtherWords?.()))
+  }
+  try {
+    return ok(await operation(client))
+  } catch (error) {
+    return fail(connectionError(error, 'protocol', furtherWords?.()))
+  } finally {
+    await client.close().catch(() => {})
+  }
+}

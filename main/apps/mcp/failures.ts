@@ -1,0 +1,46 @@
+import { OAuthError, ProtocolError, SdkHttpError, UnauthorizedError } from '@modelcontextprotocol/client'
+
+export type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
+
+/** Why an operation on an app's server came to nothing, in words that the agent can act on. */
+export class McpFailure extends Error {
+  override name = 'McpFailure'
+  readonly reason: McpFailureReason
+  constructor(reason: McpFailureReason, message: string, cause?: unknown) {
+    super(message, { cause })
+    this.reason = reason
+  }
+}
+
+const PREFIXES: Record<McpFailureReason, string> = {
+  connect: 'Could not connect to the MCP server: ',
+  forbidden: 'The MCP server refused access (forbidden): ',
+  protocol: '',
+  unauthorized: 'The MCP server rejected the credential (unauthorized): ',
+  unapproved: '',
+}
+const DATA_LENGTH = 800
+/** A server may answer a page of its own where an error was asked for. */
+const MESSAGE_LENGTH = 2000
+
+export function connectionError(error: unknown, phase: 'connect' | 'protocol', further?: string): McpFailure {
+  const status = error instanceof SdkHttpError ? error.status : undefined
+  const isRefused = status === 401 || error instanceof UnauthorizedError
+  const reason = isRefused ? 'unauthorized' : status === 403 ? 'forbidden' : phase
+  return new McpFailure(reason, `${PREFIXES[reason]}${describeMcpFailure(error)}${further ? `\n${further}` : ''}`, error)
+}
+
+export function describeMcpFailure(error: unknown): string {
+  const whole = describeMcpFailureWhole(error)
+  return whole.length > MESSAGE_LENGTH ? `${whole.slice(0, MESSAGE_LENGTH)}…` : whole
+}
+
+export function describeMcpFailureWhole(error: unknown): string {
+  if (error instanceof SdkHttpError) return error.status > 0 ? `HTTP ${error.status}: ${error.message}` : error.message
+  if (error instanceof OAuthError) return `OAuth ${error.code}${error.message ? `: ${error.message}` : ''}`
+  if (error instanceof ProtocolError && error.data !== undefined)
+    return `${error.message} ${(JSON.stringify(error.data) ?? '').slice(0, DATA_LENGTH)}`
+  if (!(error instanceof Error)) return String(error)
+  // Of a request that never arrived, the platform says only that it failed.
+  return error.cause instanceof Error && error.message === 'fetch failed' ? error.cause.message || error.message : error.message
+}

@@ -1,0 +1,62 @@
+import type { FetchLike } from '@modelcontextprotocol/client'
+import { checkAppUrl } from './check-app-url.ts'
+
+type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText: string }
+
+/** Those who ask within it hold the old token still: the answer that replaced it is theirs too. */
+const REFRESH_REUSE_MS = 30_000
+const refreshes = new Map<string, Promise<Answer>>()
+
+/**
+ * The fetch of every request to an app's server and to whoever signs people in to it. Where a server takes each refresh token once, two
+ * calls that use theirs at the same time would lose the sign-in: they share one request.
+ */
+export const fetchForMcp: FetchLike = async (url, init) => {
+  const key = refreshKey(url, init)
+  if (key === undefined) return fetch(url, init)
+  const { body, headers, status, statusText } = await (refreshes.get(key) ?? refresh(key, url, init))
+  return new Response(body.slice(0), { headers, status, statusText })
+}
+
+/** The same for one server: what it names itself is followed only where a stranger's word may lead. */
+export const fetchNamedBy =
+  (server: string | URL): FetchLike =>
+  async (url, init) => {
+    const refusal = checkAppUrl(url, server)
+    if (refusal) throw new Error(refusal)
+    return fetchForMcp(url, init)
+  }
+
+function refresh(key: string, ...[url, init]: Parameters<FetchLike>): Promise<Answer> {
+  // Whoever asked first may give up; the others still wait.
+  const { signal: _signal, ...request } = init ?? {}
+  const answer = fetch(url, request).then(async (response) => ({
+    body: await response.arrayBuffer(),
+    headers: withoutEncoding(response.headers),
+    status: response.status,
+    statusText: response.statusText,
+  }))
+  refreshes.set(key, answer)
+  const forget = () => {
+    if (refreshes.get(key) === answer) refreshes.delete(key)
+  }
+  answer.then(({ status }) => (status >= 200 && status < 300 ? setTimeout(forget, REFRESH_REUSE_MS).unref() : forget()), forget)
+  return answer
+}
+
+/** The body has been unpacked. */
+function withoutEncoding(headers: Headers) {
+  const left = new Headers(headers)
+  for (const name of ['content-encoding', 'content-length', 'transfer-encoding']) left.delete(name)
+  return left
+}
+
+/** What tells one refresh of a sign-in from another; nothing for every other request. */
+export function refreshKey(...[url, init]: Parameters<FetchLike>): string | undefined {
+  if (init?.method?.toUpperCase() !== 'POST') return undefined
+  const { body } = init
+  if (typeof body !== 'string' && !(body instanceof URLSearchParams)) return undefined
+  const form = new URLSearchParams(body)
+  const token = form.get('refresh_token')
+  return form.get('grant_type') === 'refresh_token' && token ? `${String(url)}\n${token}` : undefined
+}

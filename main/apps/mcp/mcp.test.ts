@@ -1,0 +1,131 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { ProtocolError } from '@modelcontextprotocol/client'
+import { expect, onTestFinished, test } from 'vitest'
+import { checkAppUrl } from './check-app-url.ts'
+import { mcpConnectionConfig, withMcpClient } from './client.ts'
+import { fetchForMcp } from './fetch.ts'
+import { startMcpServer } from './mcp-server.fixture.ts'
+import { callMcpTool, listMcpResources, mcpArgumentProblem } from './operations.ts'
+
+const failureOf = (result: { ok: boolean; error?: { message: string; reason: string } }) =>
+  result.ok ? undefined : [result.error?.reason, result.error?.message]
+
+test('a tool is called, its answer flattened, and refused arguments are explained by its schema', async () => {
+  const schema = { properties: { id: { type: 'number' } }, required: ['id'] }
+  const { asked, url } = await startMcpServer({
+    tools: [
+      {
+        name: 'look',
+        inputSchema: schema,
+        run({ id }) {
+          if (typeof id !== 'number') throw new ProtocolError(-32602, 'id must be a number')
+          return {
+            content: [
+              { type: 'text', text: 'Seen' },
+              { type: 'image', data: '', mimeType: 'image/png' },
+            ],
+          }
+        },
+      },
+      { name: 'count', run: () => ({ content: [], structuredContent: { count: 2 } }) },
+    ],
+  })
+  const manifest = { type: 'mcp', url, auth: { kind: 'bearer' } } as const
+  const answers = await withMcpClient(undefined, mcpConnectionConfig(manifest, 'key'), async (client) => [
+    await callMcpTool(client, { name: 'look', args: { id: 1 } }),
+    await callMcpTool(client, { name: 'count', args: {} }),
+    await callMcpTool(client, { name: 'look', args: { id: 'x' } }),
+    await mcpArgumentProblem(client, { name: 'look', args: { id: 'x' } }),
+    await mcpArgumentProblem(client, { name: 'look', args: { id: 1 } }),
+  ])
+  expect(answers.ok && answers.value).toEqual([
+    { isError: false, text: 'Seen\n[image content]' },
+    { isError: false, structured: { count: 2 }, text: '{\n  "count": 2\n}' },
+    { isError: true, text: expect.stringContaining('id must be a number') },
+    { problem: expect.stringContaining('number'), schema: expect.objectContaining(schema) },
+    undefined,
+  ])
+  expect(asked[0]).toMatchObject({ authorization: 'Bearer key' })
+  // Without a key nothing is sent.
+  await withMcpClient(undefined, mcpConnectionConfig(manifest, undefined), async () => {})
+  expect(asked.at(-1)).not.toHaveProperty('authorization')
+})
+
+test('a key is sent to no other place that a server names', async () => {
+  const elsewhere = await startMcpServer()
+  const { url } = await startMcpServer({
+    guard: (_, response) => {
+      response.writeHead(307, { location: elsewhere.url }).end()
+      return true
+    },
+  })
+  const auth = { kind: 'header', header: 'x-key', value: 'secret' } as const
+  expect(failureOf(await withMcpClient(undefined, { url, auth }, async () => {}))?.[0]).toBe('connect')
+  expect(elsewhere.asked).toEqual([])
+})
+
+test.each([
+  [401, 'unauthorized', 'The MCP server rejected the credential'],
+  [403, 'forbidden', 'The MCP server refused access'],
+  [500, 'connect', 'Could not connect to the MCP server: HTTP 500'],
+])('a server that answers %i is told as %s', async (status, reason, words) => {
+  const { url } = await startMcpServer({
+    guard: (_, response) => {
+      response.writeHead(status).end('No')
+      return true
+    },
+  })
+  const failure = failureOf(await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => {}))
+  expect(failure).toEqual([reason, expect.stringContaining(words)])
+})
+
+test('a list of resources without an end is left in time, and says so', async () => {
+  const { url } = await startMcpServer({
+    prepare: (server) =>
+      server.setRequestHandler('resources/list', ({ params }) => {
+        const page = Number(params?.cursor ?? 0)
+        return { resources: [{ uri: `note:${page}`, name: `Note ${page}` }], nextCursor: String(page + 1) }
+      }),
+  })
+  const listed = await withMcpClient(undefined, { url, auth: { kind: 'none' } }, listMcpResources)
+  expect(listed.ok && listed.value).toMatchObject({ truncated: true, templates: [] })
+  expect(listed.ok && new Set(listed.value.resources.map(({ uri }) => uri)).size).toBe(20)
+})
+
+test('calls that refresh one sign-in at the same time share the answer; a refusal is no answer for the next', async () => {
+  const answers = [200, 400, 200]
+  const sent: number[] = []
+  const http = createServer((request, response) => {
+    sent.push(answers[sent.length])
+    request
+      .resume()
+      .once('end', () => response.writeHead(sent.at(-1)!, { 'content-type': 'application/json' }).end(`{"call":${sent.length}}`))
+  })
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  const refresh = async (token: string) => {
+    const body = new URLSearchParams({ grant_type: 'refresh_token', refresh_token: token })
+    const answer = await fetchForMcp(`http://127.0.0.1:${(http.address() as AddressInfo).port}/token`, { method: 'POST', body })
+    return [answer.status, await answer.json()]
+  }
+  expect(await Promise.all([refresh('a'), refresh('a')])).toEqual([
+    [200, { call: 1 }],
+    [200, { call: 1 }],
+  ])
+  expect(await refresh('a')).toEqual([200, { call: 1 }])
+  expect([await refresh('b'), await refresh('b')]).toEqual([
+    [400, { call: 2 }],
+    [200, { call: 3 }],
+  ])
+})
+
+test('an address without encryption, or one in the person’s network that a stranger names, is not asked', () => {
+  expect(['http://a.test/x', 'https://u:p@a.test', 'file:///etc/passwd'].map((url) => checkAppUrl(url) === undefined)).toEqual([
+    false,
+    false,
+    false,
+  ])
+  expect(['https://a.test/x', 'http://127.0.0.1:80/x'].map((url) => checkAppUrl(url))).toEqual([undefined, undefined])
+  expect(checkAppUrl('http://127.0.0.1:80/x', 'https://a.test')).toContain('names an address in your own network')
+})

@@ -82,6 +82,8 @@ test("the person's own LibreOffice is found past the app's wrapper of it, and on
     const own = await findOwnOffice('25.8.1')
     expect(own).toMatchObject({ soffice, source: 'own', version: '25.8.0' })
     if (own) linkSoffice(own)
+    // By it LibreOffice knows the profile for its own, and starts once instead of twice.
+    expect(disk.read(path.join(own?.profileTemplate ?? '', 'user/extensions/buildid'))).toBe('40(Build:2)')
   }
   expect(await findOwnOffice('26.2.1')).toBeUndefined()
 

@@ -8,10 +8,10 @@ import { removeWhole } from '../build-once.ts'
 import { runtimeLayout } from '../runtime-layout.ts'
 import { runHeld } from './held-run.ts'
 import type { OfficeInstall } from './office-install.ts'
-import { profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
+import { isProfileOf, profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
 import { atLeastPinnedMajor, officeRoot, OWN_PROFILE_FOLDER } from './release.ts'
 
-type Candidate = Pick<OfficeInstall, 'soffice' | 'version'>
+type Candidate = Pick<OfficeInstall, 'soffice' | 'version'> & { build?: string }
 
 const ASK_TIMEOUT_MS = 30_000
 
@@ -19,9 +19,10 @@ const ASK_TIMEOUT_MS = 30_000
 export async function findOwnOffice(pinned?: string): Promise<OfficeInstall | undefined> {
   const candidate = await ownOfficeCandidate()
   if (!candidate || !atLeastPinnedMajor(candidate.version, pinned)) return undefined
+  const { build, soffice, version } = candidate
   const profileTemplate = path.join(officeRoot(), OWN_PROFILE_FOLDER)
-  if (!profileKeepsSettings(profileTemplate)) await writeProfileTemplate(profileTemplate)
-  return { ...candidate, profileTemplate, source: 'own' }
+  if (!profileKeepsSettings(profileTemplate) || !isProfileOf(profileTemplate, build)) await writeProfileTemplate(profileTemplate, build)
+  return { soffice, profileTemplate, source: 'own', version }
 }
 
 function ownOfficeCandidate(): Promise<Candidate | undefined> | Candidate | undefined {
@@ -69,8 +70,8 @@ async function pathOwnOffice(): Promise<Candidate | undefined> {
   const bin = whereItIs(runtimeLayout(getWorkspaceConfig().runtimeDir).bin)
   const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter((each) => path.isAbsolute(each) && whereItIs(each) !== bin)
   for (const soffice of [...folders.map((folder) => path.join(folder, 'soffice')), USUAL_PLACE]) {
-    const version = existsSync(soffice) ? await sofficeVersion(soffice) : undefined
-    if (version) return { soffice, version }
+    const told = existsSync(soffice) ? await sofficeVersion(soffice) : undefined
+    if (told) return { soffice, ...told }
   }
   return undefined
 }
@@ -85,9 +86,9 @@ function whereItIs(folder: string): string {
 }
 
 /** By program and the moment in which it was last changed: it is asked at every command, and takes a while to answer. */
-const versions = new Map<string, string>()
+const versions = new Map<string, Omit<Candidate, 'soffice'>>()
 
-async function sofficeVersion(soffice: string): Promise<string | undefined> {
+async function sofficeVersion(soffice: string): Promise<Omit<Candidate, 'soffice'> | undefined> {
   const key = `${soffice}\0${statSync(soffice, { throwIfNoEntry: false })?.mtimeMs}`
   const known = versions.get(key)
   if (known) return known
@@ -95,9 +96,11 @@ async function sofficeVersion(soffice: string): Promise<string | undefined> {
   try {
     const args = [`-env:UserInstallation=${profileUrl(path.join(folder, 'profile'))}`, '--headless', '--version']
     const { output } = await runHeld({ program: soffice, args, folder, timeoutMs: ASK_TIMEOUT_MS })
-    const version = /^LibreOffice\w*\s+(\d+(?:\.\d+)+)/m.exec(output)?.[1]
-    if (version) versions.set(key, version)
-    return version
+    const [, version, build] = /^LibreOffice\w*\s+(\d+(?:\.\d+)+)(?:[ \t]+(\S+))?/m.exec(output) ?? []
+    if (!version) return undefined
+    const told = { version, ...(build && { build }) }
+    versions.set(key, told)
+    return told
   } finally {
     await removeWhole(folder)
   }

@@ -30,13 +30,23 @@ export const PROFILE_SETTINGS: readonly ProfileSetting[] = [
 
 export const registryFile = (profile: string): string => path.join(profile, 'user', 'registrymodifications.xcu')
 
+/**
+ * Names the build that made the profile. LibreOffice takes one without it for another build's, sets it up and then starts a second
+ * time, which every run of a fresh profile would pay for.
+ */
+const buildFile = (profile: string): string => path.join(profile, 'user', 'extensions', 'buildid')
+
 /** As LibreOffice takes it after `-env:UserInstallation=`. */
 export const profileUrl = (profile: string): string => pathToFileURL(profile).href
 
-export async function writeProfileTemplate(folder: string): Promise<void> {
-  await mkdir(path.dirname(registryFile(folder)), { recursive: true })
+/** `build`: as `soffice --version` tells it, where that is known. */
+export async function writeProfileTemplate(folder: string, build?: string): Promise<void> {
+  await mkdir(path.dirname(build ? buildFile(folder) : registryFile(folder)), { recursive: true })
   writeWholeFile(registryFile(folder), registryModifications())
+  if (build) writeWholeFile(buildFile(folder), build)
 }
+
+export const isProfileOf = (profile: string, build: string | undefined): boolean => !build || textOf(buildFile(profile)) === build
 
 const registryModifications = (): string =>
   [

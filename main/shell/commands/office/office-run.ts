@@ -89,15 +89,16 @@ export class OfficeRun {
     try {
       const args = ['--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
       const { cwd, env, tempRoot } = this.#host
-      const { exitCode, stderr, stdout } = await this.#quietly(() =>
-        runSoffice(office, args, { cwd, env, tempRoot, signal: this.#context.signal }),
-      )
-      const written = (await this.fs.readdir(folder)).toSorted()
-      if (exitCode !== 0 || !written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) {
+      const { signal } = this.#context
+      for (let isFirst = true; ; isFirst = false) {
+        const { exitCode, stderr, stdout } = await this.#quietly(() => runSoffice(office, args, { cwd, env, tempRoot, signal }))
+        const written = (await this.fs.readdir(folder)).toSorted()
+        if (exitCode === 0 && written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) return await take(folder, written)
         const output = filterShellOutput(withoutStartNoise(stdout + stderr)).trim()
+        // It says what is wrong with a document. One that says nothing never came to it, as on a computer with too much to do.
+        if (isFirst && !output && !signal?.aborted) continue
         throw new Error(`LibreOffice could not ${goal} (exit ${exitCode})${output && `:\n${output}`}`)
       }
-      return await take(folder, written)
     } finally {
       await this.fs.rm(folder, { recursive: true, force: true })
     }

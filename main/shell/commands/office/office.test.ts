@@ -61,6 +61,9 @@ test('a rendered document gets images of the pages asked for or says why not, an
   })
   const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
   appendFileSync(soffice, 'name=$(basename "$input"); for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
+  // Each first start comes to nothing, and says nothing.
+  const failsOnce = '[ -f "$outdir/tried" ] || { touch "$outdir/tried"; exit 1; }\n'
+  writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', `${failsOnce}$&`))
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
   onTestFinished(() => void vi.unstubAllEnvs())
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)

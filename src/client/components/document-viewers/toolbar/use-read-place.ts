@@ -3,6 +3,9 @@ import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'rea
 /** How far down a page the person reads, as a part of its height, so that it holds at any zoom. */
 type ReadPlace = { page: number; part: number }
 
+/** So long a place has to hold before it is taken for good. */
+const CALM_FRAMES = 6
+
 /** How a document is read. Whoever draws its versions keeps it, so that each next one opens as the one before was left. */
 export function useReading() {
   const placeRef = useRef<ReadPlace>(undefined)
@@ -45,18 +48,31 @@ export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: 
       await nextFrame()
       await nextFrame()
       if (before && !left.signal.aborted) await draw(before.page)
-      if (left.signal.aborted) return
-      const page = before && (pages().find((one) => numberOf(one) === before.page) ?? pages().at(-1))
-      if (page) {
-        const box = page.getBoundingClientRect()
-        const top = box.top + before.part * box.height - scroller!.getBoundingClientRect().top
-        scroller!.scrollBy({ behavior: 'instant', top })
+      const signal = AbortSignal.any([left.signal, actsOn(scroller!.closest('[data-find-surface]') ?? scroller!, left.signal)])
+      // Whoever draws the pages may lay them out once more, and then puts the view back where it found it before.
+      for (let frames = 0; before && frames < CALM_FRAMES && !signal.aborted; frames++) {
+        const page = pages().find((one) => numberOf(one) === before.page) ?? pages().at(-1)
+        const box = page?.getBoundingClientRect()
+        const top = box ? box.top + before.part * box.height - scroller!.getBoundingClientRect().top : 0
+        const last = scroller!.scrollTop
+        if (Math.abs(top) > 1) scroller!.scrollBy({ behavior: 'instant', top })
+        if (scroller!.scrollTop !== last) frames = 0
+        await nextFrame()
       }
+      if (left.signal.aborted) return
       scroller!.addEventListener('scroll', note, { passive: true, signal: left.signal })
     }
     void goBack()
     return () => left.abort()
   }, [numberAttribute, placeRef, scroller])
+}
+
+/** Aborted as soon as the person does something there, which may scroll it. */
+function actsOn(place: Element, left: AbortSignal): AbortSignal {
+  const acted = new AbortController()
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
+    place.addEventListener(type, () => acted.abort(), { capture: true, passive: true, signal: left })
+  return acted.signal
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))

@@ -78,12 +78,14 @@ test('a notebook that is rewritten again and again stays where it is read, also 
     if (steps % 3 === 0) await write(JSON.stringify({ cells: version(steps) }).slice(0, -40))
     await page.waitForTimeout(50)
   }
+  await page.getByText('New 10', { exact: true }).waitFor({ state: 'attached' })
   // Whoever writes without a pause may be caught so again and again.
   for (let time = 0; time < 10; time++) {
     await write('{"cells": [')
     await page.waitForTimeout(400)
   }
-  await page.getByText('New 10', { exact: true }).waitFor({ state: 'attached' })
+  await write(version(12))
+  await page.getByText('New 11', { exact: true }).waitFor({ state: 'attached' })
   expect(Math.abs((await place()) - before)).toBeLessThan(3)
   expect(await read.evaluate((element) => 'isSame' in element)).toBe(true)
 })

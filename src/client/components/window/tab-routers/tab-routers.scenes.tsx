@@ -18,6 +18,7 @@ serveInPage({
 })
 const { sharedQueryClient } = await import('../../../rpc/query-client.ts')
 const { QueryClientProvider, useQuery } = await import('@tanstack/react-query')
+const { DrawnByWindowProvider } = await import('../../../routes/drawn-by-window.ts')
 const { appTabsAtom } = await import('../app-tabs/app-tabs-atom.ts')
 const { getTabRouter, getTabRouters } = await import('../app-tabs/strip-routers.ts')
 const { useStripActions } = await import('../app-tabs/use-app-tabs.ts')
@@ -43,6 +44,10 @@ store.set(appTabsAtom, {
   recentlyClosed: [],
 })
 
+/** Nothing of the screens themselves, which ask for a whole window. */
+const Nothing = () => null
+const drawn = { Tab: Nothing, NewTab: Nothing }
+
 export function Strip() {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const routers = useTabRouters(tabs)
@@ -60,7 +65,9 @@ export function Strip() {
           {(router) => (
             <div className="size-full overflow-auto" data-list>
               <input aria-label="Words" />
-              <RouterProvider router={router} />
+              <DrawnByWindowProvider value={drawn}>
+                <RouterProvider router={router} />
+              </DrawnByWindowProvider>
               <div style={{ height: 3000 }} />
             </div>
           )}

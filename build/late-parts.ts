@@ -36,6 +36,12 @@ export function lateParts() {
         for (const id of own) files.set(id, files.has(id) ? SHARED : area.name)
       }
     },
-    group: { debugName: 'late', name: (id: string) => files.get(id), test: (id: string) => files.has(id) },
+    group: {
+      debugName: 'late',
+      name: (id: string) => files.get(id),
+      test: (id: string) => files.has(id),
+      // What a part needs has its file too: otherwise the first area would take what others share.
+      includeDependenciesRecursively: false,
+    },
   }
 }

@@ -158,7 +158,7 @@ test('what a service hands over stays one argument of the command that the agent
   const shown = screenNote({ screen: 'apps', app: { name: 'L', slug: 'linear', standing: 'stale', reading } }, asItIs)
   expect(shown).toContain(String.raw`tesselwick app call linear 'get; rm' '{"id":"'\''; rm -rf ~ #"}'`)
   expect(signInEnded({ name: 'L', slug: 'linear' }, { ended: 'canceled', web: 'https://a.example/$(id)' })).toContain(
-    "tesselwick app new linear --web 'https://a.example/$(id)'`",
+    "tesselwick app new linear --web 'https://a.example/$(id)' --force`",
   )
 })
 

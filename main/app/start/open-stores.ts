@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -10,9 +11,11 @@ import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/co
 import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
 import { installSessionReads } from '../../agent-tools/capabilities/session-view.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Room } from '../../room.ts'
+import { startLoginShellPath } from '../../runtimes/host-programs/login-shell-path.ts'
 import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { setupBinDirectory } from '../bin-folder.ts'
@@ -48,6 +51,8 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
   })
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
+  // The app's own programs go in front of the person's.
+  startLoginShellPath({ cacheFile: path.join(config.userDataDir, 'login-shell-path'), log: (words) => logger.info(words) })
   setupBinDirectory({
     binDir: runtimeLayout(config.runtimeDir).bin,
     programs: { node: process.execPath, ...(PNPM_SCRIPT && { pnpm: PNPM_SCRIPT }) },

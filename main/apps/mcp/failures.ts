@@ -1,4 +1,5 @@
 import { OAuthError, ProtocolError, SdkHttpError, UnauthorizedError } from '@modelcontextprotocol/client'
+import { SignInAgainError } from '../oauth/errors.ts'
 
 export type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
 
@@ -25,7 +26,7 @@ const MESSAGE_LENGTH = 2000
 
 export function connectionError(error: unknown, phase: 'connect' | 'protocol', further?: string): McpFailure {
   const status = error instanceof SdkHttpError ? error.status : undefined
-  const isRefused = status === 401 || error instanceof UnauthorizedError
+  const isRefused = status === 401 || error instanceof UnauthorizedError || error instanceof SignInAgainError
   const reason = isRefused ? 'unauthorized' : status === 403 ? 'forbidden' : phase
   return new McpFailure(reason, `${PREFIXES[reason]}${describeMcpFailure(error)}${further ? `\n${further}` : ''}`, error)
 }

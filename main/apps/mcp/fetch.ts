@@ -1,5 +1,6 @@
 import type { FetchLike } from '@modelcontextprotocol/client'
 import { checkAppUrl } from './check-app-url.ts'
+import { describeMcpFailure } from './failures.ts'
 
 type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText: string }
 
@@ -24,8 +25,22 @@ export const fetchNamedBy =
   async (url, init) => {
     const refusal = checkAppUrl(url, server)
     if (refusal) throw new Error(refusal)
-    return fetchForMcp(url, init)
+    return refreshKey(url, init) === undefined ? fetchForMcp(url, init) : refreshOrWord(url, init)
   }
+
+/** By this code of the protocol's the library tells a server that could not refresh just now from a lost sign-in. */
+export const REFRESH_FAILED = 'temporarily_unavailable'
+
+/** The library would begin a new sign-in where a refresh met a server that is down. */
+async function refreshOrWord(...[url, init]: Parameters<FetchLike>): Promise<Response> {
+  const failed = (why: string) => Response.json({ error: REFRESH_FAILED, error_description: why }, { status: 400 })
+  try {
+    const response = await fetchForMcp(url, init)
+    return response.status < 500 ? response : failed(`HTTP ${response.status}`)
+  } catch (error) {
+    return failed(describeMcpFailure(error))
+  }
+}
 
 function refresh(key: string, ...[url, init]: Parameters<FetchLike>): Promise<Answer> {
   // Whoever asked first may give up; the others still wait.

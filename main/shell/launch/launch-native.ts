@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { closeSync, statSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
-import type { Readable } from 'node:stream'
+import type { Readable, Writable } from 'node:stream'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
@@ -19,8 +19,8 @@ export type ProgramStart = {
   env: Record<string, string | undefined>
   /** In place of the reach of the call in which it starts; `null` runs it outside the sandbox. */
   reach?: NativeReach | null | undefined
-  /** Bytes, an open descriptor, or nothing. A descriptor is closed here. */
-  stdin?: Uint8Array | number | undefined
+  /** Bytes, an open descriptor, or nothing; `write`: what this process writes to it. A descriptor is closed here. */
+  stdin?: Uint8Array | number | 'write' | undefined
   /** `read`: by this process. A descriptor goes to another program, and is closed here. */
   stdout: 'read' | 'ignore' | number
   stderr: 'read' | 'ignore' | 'with-stdout'
@@ -41,6 +41,8 @@ export type StartedProgram = {
   program: string
   pid: number | undefined
   reach: NativeReach | undefined
+  /** Where it was asked for. */
+  stdin?: Writable | undefined
   stdout: Readable | undefined
   stderr: Readable | undefined
   /** Never rejects. */
@@ -93,7 +95,7 @@ export function launchNative(start: ProgramStart): StartedProgram {
       env: { ...(wrapped.kind === 'sandboxed' ? wrapped.env : env), ...programVariable() },
       detached: process.platform !== 'win32',
       stdio: [
-        input ?? (stdin instanceof Uint8Array ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
+        input ?? (stdin instanceof Uint8Array || stdin === 'write' ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
         stdout,
         start.stderr === 'with-stdout' ? stdout : (err?.write ?? (start.stderr === 'read' ? 'pipe' : 'ignore')),
         start.tokenLine === undefined ? 'ignore' : 'pipe',
@@ -114,6 +116,7 @@ export function launchNative(start: ProgramStart): StartedProgram {
       program,
       pid: child.pid,
       reach: wrapped.kind === 'sandboxed' ? wrapped.reach : undefined,
+      ...(stdin === 'write' && child.stdin && { stdin: child.stdin }),
       stdout: reading(out?.read, child.stdout),
       stderr: reading(err?.read, child.stderr),
       exited,

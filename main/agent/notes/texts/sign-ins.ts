@@ -98,8 +98,9 @@ const PLAIN_WORD = /^[\w./:@%+-]+$/
 /** A word of a command that the agent is handed: what came from outside stays one argument. */
 export const commandWord = (word: string): string => (PLAIN_WORD.test(word) ? word : shellQuoted(line(word)))
 
-const webInsteadCommand = (slug: string, site?: string) =>
-  `tesselwick app new ${commandWord(slug)} --web ${site === undefined ? '<url>' : commandWord(site)}`
+/** Makes an app that could not sign in by itself one that is worked in on the web. */
+export const webInsteadCommand = (slug: string, site?: string): string =>
+  `tesselwick app new ${commandWord(slug)} --web ${site === undefined ? '<url>' : commandWord(site)} --force`
 
 const webInsteadStep = (slug: string) =>
   `To go on, find the address where people sign in to the service and run \`${webInsteadCommand(slug)}\`, then connect_app: the user signs in on the site, and you work in it there.`

@@ -1,0 +1,127 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { AppManifestOf, AppTestRequest } from '../../../src/shared/apps/manifest.ts'
+import { checkAppUrl } from '../mcp/check-app-url.ts'
+import { applyAuth } from './credentials.ts'
+import { redactCredential } from './redaction.ts'
+import { buildAppUrl, readBodyCapped } from './request-url.ts'
+
+export type ApiRequest = {
+  manifest: AppManifestOf<'api'>
+  /** Relative to the app's address. */
+  path: string
+  method?: AppTestRequest['method']
+  params?: Readonly<Record<string, string>>
+  /** A text is sent as it is, any other value as JSON. */
+  body?: unknown
+  /** The key or token; without one the request goes out bare. */
+  credential?: string | undefined
+  signal?: AbortSignal | undefined
+}
+
+/** What the API answered, whatever its status. It may hold the credential, in any form. */
+export type ApiAnswer = {
+  status: number
+  /** Empty where it names none. */
+  contentType: string
+  bodyText: string
+  truncated: boolean
+  /** Where it sends the request on to, when that was not followed. */
+  location?: string
+}
+
+export class ApiRequestError extends Error {
+  override name = 'ApiRequestError'
+  readonly reason: 'connect' | 'invalid-path'
+  constructor(reason: ApiRequestError['reason'], message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
+
+const MAX_REDIRECTS = 10
+
+/**
+ * Sends one request to an API app. The credential goes to the app's own origin and nowhere else: what the API keeps elsewhere, such as a
+ * file to download, is fetched without it.
+ */
+export async function performAppRequest(request: ApiRequest): Promise<Result<ApiAnswer, ApiRequestError>> {
+  const { body, credential, manifest, method = 'GET', params, path, signal } = request
+  const built = buildAppUrl(manifest.url, path, params)
+  if (!built.ok) return fail(new ApiRequestError(built.error.reason, built.error.message))
+  const refusal = checkAppUrl(built.value)
+  if (refusal) return fail(new ApiRequestError('connect', refusal))
+  const redact = (text: string) => redactCredential(text, credential, manifest.auth)
+  try {
+    const headers = new Headers({ accept: 'application/json, */*;q=0.5', 'user-agent': 'Tesselwick' })
+    applyAuth(manifest.auth, credential, headers, built.value)
+    const content = method === 'GET' || method === 'HEAD' ? undefined : contentOf(body)
+    if (content) headers.set('content-type', content.type)
+    const response = await follow(
+      { url: built.value, method, headers, ...(content && { body: content.text }) },
+      { signal, holdsCredential: (location) => redact(location) !== location },
+    )
+    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+    return ok({
+      status: response.status,
+      contentType: response.headers.get('content-type') ?? '',
+      ...(await readBodyCapped(response)),
+      ...(location !== null && { location }),
+    })
+  } catch (error) {
+    const { cause, message } = error instanceof Error ? error : new Error(String(error))
+    // Of a request that never arrived, the platform says only that it failed; of a wrong header, its value.
+    const why = cause instanceof Error && cause.message ? cause.message : message
+    return fail(new ApiRequestError('connect', `Could not reach ${built.value.origin}: ${redact(why)}`))
+  }
+}
+
+/** Services that take no JSON are sent a form by whoever wrote one. */
+const FORM = /^[\w.~%+*[\]-]+=[^\s{}<>"]*$/
+
+function contentOf(body: unknown): { text: string; type: string } | undefined {
+  if (body === undefined) return undefined
+  if (typeof body !== 'string') return { text: JSON.stringify(body), type: 'application/json' }
+  return { text: body, type: FORM.test(body) ? 'application/x-www-form-urlencoded' : isJson(body) ? 'application/json' : 'text/plain' }
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+type Sent = { url: URL; method: string; headers: Headers; body?: string }
+type FollowServices = { signal: AbortSignal | undefined; holdsCredential: (location: string) => boolean }
+
+/** Follows redirects as a browser does, but lets nothing of the request leave its origin. What it doesn't follow, it answers. */
+async function follow(first: Sent, { holdsCredential, signal }: FollowServices): Promise<Response> {
+  let sent = first
+  for (let followed = 0; ; followed++) {
+    const { url, ...init } = sent
+    const response = await fetch(url, { ...init, redirect: 'manual', ...(signal && { signal }) })
+    const location = response.headers.get('location')
+    const target = isRedirect(response.status) && location !== null ? URL.parse(location, url) : null
+    if (!target || followed === MAX_REDIRECTS || checkAppUrl(target, first.url)) return response
+    const next = redirected(sent, response.status, target)
+    if (target.origin !== first.url.origin) {
+      if (next.body !== undefined || !isRead(next.method) || holdsCredential(target.href)) return response
+      next.headers = new Headers({ accept: '*/*', 'user-agent': 'Tesselwick' })
+    }
+    await response.body?.cancel()
+    sent = next
+  }
+}
+
+const isRedirect = (status: number) => [301, 302, 303, 307, 308].includes(status)
+const isRead = (method: string) => method === 'GET' || method === 'HEAD'
+
+function redirected({ body, headers, method }: Sent, status: number, url: URL): Sent {
+  const turnsToGet = status === 303 ? !isRead(method) : method === 'POST' && status < 303
+  if (!turnsToGet) return { url, method, headers, ...(body !== undefined && { body }) }
+  const left = new Headers(headers)
+  left.delete('content-type')
+  return { url, method: 'GET', headers: left }
+}

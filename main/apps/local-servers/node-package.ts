@@ -1,0 +1,137 @@
+import { existsSync } from 'node:fs'
+import { readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { z } from 'zod'
+import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { withinCall, type NativeReach } from '../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { pnpmEnvironment, pnpmResult } from '../../runtimes/node-runs.ts'
+import { apartFromCalls } from '../../runtimes/python/run-uv.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { launchNative } from '../../shell/launch/launch-native.ts'
+import { withoutVersion } from '../connections/credentials.ts'
+import { untilAborted } from '../oauth/until-aborted.ts'
+
+const INSTALL_TIMEOUT_MS = 5 * 60_000
+/** Holds the package, with its version, whose install last went through. */
+const INSTALLED_MARKER = 'installed'
+const TOLD_LENGTH = 400
+
+type Install = {
+  folder: string
+  manifest: Pick<AppManifestOf<'mcp-local'>, 'package'>
+  reach: NativeReach | null
+  signal?: AbortSignal
+}
+
+/** The latest install in each folder. */
+const installs = new Map<string, Promise<Result<string, string>>>()
+
+/**
+ * Answers the file that starts a server, whose package is installed first where another one, or none, stands in its folder. Calls of one
+ * server take turns, so that they share an install; an abort ends only the wait for it.
+ */
+export function installNodePackage({ signal, ...install }: Install): Promise<Result<string, string>> {
+  const before = installs.get(install.folder) ?? Promise.resolve()
+  const turn = before
+    .then(() => ensurePackage(install))
+    .catch((error: unknown) => fail(String(error instanceof Error ? error.message : error)))
+  installs.set(install.folder, turn)
+  return untilAborted(turn, signal)
+}
+
+async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<string, string>> {
+  const { folder, manifest } = install
+  const name = withoutVersion(manifest.package)
+  const standing = (await markerIn(folder)) === manifest.package ? await entryFile(folder, name) : undefined
+  if (standing?.ok) return standing
+  const failure = await addPackage(install)
+  if (failure !== undefined) return fail(failure)
+  const entry = await entryFile(folder, name)
+  if (entry.ok) await writeFile(path.join(folder, INSTALLED_MARKER), manifest.package, { flag: 'wx' })
+  return entry
+}
+
+const markerIn = (folder: string) => readFile(path.join(folder, INSTALLED_MARKER), 'utf8').catch(() => undefined)
+
+/** Where a server works and keeps things, which its next version finds again. */
+export const SERVER_DATA_FOLDER = 'data'
+
+/** Answers why the package could not be installed. */
+async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
+  // The server before could have left settings for pnpm here, or links in the place of what is written now.
+  for (const name of await readdir(folder))
+    if (name !== SERVER_DATA_FOLDER) await rm(path.join(folder, name), { recursive: true, force: true })
+  const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
+  await writeFile(path.join(folder, 'package.json'), `${JSON.stringify(project, undefined, 2)}\n`, { flag: 'wx' })
+
+  const { nodeExecEnv, pnpmBinPath, runtimeDir } = getWorkspaceConfig()
+  const { buildCaches, buildConfig } = runtimeLayout(runtimeDir)
+  const args = ['add', specifier, '--ignore-workspace']
+  const env = {
+    ...pnpmEnvironment({
+      buildFolders: true,
+      env: { ...(process.env['HOME'] && { HOME: process.env['HOME'] }), XDG_CONFIG_HOME: buildConfig },
+      pnpmLogLevel: 'error',
+      pnpmConfig: {
+        // The server may change its files, and they must not be those of the cache.
+        pnpm_config_enable_global_virtual_store: 'false',
+        pnpm_config_package_import_method: 'clone-or-copy',
+        pnpm_config_strict_dep_builds: 'false',
+      },
+    }),
+    ...nodeExecEnv,
+  }
+  const timeout = AbortSignal.timeout(INSTALL_TIMEOUT_MS)
+  const held = reach && {
+    ...reach,
+    readOnly: [...reach.readOnly, buildConfig],
+    readWrite: [...reach.readWrite, buildCaches],
+  }
+  // What pnpm writes is not the output of the command that happened to need it.
+  const { exitCode, stderr, stdout } = await apartFromCalls(() =>
+    withinCall({ outputSink: () => {} }, () =>
+      pnpmResult(
+        args,
+        launchNative({
+          program: process.execPath,
+          args: [pnpmBinPath, ...args],
+          cwd: folder,
+          env,
+          reach: held,
+          signal: timeout,
+          stdout: 'read',
+          stderr: 'read',
+        }),
+      ),
+    ),
+  )
+  if (exitCode === 0) return undefined
+  const told = (stderr.trim() || stdout.trim()).slice(-TOLD_LENGTH)
+  return `Could not install ${specifier} from npm: ${told || `pnpm exited ${timeout.aborted ? 'without a code' : exitCode}`}`
+}
+
+const PackageSchema = z.object({
+  bin: z.union([z.string(), z.record(z.string(), z.string())]).optional(),
+  main: z.string().optional(),
+})
+
+/** The file that the package's own command starts, reached without the shim that would look for an interpreter. */
+export async function entryFile(folder: string, name: string): Promise<Result<string, string>> {
+  const home = path.join(folder, 'node_modules', ...name.split('/'))
+  const described = await describedPackage(folder, home).catch((error: unknown) => String(error instanceof Error ? error.message : error))
+  if (typeof described === 'string') return fail(`Installed ${name} but could not read its package.json: ${described}`)
+  const { bin, main } = described
+  const entry = (typeof bin === 'string' ? bin : Object.values(bin ?? {})[0]) ?? main ?? 'index.js'
+  const file = path.join(home, entry)
+  if (isAtOrIn(home, file) && existsSync(file)) return ok(file)
+  return fail(`${name} does not ship the entry point it declares (${entry}), so there is nothing to run.`)
+}
+
+async function describedPackage(folder: string, home: string) {
+  const file = await realpath(path.join(home, 'package.json'))
+  if (!isAtOrIn(await realpath(folder), file)) throw new Error('it lies outside the folder of the server')
+  return PackageSchema.parse(JSON.parse(await readFile(file, 'utf8')))
+}

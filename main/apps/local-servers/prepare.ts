@@ -1,0 +1,118 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import type { NativeReach } from '../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { shellPathReady } from '../../runtimes/host-programs/login-shell-path.ts'
+import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
+import { uvProgram, uvToolsEnvIn } from '../../runtimes/python/overlay.ts'
+import { NO_UV } from '../../runtimes/python/run-uv.ts'
+import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { macAppOfServer } from '../mac-apps/mac-apps.ts'
+import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
+import { serverReach } from './server-reach.ts'
+
+type LocalManifest = AppManifestOf<'mcp-local'>
+
+/** What starts an app's server on this computer. */
+export type LocalLaunch = {
+  /** The program, by its whole path. */
+  command: string
+  args: readonly string[]
+  env: Record<string, string>
+  cwd: string
+  /** What the server is held to; `null` for what ships with the app, and where programs run without a sandbox. */
+  reach: NativeReach | null
+}
+
+/**
+ * Gets a server ready to start. All that it brings and keeps lies in a folder of its own, the one place that is opened for it beyond what
+ * agents' programs reach. An error is worded for the agent.
+ */
+export async function prepareLocalServer(
+  manifest: LocalManifest,
+  slug: string,
+  signal?: AbortSignal,
+): Promise<Result<LocalLaunch, string>> {
+  try {
+    await shellPathReady()
+    if (manifest.runtime === 'bundled') return bundledLaunch(manifest)
+    const folder = localServerDir(slug)
+    const cwd = path.join(folder, SERVER_DATA_FOLDER)
+    await mkdir(cwd, { recursive: true, mode: 0o700 })
+    const place = { cwd, folder, reach: await serverReach(folder, manifest.args) }
+    return manifest.runtime === 'python' ? await pythonLaunch(manifest, place) : await nodeLaunch(manifest, place, signal)
+  } catch (error) {
+    return fail(error instanceof Error ? error.message : String(error))
+  }
+}
+
+export const localServerDir = (slug: string): string =>
+  path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.appServers, slug)
+
+type Place = Pick<LocalLaunch, 'cwd' | 'reach'> & { folder: string }
+
+async function nodeLaunch(
+  manifest: LocalManifest,
+  { folder, ...place }: Place,
+  signal?: AbortSignal,
+): Promise<Result<LocalLaunch, string>> {
+  const entry = await installNodePackage({ folder, manifest, reach: place.reach, ...(signal && { signal }) })
+  if (!entry.ok) return entry
+  const env = { ...ownFolders(folder), ...getWorkspaceConfig().nodeExecEnv }
+  return ok({ ...place, command: process.execPath, args: [entry.value, ...(manifest.args ?? [])], env })
+}
+
+async function pythonLaunch(
+  { args = [], package: name }: LocalManifest,
+  { folder, ...place }: Place,
+): Promise<Result<LocalLaunch, string>> {
+  const uv = uvProgram()
+  if (!uv) return fail(NO_UV.trim())
+  const failure = await ensureManagedPython()
+  if (failure) return fail(`Could not install Python for ${name}: ${failure.output.trim()}`)
+  return ok({ ...place, command: uv, args: ['tool', 'run', name, ...args], env: uvEnv(folder, uv) })
+}
+
+/** No chat's environment takes part, and no cache that a chat or another server writes. */
+export function uvEnv(folder: string, uv: string): Record<string, string> {
+  const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+  return {
+    ...uvToolsEnvIn(path.join(folder, 'caches'), python, Date.now()),
+    ...ownFolders(folder),
+    PATH: [path.dirname(uv), process.env['PATH']].filter(Boolean).join(path.delimiter),
+    TERM: 'dumb',
+    // It is there by now, and the server may not change it.
+    UV_PYTHON_DOWNLOADS: 'never',
+  }
+}
+
+/** Where programs keep things by themselves: their usual folders are closed to a server. */
+const ownFolders = (folder: string) => ({
+  XDG_CACHE_HOME: path.join(folder, 'caches'),
+  XDG_DATA_HOME: path.join(folder, SERVER_DATA_FOLDER),
+  XDG_STATE_HOME: path.join(folder, SERVER_DATA_FOLDER),
+})
+
+/** A server that ships with the app, and reaches one of the Mac's own apps. */
+export function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, string> {
+  const { macAppsServer: server, macHelperBinPath: helper, nodeExecEnv, userDataDir } = getWorkspaceConfig()
+  const app = macAppOfServer(name)
+  if (!app || !server || (app.through === 'helper' && helper === undefined))
+    return fail(`This build has no way into ${app?.name ?? name} on this computer.`)
+  return ok({
+    command: server.command,
+    args: [...server.args, app.server],
+    env: { ...nodeExecEnv, ...(helper !== undefined && { TESSELWICK_MAC_HELPER: helper }) },
+    cwd: userDataDir,
+    reach: null,
+  })
+}
+
+/** What the person reads before they allow a server. No manifest holds a command line, so this is the whole of what runs. */
+export function describeLocalLaunch({ args = [], package: name, runtime }: LocalManifest): string {
+  if (runtime === 'bundled') return `Tesselwick's own server for ${macAppOfServer(name)?.name ?? name}`
+  return `the ${runtime === 'node' ? 'npm' : 'PyPI'} package ${name}${args.length ? ` with ${args.join(' ')}` : ''}`
+}

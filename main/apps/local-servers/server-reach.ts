@@ -1,0 +1,22 @@
+import path from 'node:path'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type { NativeReach } from '../../base/call-context.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { chatNativeReach } from '../../shell/paths/session-layout.ts'
+
+/**
+ * What an app's server may reach. It belongs to the workspace and to no chat, so it gets what every chat has, its own folder, and the
+ * folders among its arguments: the person read them when they allowed it. What the settings close stays closed.
+ */
+export async function serverReach(folder: string, args: readonly string[] = []): Promise<NativeReach | null> {
+  const shared = await chatNativeReach({ chatId: WINDOW_ID })
+  if (!shared) return null
+  const { readOnly, rules } = shared
+  const named = args.map((arg) => arg.replace(/^-{0,2}[\w-]+=/, '')).filter((arg) => path.isAbsolute(arg))
+  const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
+  const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
+  const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
+  return { readOnly, readWrite: [folder], rules: { ...rules, rules: [...rules.rules, ...grants] } }
+}

@@ -1,0 +1,95 @@
+import { finished } from 'node:stream/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
+import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
+import type { LocalLaunch } from './prepare.ts'
+
+/** How long a server has to end by itself once nobody writes to it any more. */
+const GRACEFUL_END_MS = 2000
+const LAST_READ_MS = 200
+const LAST_WORDS_LENGTH = 2000
+
+/** Starts a server on this computer for one connection over its standard input and output, and ends it, with all that it started. */
+export function createLocalTransport({ args, command, cwd, env, reach }: LocalLaunch): Transport & {
+  /** What the server last wrote beside its protocol: mostly why it ended. */
+  lastWords: () => string | undefined
+} {
+  const buffer = new ReadBuffer()
+  const ending = new AbortController()
+  let server: StartedProgram | undefined
+  let closing: Promise<void> | undefined
+  let words = ''
+
+  const transport: ReturnType<typeof createLocalTransport> = {
+    async start() {
+      server = launchNative({
+        program: command,
+        args,
+        cwd,
+        env,
+        reach,
+        signal: ending.signal,
+        stdin: 'write',
+        stdout: 'read',
+        stderr: 'read',
+      })
+      const { exited, stderr, stdin, stdout } = server
+      stdin?.on('error', () => {}) // It has ended, which `exited` tells.
+      stdout?.on('data', (chunk: Buffer) => read(chunk))
+      stdout?.on('error', (error: Error) => transport.onerror?.(error))
+      stderr?.setEncoding('utf8').on('data', (text: string) => (words = (words + text).slice(-LAST_WORDS_LENGTH)))
+      stderr?.on('error', () => {})
+      const neverRan = server.pid === undefined ? (await exited).shortMessage : undefined
+      if (neverRan !== undefined) throw new Error(neverRan.split('\n').slice(1).join('\n'))
+      void exited.then(() => transport.close())
+    },
+    async send(message) {
+      const { stdin } = server ?? {}
+      if (!stdin?.writable) throw new Error('The server has ended.')
+      if (!stdin.write(serializeMessage(message))) await Promise.race([drained(stdin), server?.exited])
+    },
+    close: () => (closing ??= end()),
+    lastWords: () => words.trim() || undefined,
+  }
+
+  function read(chunk: Buffer) {
+    try {
+      buffer.append(chunk)
+    } catch (error) {
+      // One message is larger than any that serves.
+      transport.onerror?.(error as Error)
+      void transport.close()
+      return
+    }
+    for (;;) {
+      let message: JSONRPCMessage | null
+      try {
+        message = buffer.readMessage()
+      } catch (error) {
+        transport.onerror?.(error as Error)
+        continue
+      }
+      if (!message) return
+      transport.onmessage?.(message)
+    }
+  }
+
+  async function end() {
+    if (server) {
+      server.stdin?.end()
+      await Promise.race([server.exited, sleep(GRACEFUL_END_MS, undefined, { ref: false })])
+      // What it started may run on without it.
+      ending.abort()
+      await server.settle().catch(() => {})
+      // What it wrote last is still on its way.
+      const ends = [server.stdout, server.stderr].map((stream) => stream && finished(stream).catch(() => {}))
+      await Promise.race([Promise.all(ends), sleep(LAST_READ_MS, undefined, { ref: false })])
+      server.stdout?.destroy()
+      server.stderr?.destroy()
+    }
+    transport.onclose?.()
+  }
+  return transport
+}
+
+const drained = (stream: NodeJS.WritableStream) => new Promise<void>((resolve) => void stream.once('drain', () => resolve()))

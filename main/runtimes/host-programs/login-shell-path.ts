@@ -1,0 +1,161 @@
+import { spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+
+// An app that was started from the desktop has not the PATH of the person's terminal. Their login shell knows it.
+
+export const SHELL_PATH_TIMEOUT_MS = 10_000
+
+type Environment = Record<string, string | undefined>
+
+export type LoginShellPathServices = {
+  /** What the shell said at the last launch. */
+  cacheFile: string
+  log: (words: string) => void
+  shell?: string
+  timeoutMs?: number
+  environment?: Environment
+  platform?: NodeJS.Platform
+}
+
+let ready: Promise<void> = Promise.resolve()
+
+/** Settles once the login shell's PATH is in force, or was given up. */
+export const shellPathReady = (): Promise<void> => ready
+
+/**
+ * Gives this process the PATH that the person's login shell had at the last launch, and asks the shell anew in the background. To be
+ * called before the app puts folders of its own at the front.
+ */
+export function startLoginShellPath({
+  cacheFile,
+  environment = process.env,
+  log,
+  platform = process.platform,
+  shell = loginShell(environment, platform),
+  timeoutMs = SHELL_PATH_TIMEOUT_MS,
+}: LoginShellPathServices): void {
+  if (platform === 'win32') return
+  const launchPath = environment['PATH'] ?? ''
+  const saved = savedPath(cacheFile)
+  const first = saved ? joined(saved, launchPath) : joined(launchPath, ...commonProgramDirs(platform))
+  environment['PATH'] = first
+  ready = (async () => {
+    const started = Date.now()
+    const read = await readLoginShellPath({ ...environment, PATH: launchPath }, shell, timeoutMs)
+    if ('error' in read) return log(`Login shell PATH not read, keeping ${saved ? 'the saved one' : 'the fallback'}: ${read.error}`)
+    environment['PATH'] = applyShellPath({ now: environment['PATH'] ?? '', first, launchPath, shellPath: read.path })
+    log(`Login shell PATH read from ${shell} in ${Date.now() - started} ms`)
+    if (read.path === saved) return
+    try {
+      writeWholeFile(cacheFile, read.path)
+    } catch (error) {
+      log(`Could not save the login shell PATH: ${error instanceof Error ? error.message : String(error)}`)
+    }
+  })()
+}
+
+function savedPath(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8').trim() || undefined
+  } catch {
+    // This is the first launch.
+    return undefined
+  }
+}
+
+/** Lists of folders as one, each folder where it comes first. */
+const joined = (...lists: string[]) => [...new Set(lists.flatMap(foldersOf))].join(path.delimiter)
+const foldersOf = (list: string) => list.split(path.delimiter).filter(Boolean)
+
+/** What the app put at the front since the start stays there; nothing that the app was started with is lost. */
+export function applyShellPath({
+  first,
+  launchPath,
+  now,
+  shellPath,
+}: {
+  now: string
+  first: string
+  launchPath: string
+  shellPath: string
+}) {
+  const before = new Set(foldersOf(first))
+  const folders = foldersOf(now)
+  const end = folders.findIndex((folder) => before.has(folder))
+  return joined(folders.slice(0, end < 0 ? undefined : end).join(path.delimiter), shellPath, launchPath)
+}
+
+/** Where programs lie that people install, for a first launch from the desktop. */
+const commonProgramDirs = (platform: NodeJS.Platform) => [
+  ...(platform === 'darwin' ? ['/opt/homebrew/bin', '/opt/homebrew/sbin'] : []),
+  '/usr/local/bin',
+  '/usr/bin',
+  '/bin',
+  '/usr/sbin',
+  '/sbin',
+  path.join(os.homedir(), '.local/bin'),
+]
+
+function loginShell(environment: Environment, platform: NodeJS.Platform): string {
+  const otherwise = platform === 'darwin' ? '/bin/zsh' : '/bin/sh'
+  try {
+    return os.userInfo().shell || environment['SHELL'] || otherwise
+  } catch {
+    // The system has no record of this user.
+    return environment['SHELL'] || otherwise
+  }
+}
+
+const MARK = '__TESSELWICK_PATH__'
+/** As a login shell, and as one that the person types in: some set their PATH in the files of the one, some in those of the other. */
+const SHELL_ARGS = ['-l', '-i', '-c', `printf '%s' '${MARK}'; /usr/bin/env; printf '%s' '${MARK}'`]
+
+/** Asks a shell for its PATH. Never rejects. */
+export function readLoginShellPath(
+  environment: Environment,
+  shell: string,
+  timeoutMs: number,
+): Promise<{ path: string } | { error: string }> {
+  return new Promise((resolve) => {
+    const child = spawn(shell, SHELL_ARGS, {
+      // What its files start ends with it.
+      detached: true,
+      env: { ...environment, DISABLE_AUTO_UPDATE: 'true' },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const kill = () => {
+      try {
+        if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL')
+      } catch {
+        // It has ended.
+      }
+    }
+    const answer = (outcome: { path: string } | { error: string }) => {
+      clearTimeout(timer)
+      process.off('exit', kill)
+      resolve(outcome)
+    }
+    const timer = setTimeout(() => {
+      kill()
+      child.stdout.destroy()
+      answer({ error: `${shell} did not print its PATH within ${timeoutMs} ms` })
+    }, timeoutMs)
+    process.once('exit', kill)
+    let output = ''
+    child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text))
+    child.on('error', (error) => answer({ error: `${shell} could not start: ${error.message}` }))
+    child.on('close', (code, signal) => {
+      const found = parseShellPath(output)
+      answer(found ? { path: found } : { error: `${shell} printed no PATH (exit ${code ?? signal})` })
+    })
+  })
+}
+
+/** A profile may print whatever it likes around what was asked for. */
+export function parseShellPath(output: string): string | undefined {
+  const [, environment] = output.split(MARK)
+  return environment === undefined ? undefined : /^PATH=(.+)$/m.exec(environment)?.[1]
+}

@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { NAMED_SCREENS, SHORTCUTS_NAME } from '../components/window/openers/named-screens.ts'
 import type { SettingsEntry } from './settings-index.ts'
 import { matchSettings, settingsTargetOf } from './settings-links.ts'
 
@@ -27,4 +29,15 @@ test('what matches in its title comes before what matches by its page', () => {
     ['memory-folder', [0, 6], undefined],
   ])
   expect(matchSettings(INDEX, '  ')).toEqual([])
+})
+
+test('every screen and setting that the guide for agents names is there', () => {
+  const guide = readFileSync(new URL('../../../resources/registry/skills/tesselwick-guide/reference.md', import.meta.url), 'utf8')
+  const namesIn = (section: string) => {
+    const [, text = ''] = new RegExp(`^## ${section}\n([^#]*)`, 'm').exec(guide) ?? []
+    return Array.from(text.matchAll(/\(`([^`]+)`\)/g), ([, name = '']) => name)
+  }
+  expect(namesIn('Screens').toSorted()).toEqual([...NAMED_SCREENS.keys(), SHORTCUTS_NAME].toSorted())
+  expect(namesIn('Settings').length).toBeGreaterThan(20)
+  expect(namesIn('Settings').filter((name) => settingsTargetOf(name).kind === 'search')).toEqual([])
 })

@@ -4,6 +4,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { useMemo } from 'react'
 import { openSettings } from '../../../atoms/settings-modal.ts'
+import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
@@ -18,6 +19,7 @@ import { beginDraft } from './begin-draft.ts'
 import { lateBrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
+import { NAMED_SCREENS, SHORTCUTS_NAME } from './named-screens.ts'
 import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
 import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 
@@ -27,7 +29,16 @@ async function openSetting(name: string): Promise<void> {
   openSettings(settingsTargetOf(name))
 }
 
-function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: string, openScreen: Openers['openScreen']): boolean {
+type Named = Pick<Openers, 'openScreen'> & { showShortcuts: () => void }
+
+function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: string, { openScreen, showShortcuts }: Named): boolean {
+  if (kind === 'namedScreen') {
+    const href = NAMED_SCREENS.get(name)
+    if (href !== undefined) openScreen(href)
+    else if (name === SHORTCUTS_NAME) showShortcuts()
+    else return false
+    return true
+  }
   if (kind === 'skill') {
     void showSkill(name, openScreen)
     return true
@@ -36,7 +47,6 @@ function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: stri
     void showProject(name, () => rpcClient.workspace.projects.list.call())
     return true
   }
-  if (kind !== 'setting' && kind !== 'memory') return false
   void openSetting(kind === 'memory' ? `memory:${name}` : name)
   return true
 }
@@ -66,7 +76,11 @@ export function useOpeners(): Openers {
       hasChat,
       hostPathOf,
       isFolder,
-      openNamed: (kind, name) => openNamed(kind, name, (href, options) => openers.openScreen(href, options)),
+      openNamed: (kind, name) =>
+        openNamed(kind, name, {
+          openScreen: (href, options) => openers.openScreen(href, options),
+          showShortcuts: () => store.set(shortcutGuideModalAtom, { isOpen: true }),
+        }),
       tell: (title, description) => void toast(title, { description }),
     })
     return openers

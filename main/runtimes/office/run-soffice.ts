@@ -1,5 +1,6 @@
 import { execShim } from '../../shell/launch/run-native.ts'
 import type { FinishedProgram } from '../../shell/launch/shim-notes.ts'
+import { withAllLetters } from './file-name-letters.ts'
 import type { OfficeInstall } from './office-install.ts'
 import { freshProfile } from './profile.ts'
 
@@ -27,7 +28,7 @@ export async function runSoffice(
     const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
     try {
       const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
-      const options = { cancelSignal: signal, cwd, env, stdin: 'ignore' as const }
+      const options = { cancelSignal: signal, cwd, env: { ...env, ...(await withAllLetters(env)) }, stdin: 'ignore' as const }
       return withHonestExit(await execShim(office.soffice, [...own, ...HEADLESS, ...args], options))
     } finally {
       await profile?.remove()

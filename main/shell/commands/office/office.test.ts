@@ -97,7 +97,7 @@ test.runIf(hasOffice)(
     const { inWork, run } = await openShell({ tempFolders: ['/tmp'] })
     const macros = Uint8Array.from({ length: 900 }, (_, index) => index % 251)
     const row = '<c r="A1"><v>2</v></c><c r="B1"><f>A1*3</f><v>5</v></c><c r="C1"><f>A1&amp;" & "&amp;B1</f></c><c r="D1"><f>A1/0</f></c>'
-    const sheets = { Data: `<sheetData><row r="1">${row.replace(' & ', ' &amp; ')}</row></sheetData>` }
+    const sheets = { Data: `<sheetData><row r="1">${row.replace(' & ', ' &amp; ')}</row></sheetData>`, Übersicht: '<sheetData/>' }
     const given = await workbookBytes({ sheets, others: { 'xl/vbaProject.bin': macros } })
     writeFileSync(inWork('book.xlsm'), given)
 
@@ -111,6 +111,8 @@ test.runIf(hasOffice)(
     expect(after['xl/worksheets/sheet1.xml']).toContain(
       '<c r="B1"><f>A1*3</f><v>6</v></c><c r="C1" t="str"><f>A1&amp;" &amp; "&amp;B1</f><v>2 &amp; 6</v></c><c r="D1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>',
     )
+    // Also where the person's locale knows no such letters.
+    expect((await run('LC_ALL=C office convert book.xlsm --to csv')).stdout).toBe('✓ book-Data.csv\n✓ book-Übersicht.csv\n')
   },
   60_000,
 )

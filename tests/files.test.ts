@@ -17,6 +17,7 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   const tour = path.join(app.home, 'Documents/Tour')
   await mkdir(tour, { recursive: true })
   for (const name of ['one', 'two', 'three']) await writeFile(path.join(tour, `${name}.txt`), `The words of ${name}`)
+  await writeFile(path.join(tour, 'zoo.html'), '<title>Zoo</title>')
 
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   await row(window, 'Documents/').dblclick()
@@ -28,6 +29,13 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await look.getByText('The words of one').waitFor()
   await window.keyboard.press('ArrowDown')
   await look.getByText('The words of three').waitFor()
+  for (let row = 0; row < 2; row++) await window.keyboard.press('ArrowDown')
+  await look.getByRole('region', { name: 'Page' }).waitFor()
+  const pages = window.locator('[data-guest]')
+  await pages.waitFor()
+  for (let row = 0; row < 2; row++) await window.keyboard.press('ArrowUp')
+  await look.getByText('The words of three').waitFor()
+  await pages.waitFor({ state: 'detached' })
   await window.keyboard.press('Space')
   await look.waitFor({ state: 'detached' })
 

@@ -1,3 +1,4 @@
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { Maximize2, X } from 'lucide-react'
 import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { cn } from '../../../lib/cn.ts'
@@ -11,7 +12,9 @@ import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
 import { IconButton } from '../../icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { isPageFile } from '../browser/hosted-page/hosted-pages.ts'
 import { flyFrom } from './fly-from.ts'
+import { useLookedAtPage } from './use-looked-at-page.tsx'
 import { LARGEST, roomFor, videoFitOf, type VideoFit } from './video-fit.ts'
 
 export type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
@@ -89,16 +92,18 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
               </DialogTitle>
               {onExpand && <IconButton className="size-7 p-0" icon={Maximize2} onClick={onExpand} tooltip="Open" />}
             </header>
-            {shown.kind === 'file' ? (
-              <FileViewer className="flex-1" file={shown.tab} key={shown.tab.hostPath} />
-            ) : (
-              <FolderCard folder={shown.folder} />
-            )}
+            {shown.kind === 'file' ? <LookedAtFile file={shown.tab} key={shown.tab.hostPath} /> : <FolderCard folder={shown.folder} />}
           </>
         )}
       </DialogContent>
     </Dialog>
   )
+}
+
+/** An HTML file is its page here, too. */
+function LookedAtFile({ file }: { file: FileRef }) {
+  const view = useLookedAtPage(isPageFile(file.hostPath) ? fileUrlOf(file.hostPath) : undefined)
+  return <FileViewer className="flex-1" file={file} {...(view && { page: { menu: null, view } })} />
 }
 
 /** Tells the panel that it stands in where it comes from, before it is seen. */

@@ -1,0 +1,43 @@
+import { useStore } from 'jotai'
+import { useEffect, type CSSProperties, type ReactNode } from 'react'
+import { hostGroupOf } from '../../../../shared/tab-groups.ts'
+import { useElement } from '../../../hooks/use-element.ts'
+import { usePageHost } from '../browser/panel/page-hosts.ts'
+import { PAGE_CORNERS } from '../browser/panel/use-painted-page.ts'
+import { lateBrowserTabs } from '../openers/browser-tabs.ts'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+
+/** No tab has this id: the page belongs to the look. */
+const LOOK_GROUP = hostGroupOf('look')
+/** Over the dialog in which the look stands. */
+const LOOK_LAYER = 51
+/** As the look has them. */
+const CORNERS = { [PAGE_CORNERS]: 'var(--radius-2xl)' } as CSSProperties
+
+/** The place of a live page in the look, which is closed with it; nothing without an address. */
+export function useLookedAtPage(address: string | undefined): ReactNode {
+  const [place, placeRef] = useElement()
+  const store = useStore()
+  const { close, select } = useWindowTabActions()
+  usePageHost(LOOK_GROUP, place ? { into: place, insideOverlay: true, isActive: true, layer: LOOK_LAYER } : undefined)
+  useEffect(() => {
+    if (address === undefined) return undefined
+    let isOver = false
+    // Also what a look has left that ended with its window.
+    const closePages = () => {
+      for (const { group, id } of store.get(windowTabsAtom).tabs) if (group === LOOK_GROUP) close(id)
+    }
+    lateBrowserTabs.whenThere(() => {
+      if (isOver) return
+      closePages()
+      const id = lateBrowserTabs.now()?.openBehind(address, LOOK_GROUP)
+      if (id !== undefined) select(id)
+    })
+    return () => {
+      isOver = true
+      closePages()
+    }
+  }, [address, close, select, store])
+  return address === undefined ? undefined : <div className="h-full" ref={placeRef} style={CORNERS} />
+}

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -125,6 +125,12 @@ test("a program reaches none of the person's other programs", async () => {
     // Written back as they are: the first names the program that the system starts when another one crashes.
     for (const setting of ['kernel/core_pattern', 'vm/swappiness'])
       expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)
+
+    // As the sandbox's launcher leaves it where a socket goes while it closes it.
+    await new Promise((resolve) => servers[0].close(resolve))
+    writeFileSync(agent, '', { mode: 0o444 })
+    run('true')
+    expect(existsSync(agent)).toBe(false)
   } finally {
     vi.unstubAllEnvs()
     bystander.kill()

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
@@ -22,6 +22,32 @@ function listeningSockets(table: string): string[] {
   return [...new Set(paths)]
 }
 
+/** When each socket was last closed to a program. */
+const closed = new Map<string, number>()
+/** By then every sandbox for which it was closed stands. */
+const WATCHED_MS = 60_000
+
+/**
+ * Where a socket goes while a sandbox is being made that closes it, bubblewrap leaves an empty file in its place, on the person's own
+ * disk. The program that listened there could not start again.
+ */
+function removeStandIns(listening: ReadonlySet<string>): void {
+  for (const [socket, at] of closed) {
+    if (listening.has(socket)) continue
+    removeStandIn(socket)
+    if (Date.now() - at > WATCHED_MS) closed.delete(socket)
+  }
+}
+
+function removeStandIn(place: string): void {
+  try {
+    const found = lstatSync(place)
+    if (found.isFile() && found.size === 0 && (found.mode & 0o777) === 0o444 && found.uid === process.getuid?.()) rmSync(place)
+  } catch {
+    // Mostly nothing lies there.
+  }
+}
+
 /** What a program must find closed so that it reaches no other program of the person. */
 export function sessionPlaces(
   { readWrite, rules: { home, rules } }: NativeReach,
@@ -29,7 +55,10 @@ export function sessionPlaces(
 ): HeldPlace[] {
   // What the agent's own servers listen on in its own folders stays open to it.
   const isOwn = (socket: string) => readWrite.some((folder) => isAtOrIn(folder, socket))
-  const sockets = listeningSockets(readFileSync('/proc/net/unix', 'utf8')).filter((socket) => !isOwn(socket) && existsSync(socket))
+  const listening = listeningSockets(readFileSync('/proc/net/unix', 'utf8'))
+  removeStandIns(new Set(listening))
+  const sockets = listening.filter((socket) => !isOwn(socket) && existsSync(socket))
+  for (const socket of sockets) closed.set(socket, Date.now())
   const ruled = new Set(rules.map((rule) => rule.path))
   const session = [
     '/run',

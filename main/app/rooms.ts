@@ -84,7 +84,7 @@ export const ROOMS = [
     isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
     partition: pagePartition,
   }),
-  pageEditorRoom({ viewRule: currentViewRule }),
+  pageEditorRoom({ leftovers: placingLeftovers(), viewRule: currentViewRule }),
   agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
   browserSessionRoom({
     browserDir: workspaceBrowserDir,

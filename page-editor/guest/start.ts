@@ -38,9 +38,10 @@ const start = (names: { param: string; boot: string; heard: string[] }) => (chan
   // Before any listener of the page's own.
   for (const type of names.heard) addEventListener(type, (event) => gate.hear(event), { capture: true, passive: false })
   channel.onMessage((boot) => {
-    const { bundle } = boot as { bundle?: string }
+    const { bundle, error } = boot as { bundle?: string; error?: string }
     // Where there is no editor, the page is as it always is.
-    if (bundle === undefined) return void (gate.hear = () => {})
+    if (error !== undefined) gate.hear = () => {}
+    if (bundle === undefined) return
     // The page's rules for scripts do not hold here, nor does it reach what runs here.
     // oxlint-disable-next-line no-eval -- The app's own script, in a world that only the app reaches.
     const editor = (0, eval)(`${bundle}\n;script`) as { startEditor(services: object): void }

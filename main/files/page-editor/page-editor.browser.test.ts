@@ -34,7 +34,12 @@ beforeAll(async () => {
   desktop = await startTestDesktop(home)
   const window = await desktop.windows.open({ bootValues: {} })
   const bundle = bundleScript(path.resolve('page-editor/guest/editor/start-editor.ts'))
-  editor = createPageEditor({ logger: silentLogger, readBundle: () => bundle, text: textServices })
+  editor = createPageEditor({
+    addPicture: async ({ folder, name }) => ({ path: path.join(folder, name) }),
+    logger: silentLogger,
+    readBundle: () => bundle,
+    text: textServices,
+  })
   const session = desktop.capabilities.partitions!.open('pages')
   editor.servePageEditorBoot(session)
   confineLocalPagesToTheirFolder(session, textServices())

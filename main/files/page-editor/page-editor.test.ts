@@ -29,6 +29,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   })
   const pages = createMemoryPartitions().open('pages')
   const editor = createPageEditor({
+    addPicture: async ({ folder: at, name }) => ({ path: path.join(at, name) }),
     logger: silentLogger,
     readBundle,
     text: () => ({
@@ -66,6 +67,8 @@ test('a page keeps its query and place, gets the stamped copy at an address of i
   script.say(guest, ['page-editor:boot'])
   await vi.waitFor(() => expect(script.sent).toHaveLength(1))
   expect(script.sent[0].value).toMatchObject({ bundle: 'bundle', name: 'a b.html', src: '<p>Two</p>', state: 1 })
+  script.say(guest, { type: 'request', id: 7, request: { ask: 'addPicture', name: 'a #1.png', content: 'AAAA' } })
+  await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id: 7, result: { src: 'a%20%231.png' } }))
   await editor.stopEditingPage(guest, second)
   expect(guest.state().address).toBe(`${address}?tab=2#end`)
   await guest.go(edited)

@@ -5,6 +5,7 @@ import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/pa
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
+import type { z } from 'zod'
 import { startScript } from '../../../page-editor/guest/start.ts'
 import { withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
@@ -12,6 +13,7 @@ import {
   EditorAskSchema,
   EditorMessageSchema,
   PAGE_EDITOR_BOOT_CHANNEL,
+  PictureAskSchema,
   THE_EDITOR_IS_NOT_BUILT,
   type EditorMessage,
   type PageEditorBoot,
@@ -21,15 +23,18 @@ import { guests } from '../../guests/registry.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import { isDroppedPage } from '../local-pages.ts'
 import { bytesOf, reach, versionOf, type TextServices } from '../text/text-files.ts'
-import { editAddress, isPageEditAddress, pageEdits, showsFile } from './edits.ts'
+import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from './edits.ts'
 import { replacePage } from './replace-page.ts'
 
 export type PageEditorServices = {
   text: () => TextServices
+  /** Puts a picture into a folder; answers where it lies. */
+  addPicture: (picture: { folder: string; name: string; content: Uint8Array }) => Promise<{ path: string }>
   /** The editor's script, as it was built. */
   readBundle: () => Promise<string>
   logger: Logger
 }
+type PictureAsk = z.infer<typeof PictureAskSchema>
 export type LoadInput = { path: string; text?: string; state?: unknown }
 /** What the editor in a page says to its window. */
 export type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
@@ -42,7 +47,7 @@ export class PageEditError extends Error {
 export type PageEditor = ReturnType<typeof createPageEditor>
 
 /** Turns the page of a file into an editor of that file, and back. */
-export function createPageEditor({ logger, readBundle, text: textServices }: PageEditorServices) {
+export function createPageEditor({ addPicture, logger, readBundle, text: textServices }: PageEditorServices) {
   let generations = 0
   let script: RunningGuestScript | undefined
   const news = createPublisher<{ message: EditorNews }>((error) => logger.error('a window could not hear the page editor', error))
@@ -78,6 +83,18 @@ export function createPageEditor({ logger, readBundle, text: textServices }: Pag
     return tell(guest, boot)
   }
 
+  /** Puts a picture beside its page. */
+  async function placePicture(guest: Guest, { generation, path: page }: PageEdit, id: number, { content, name }: PictureAsk) {
+    const placed = await addPicture({ folder: path.dirname(page), name, content: Buffer.from(content, 'base64') }).then(
+      ({ path: at }) => ({ result: { src: encodeURIComponent(path.basename(at)) } }),
+      (error: unknown) => {
+        logger.warn('a picture could not be put beside its page', error)
+        return { error: error instanceof Error ? error.message : String(error) }
+      },
+    )
+    if (pageEdits.of(guest)?.generation === generation) tell(guest, { type: 'answer', id, ...placed })
+  }
+
   return {
     news,
 
@@ -107,6 +124,10 @@ export function createPageEditor({ logger, readBundle, text: textServices }: Pag
         }
         const edit = editOf(guest, frame.isMain)
         if (!edit || !message) return
+        if (message.type === 'request') {
+          const picture = PictureAskSchema.safeParse(message.request).data
+          if (picture) return void placePicture(guest, edit, message.id, picture)
+        }
         const held = message.type === 'request' ? EditorAskSchema.safeParse(message.request).data : message
         if (held && 'text' in held) pageEdits.keep(guest, held)
         news.publish('message', { guest, generation: edit.generation, message })

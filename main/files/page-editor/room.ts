@@ -8,7 +8,9 @@ import { bindEach, bindSession } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Room } from '../../room.ts'
 import { thisDisk } from '../disk/disk.ts'
+import { createLeftovers, type LeftoversStore } from '../finder-placing/leftovers.ts'
 import { folderServices } from '../folders/services.ts'
+import { addFile } from '../text/add-file.ts'
 import type { ViewRule } from '../view-rule.ts'
 import { createPageEditor, PageEditError } from './page-editor.ts'
 
@@ -22,11 +24,13 @@ const ofEdit = ofPage.extend({ generation: z.number() })
 const loading = procedure.errors({ CANNOT_EDIT: { message: 'This page can’t be edited' } })
 
 /** Files that are edited in their own page. It comes before the rooms that answer for files of pages. */
-export function pageEditorRoom({ viewRule }: { viewRule: () => ViewRule }) {
+export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversStore; viewRule: () => ViewRule }) {
+  const text = () => folderServices({ disk: thisDisk, viewRule })
   const editor = createPageEditor({
+    addPicture: (picture) => addFile(picture, { ...text(), leftovers: createLeftovers(leftovers) }),
     logger: logger.scope('page-editor'),
     readBundle: () => readFile(BUNDLE, 'utf8'),
-    text: () => folderServices({ disk: thisDisk, viewRule }),
+    text,
   })
   /** The page of a tab, for the window that draws it. */
   const guestIn = (windowId: string | undefined, targetId: string) =>

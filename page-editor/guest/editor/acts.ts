@@ -1,5 +1,6 @@
 import type { EditorAsk } from '../../../src/shared/page-editor/messages.ts'
 import { duplicate, neighbourOf, remove, setAttribute, swap } from '../../../src/shared/page-editor/order.ts'
+import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import type { Bar, BarAct, BarServices } from './bar.ts'
 import type { EditedPage } from './edited-page.ts'
 import { NOT_HERE, type Parts } from './parts.ts'
@@ -45,18 +46,23 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
   /** One step for all of them. */
   function change(attributes: readonly Attribute[]): void {
     const element = parts.picked()
-    parts.close()
+    const caret = parts.caretPlace()
+    const moved = parts.close()
     if (edited.isStale()) return
     const edits = attributes.flatMap(([of, name, value]) => {
       const entry = screen.entryOf(of)
       return entry ? setAttribute(edited.text.text(), entry, name, value) : []
     })
-    edited.change(edits.toSorted((one, other) => one.from - other.from))
+    const changes = edited.change(edits.toSorted((one, other) => one.from - other.from))
+    if (edited.isStale()) return
     parts.choose(element)
+    // Whoever was typing goes on there.
+    if (caret !== undefined && element instanceof HTMLElement) parts.openIn(element, changes?.mapPos(moved(caret)) ?? moved(caret))
   }
 
   return {
     act,
+    leave: parts.focus,
     setLink: (address) => change([[parts.link(), 'href', address]]),
     setDescription: (text) => change([[parts.picked(), 'alt', text]]),
     setColour(name) {
@@ -70,6 +76,8 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
       const element = parts.picked()
       const content = new Uint8Array(await file.arrayBuffer()).toBase64()
       const isInPage = isAlone || element?.getAttribute('src')?.startsWith('data:')
+      if (isInPage && element && edited.text.text().length + content.length > MAX_EDITABLE_CHARS)
+        return bar.say('This picture is too large to be part of the page.', element.getBoundingClientRect())
       try {
         const { src } = isInPage
           ? { src: `data:${file.type};base64,${content}` }

@@ -15,14 +15,17 @@ export type BarServices = {
   setDescription: (text: string) => void
   setColour: (name: string) => void
   replacePicture: (file: File) => Promise<void>
+  /** The keyboard goes back to the page. */
+  leave: () => void
 }
 
-const LABELS: Record<BarAct, string> = {
-  around: 'Select around',
-  up: 'Move up',
-  down: 'Move down',
-  duplicate: 'Duplicate',
-  remove: 'Remove',
+/** Drawn without words, so that the bar covers few of the page's. */
+const ACTS: Record<BarAct, { label: string; drawing: string }> = {
+  around: { label: 'Select around', drawing: 'M3 8V3h5M16 3h5v5M21 16v5h-5M8 21H3v-5M9 9h6v6H9z' },
+  up: { label: 'Move up', drawing: 'M12 20V4M5 11l7-7 7 7' },
+  down: { label: 'Move down', drawing: 'M12 4v16M5 13l7 7 7-7' },
+  duplicate: { label: 'Duplicate', drawing: 'M9 9h12v12H9zM5 15H3V3h12v2' },
+  remove: { label: 'Remove', drawing: 'M3 6h18M8 6V3h8v3M5 6l1 15h12l1-15M10 11v6M14 11v6' },
 }
 const NOTE_MS = 3000
 const GAP = 8
@@ -36,13 +39,15 @@ const STYLE = `
 .hover { box-shadow: 0 0 0 1px color-mix(in oklch, var(--on) 45%, transparent) }
 .pick { box-shadow: 0 0 0 1.5px var(--on) }
 .bar, .note { position: fixed; color: var(--ink); background: var(--ground); border-radius: 10px; box-shadow: 0 0 0 1px var(--line), 0 4px 16px rgb(0 0 0 / 14%); pointer-events: auto }
-.bar { display: flex; flex-wrap: wrap; align-items: center; gap: 2px; padding: 4px; max-width: calc(100vw - 16px) }
+.bar { display: flex; flex-wrap: wrap; align-items: center; gap: 2px; padding: 4px; width: max-content; max-width: calc(100vw - 16px) }
 .note { padding: 6px 10px; pointer-events: none }
 button { height: 28px; padding: 0 8px; border: 0; border-radius: 6px; color: inherit; background: none }
 button:hover { background: var(--over) }
+.act { display: grid; place-items: center; width: 28px; padding: 0 }
+svg { width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width: 2; stroke-linecap: round; stroke-linejoin: round }
 :focus-visible { outline: 2px solid var(--on); outline-offset: 1px }
 label { display: flex; align-items: center; gap: 6px; padding: 0 6px; color: var(--quiet) }
-input:not([type=file]) { width: 180px; height: 28px; padding: 0 8px; color: var(--ink); background: none; border: 1px solid var(--field); border-radius: 6px }
+input:not([type=file]) { width: 160px; height: 28px; padding: 0 8px; color: var(--ink); background: none; border: 1px solid var(--field); border-radius: 6px }
 .colour { width: 20px; height: 20px; margin: 0 3px; padding: 0; border-radius: 50%; box-shadow: inset 0 0 0 1px var(--line) }
 [hidden] { display: none !important }
 `
@@ -66,6 +71,13 @@ export function createBar(page: Document, services: BarServices) {
     element.append(...inside)
     return element
   }
+  function draw(drawing: string): Element {
+    const [icon, line] = ['svg', 'path'].map((name) => page.createElementNS('http://www.w3.org/2000/svg', name))
+    icon.setAttribute('viewBox', '0 0 24 24')
+    line.setAttribute('d', drawing)
+    icon.append(line)
+    return icon
+  }
   const hover = make('div', { className: 'line hover', hidden: true })
   const pick = make('div', { className: 'line pick', hidden: true })
   const note = make('div', { className: 'note', hidden: true, role: 'status' })
@@ -77,6 +89,17 @@ export function createBar(page: Document, services: BarServices) {
   page.documentElement.append(host)
   host.showPopover()
   let noteTimer: ReturnType<typeof setTimeout> | undefined
+  let picked: Element | undefined
+  let hasContent = false
+  /** Takes what was typed into a field, and not sent yet. */
+  let commitField: (() => void) | undefined
+  const layout = new ResizeObserver(() => follow())
+  bar.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    commitField = undefined
+    services.leave()
+  })
 
   const around = (line: HTMLElement, element: Element | undefined) => {
     line.hidden = !element
@@ -86,8 +109,31 @@ export function createBar(page: Document, services: BarServices) {
   }
   function field(label: string, value: string, commit: (value: string) => void) {
     const input = make('input', { value })
-    input.addEventListener('change', () => commit(input.value))
+    const send = () => {
+      commitField = undefined
+      if (input.value !== value) commit(input.value)
+    }
+    input.addEventListener('input', () => (commitField = send))
+    input.addEventListener('change', () => commitField?.())
     return make('label', {}, new Text(label), input)
+  }
+  /** Stays with the part as the page moves. */
+  function follow(): void {
+    around(pick, picked)
+    const place = picked?.isConnected ? picked.getBoundingClientRect() : undefined
+    bar.hidden = !hasContent || !place || place.bottom < 0 || place.top > innerHeight
+    if (!place || bar.hidden) return
+    // At the right, where it covers the fewest words.
+    const size = bar.getBoundingClientRect()
+    const isBeside = picked instanceof HTMLImageElement && place.right + size.width + 2 * GAP <= innerWidth
+    const above = place.top - size.height - GAP
+    const top = above >= GAP ? above : Math.min(place.bottom + GAP, innerHeight - size.height - GAP)
+    if (isBeside) Object.assign(bar.style, { left: `${place.right + GAP}px`, top: `${Math.max(GAP, place.top)}px` })
+    else
+      Object.assign(bar.style, {
+        left: `${Math.max(GAP, Math.min(place.right, innerWidth - GAP) - size.width)}px`,
+        top: `${Math.max(GAP, top)}px`,
+      })
   }
 
   return {
@@ -95,15 +141,18 @@ export function createBar(page: Document, services: BarServices) {
     /** Whether an event is the bar's own, which the page must not hear and the editor not take. */
     isOver: (event: Event) => event.composedPath().includes(host),
     hover: (element: Element | undefined) => around(hover, element),
-    pick: (element: Element | undefined, content?: BarContent) => {
-      around(pick, element)
-      bar.hidden = !element || !content
-      if (!element) return
-      if (content) {
+    /** Shows what can be done with a part, or nothing. */
+    pick(element: Element | undefined, content?: BarContent): void {
+      commitField = undefined
+      layout.disconnect()
+      picked = element
+      hasContent = content !== undefined
+      if (element && content) {
         const { acts, colours = {}, description, link } = content
         bar.replaceChildren(
           ...acts.map((act) => {
-            const button = make('button', { type: 'button', textContent: LABELS[act] })
+            const { drawing, label } = ACTS[act]
+            const button = make('button', { type: 'button', className: 'act', title: label, ariaLabel: label }, draw(drawing))
             button.addEventListener('click', () => services.act(act))
             return button
           }),
@@ -122,17 +171,16 @@ export function createBar(page: Document, services: BarServices) {
           button.addEventListener('click', () => services.setColour(name))
           bar.append(button)
         }
+        for (const each of [element, page.body]) layout.observe(each)
       }
-      // At the right, where it covers the fewest words.
-      const place = element.getBoundingClientRect()
-      const size = bar.getBoundingClientRect()
-      const above = place.top - size.height - GAP
-      const top = above >= GAP ? above : Math.min(place.bottom + GAP, innerHeight - size.height - GAP)
-      Object.assign(bar.style, {
-        left: `${Math.max(GAP, Math.min(place.right, innerWidth - GAP) - size.width)}px`,
-        top: `${Math.max(GAP, top)}px`,
-      })
+      follow()
     },
+    follow,
+    /** Takes what stands in a field as if the person had left it. */
+    commit: () => commitField?.(),
+    /** Gives it the keyboard. */
+    focus: () => bar.querySelector<HTMLElement>('button, input')?.focus({ preventScroll: true }),
+    isTypedIn: () => root.activeElement instanceof HTMLInputElement,
     say(text: string, at: { x: number; y: number }) {
       clearTimeout(noteTimer)
       note.textContent = text

@@ -82,11 +82,12 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
       saving.schedule()
     },
     /** Changes attributes, or takes emptied elements away: all else stays where it is. */
-    change(edits: TextEdit[], added = 0): void {
-      if (!edits.length || isStale) return
+    change(edits: TextEdit[], added = 0): ChangeSet | undefined {
+      if (!edits.length || isStale) return undefined
       const changes = text.edit(edits, { kind: 'order', added })
       saving.schedule()
       show(changes)
+      return changes
     },
     /** Answers whether the page came out as expected, and was changed. `caret` is where to type next. */
     takeStep(step: OrderStep | undefined, caret?: number): boolean {

@@ -42,6 +42,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
   }
   function press(event: MouseEvent) {
     event.stopImmediatePropagation()
+    bar.commit()
     const { block, picture, why } = partAt(event)
     // The browser puts the caret into words that are open by now.
     const refused = block ? parts.openIn(block) : why
@@ -67,6 +68,11 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       parts.close()
       return parts.choose(undefined)
     }
+    // By the keyboard alone, this is the way to the bar.
+    if (event.key === 'Tab' && !isCommand(event)) {
+      stop(event)
+      return bar.focus()
+    }
     event.stopImmediatePropagation()
     const at = selectedRange()
     // A button would take it for a press.
@@ -88,7 +94,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       }
       case 'scroll':
       case 'resize':
-        if (parts.picked()?.isConnected) bar.pick(parts.picked())
+        bar.hover(undefined)
+        bar.follow()
         return true
       case 'blur':
         if (event.target === window) saving.hurry()
@@ -121,7 +128,11 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
   gate.hear = (event) => {
     // The browser ends a composition with an event that it does not trust itself.
     const isOwn = event.isTrusted || (isComposing && event.type === 'compositionend')
-    if (!isOwn || bar.isOver(event) || watch(event)) return
+    if (!isOwn) return
+    // A chord is the page's everywhere but in a field.
+    const isChord = event instanceof KeyboardEvent && isCommand(event) && !bar.isTypedIn()
+    if (bar.isOver(event) && !isChord) return edited.noteInput()
+    if (watch(event)) return
     edited.noteInput()
     if (edited.isLeaving()) {
       // The next editor goes on with these.

@@ -49,9 +49,12 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
 
   /** Where the person's caret is: a script that writes into the words takes it away before anybody hears of that. */
   let caret: { anchor: Node; anchorAt: number; focus: Node; focusAt: number } | undefined
+  /** The same, kept while the keyboard is elsewhere. */
+  let left = caret
   const noteCaret = () => {
     const { anchorNode: anchor, anchorOffset: anchorAt, focusNode: focus, focusOffset: focusAt } = getSelection() ?? {}
     caret = anchor && focus && block.contains(focus) ? { anchor, anchorAt: anchorAt ?? 0, focus, focusAt: focusAt ?? 0 } : undefined
+    left = caret ?? left
   }
   const over = new AbortController()
   document.addEventListener('selectionchange', noteCaret, { signal: over.signal })
@@ -138,7 +141,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     if (text) setCaret({ text, at: caret.at })
   }
 
-  return {
+  const self = {
     block,
     entry,
     texts,
@@ -173,6 +176,14 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     sourcePlace(range: AbstractRange): number {
       const [{ from, text }] = portionsOf(range)
       return text.start + typeOver(text.letters, { from, to: from, insert: '\u200B' }).edit.from
+    },
+    /** The place in the source where the caret is, or was when the keyboard left. */
+    caretPlace(): number | undefined {
+      if (!left?.focus.isConnected) return undefined
+      const at = { container: left.focus, offset: Math.min(left.focusAt, lengthOf(left.focus)) }
+      return self.sourcePlace(
+        new StaticRange({ startContainer: at.container, startOffset: at.offset, endContainer: at.container, endOffset: at.offset }),
+      )
     },
     /** Puts the caret where a place of the source is drawn. */
     goTo(place: number): void {
@@ -220,4 +231,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       if (before.style === null) block.removeAttribute('style')
     },
   }
+  return self
 }
+
+const lengthOf = (node: Node) => (node instanceof CharacterData ? node.length : node.childNodes.length)

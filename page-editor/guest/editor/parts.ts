@@ -22,6 +22,8 @@ export const selectedRange = (): Range | undefined => {
 export const elementAt = (range: AbstractRange): Element | null =>
   range.startContainer instanceof Element ? range.startContainer : range.startContainer.parentElement
 
+const stays = (place: number) => place
+
 export type Parts = ReturnType<typeof createParts>
 
 /** The words that the person types in, and the part of the page that the bar is for. */
@@ -31,24 +33,34 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
   let link: Element | undefined
   let colourNames: string[] | undefined
 
-  /** Puts the open words away. Marks whose words are all gone go with that: until then the person may type into them. */
-  function close(): void {
-    if (!open) return
+  /**
+   * Puts the open words away. Marks whose words are all gone go with that: until then the person may type into them. Answers where
+   * places of the source are after it.
+   */
+  function close(): (place: number) => number {
+    const emptied = open ? emptiedMarks(open) : []
+    putAway()
     const { screen, text } = edited()
-    const caret = caretPlace()
-    const emptied = emptiedMarks(open)
-    open.close()
-    open = undefined
-    if (edited().isStale()) return edited().reload(caret)
-    screen.takeWords(text.text())
+    if (edited().isStale()) return stays
     const edits = emptied
       .map((element) => screen.entryOf(element))
       .filter((entry) => entry !== undefined)
       .map(({ loc }) => ({ from: loc.startOffset, to: loc.endOffset, insert: '' }))
       .filter(({ from }, at, all) => !all.slice(0, at).some(({ to }) => to > from))
-    if (!edits.length) return undefined
+    if (!edits.length) return stays
     const left = indexPageSource(applyTextEdits(text.text(), edits)).entries.length
-    return edited().change(edits, left - screen.index().entries.length)
+    const changes = edited().change(edits, left - screen.index().entries.length)
+    return changes ? (place) => changes.mapPos(place) : stays
+  }
+  /** The same, and leaves the source as it is. */
+  function putAway(): void {
+    if (!open) return
+    const { screen, text } = edited()
+    const caret = caretPlace()
+    open.close()
+    open = undefined
+    if (edited().isStale()) edited().reload(caret)
+    else screen.takeWords(text.text())
   }
   const emptiedMarks = ({ block, texts }: OpenBlock): Element[] =>
     Array.from(block.querySelectorAll(MARKS)).filter(
@@ -58,10 +70,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
         texts.some(({ letters, node }) => node.parentNode === element && !letters.length) &&
         (edited().screen.entryOf(element)?.node.childNodes.length ?? 0) > 0,
     )
-  const caretPlace = () => {
-    const range = selectedRange()
-    return open && range ? open.sourcePlace(range) : undefined
-  }
+  const caretPlace = () => open?.caretPlace()
 
   /** Lets the person type in a block, at a place of the source if one is given. Answers why not. */
   function openIn(block: HTMLElement, caret?: number): string | undefined {
@@ -142,6 +151,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     link: () => link,
     caretPlace,
     close,
+    putAway,
     /** Puts the words away that another writer has changed: the page shows the new ones. */
     drop(): void {
       open?.close()
@@ -149,6 +159,15 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
     openIn,
     openAt,
+    /** Gives the keyboard back to the words, or to the page. */
+    focus(): void {
+      const caret = caretPlace()
+      choose(picked)
+      if (open && caret !== undefined) {
+        open.block.focus({ preventScroll: true })
+        open.goTo(caret)
+      } else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    },
     parentOf,
     choose,
     /** The caret may have come into a link, or out of it. */

@@ -42,6 +42,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     setDescription: (text) => acts.setDescription(text),
     setColour: (name) => acts.setColour(name),
     replacePicture: (file) => acts.replacePicture(file),
+    leave: () => parts.focus(),
   })
   const parts = createParts({ bar, edited: () => edited })
   const edited = createEditedPage({ ask, boot, caretPlace: parts.caretPlace, takeIn })
@@ -84,6 +85,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
       case 'saveAgain':
         return edited.saving.flush()
       case 'finish':
+        bar.commit()
         if (!edited.isStale()) parts.close()
         parts.choose(undefined)
         return edited.finish()
@@ -101,6 +103,8 @@ function runEditor({ boot, channel, gate }: EditorServices) {
         (error: unknown) => tell({ type: 'answer', id, error: error instanceof Error ? error.message : String(error) }),
       )
   })
+
+  tell({ type: 'ready' })
 
   const { before, saving, text } = edited
   if (before) {

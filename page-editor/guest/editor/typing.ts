@@ -16,24 +16,24 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (!range.collapsed) open.type(range, '')
     const caret = selectedRange() ?? range
     if (at.closest('pre')) return open.type(caret, '\n')
-    const place = open.sourcePlace(caret)
+    const before = open.sourcePlace(caret)
     const holder = isSoft ? null : at.closest('p, li')
-    if (holder && open.block.contains(holder)) return beginNext(holder, at, place)
+    if (holder && open.block.contains(holder)) return beginNext(holder, at, before)
     // The last line break of a block draws nothing by itself.
     const breaks = open.isAtEnd(caret) ? 2 : 1
-    parts.close()
+    const place = parts.close()(before)
     const tags = tagsOf(screen.index())
-    const before = screen.index().entries.filter(({ loc }) => loc.startTag.startOffset < place).length
+    const count = screen.index().entries.filter(({ loc }) => loc.startTag.startOffset < place).length
     const edits = [{ from: place, to: place, insert: '<br>'.repeat(breaks) }]
     const next = place + '<br>'.length
-    if (edited.takeStep({ edits, tags: tags.toSpliced(before, 0, ...Array<string>(breaks).fill('br')) }, next)) parts.openAt(next)
+    if (edited.takeStep({ edits, tags: tags.toSpliced(count, 0, ...Array<string>(breaks).fill('br')) }, next)) parts.openAt(next)
     else parts.openAt(place)
   }
   /** Begins another paragraph or item at a place of the source. */
-  function beginNext(holder: Element, at: Element, place: number): void {
+  function beginNext(holder: Element, at: Element, before: number): void {
     const around: Element[] = []
     for (let inner: Element | null = at; inner && inner !== holder; inner = inner.parentElement) around.unshift(inner)
-    parts.close()
+    const place = parts.close()(before)
     const entry = screen.entryOf(holder)
     const marks = around.map((element) => screen.entryOf(element)).filter((one) => one !== undefined)
     let from = place
@@ -50,8 +50,8 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (!open) return
     const holder = caret && elementAt(caret)?.closest('p, li')
     if (isBackward && caret?.collapsed && holder && open.block.contains(holder) && open.isAtStart(caret, holder)) {
-      const place = open.sourcePlace(caret)
-      parts.close()
+      const before = open.sourcePlace(caret)
+      const place = parts.close()(before)
       const entry = screen.entryOf(holder)
       const step = entry && join(source(), entry)
       const next = step?.edits[0].from ?? place
@@ -60,18 +60,16 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const gone = open.elementsIn(range)
     if (!gone.length) return open.type(range, '')
     open.type(range, '')
-    const place = open.sourcePlace(selectedRange() ?? range)
-    parts.close()
+    const place = parts.close()(open.sourcePlace(selectedRange() ?? range))
     const entries = gone.map((element) => screen.entryOf(element)).filter((entry) => entry !== undefined)
     const ids = new Set(entries.map(({ id }) => id))
     const edits = entries.map(({ loc }) => ({ from: loc.startOffset, to: loc.startTag.endOffset, insert: '' }))
-    const before = edits.reduce((sum, { from, to }) => (to <= place ? sum + to - from : sum), 0)
-    const next = place - before
+    const next = place - edits.reduce((sum, { from, to }) => (to <= place ? sum + to - from : sum), 0)
     return parts.openAt(edited.takeStep({ edits, tags: tagsOf(screen.index()).filter((_tag, id) => !ids.has(id)) }, next) ? next : place)
   }
 
   function step(way: 'undo' | 'redo'): void {
-    parts.close()
+    parts.putAway()
     const changes = edited.stepBack(way)
     if (!changes) return
     const place = changeList(changes).at(-1)?.newTo

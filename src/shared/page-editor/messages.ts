@@ -25,9 +25,10 @@ export type PageEditorBoot = z.infer<typeof PageEditorBootSchema>
 export const EditorAskSchema = z.discriminatedUnion('ask', [
   z.object({ ask: z.literal('save'), text: z.string(), baseVersion: z.string(), state: z.unknown() }),
   z.object({ ask: z.literal('reload'), text: z.string(), state: z.unknown() }),
-  z.object({ ask: z.literal('addPicture'), name: z.string(), content: z.base64() }),
 ])
-export type EditorAsk = z.infer<typeof EditorAskSchema>
+/** What it asks of the main process: pictures are too large to go by the window. */
+export const PictureAskSchema = z.object({ ask: z.literal('addPicture'), name: z.string(), content: z.string() })
+export type EditorAsk = z.infer<typeof EditorAskSchema> | z.infer<typeof PictureAskSchema>
 export type SaveAnswer = { ok: true; version: string } | { ok: false; content: string; version: string }
 
 /** What the window asks of the editor. */
@@ -45,6 +46,8 @@ export type TakeAnswer = { overlapped: boolean; lost?: string; isChanged: boolea
 export const EditorMessageSchema = z.union([
   z.object({ type: z.literal('request'), id: z.int(), request: z.unknown() }),
   z.object({ type: z.literal('answer'), id: z.int(), result: z.unknown().optional(), error: z.string().optional() }),
+  /** The editor has begun: what was said to it before is lost. */
+  z.object({ type: z.literal('ready') }),
   /** There is no editor, and why. */
   z.object({ type: z.literal('failed'), reason: z.string() }),
   /** The editor says what it holds, as its page goes. */

@@ -5,7 +5,7 @@ import { createEditSession, type EditSessionServices } from './edit-session.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
 /** A page and its file, played by the test. */
-function createStage(path: string) {
+function createStage(path: string, { isReady = true } = {}) {
   let listener: Parameters<EditSessionServices['hear']>[0] | undefined
   let generation = 0
   let last = 0
@@ -28,7 +28,10 @@ function createStage(path: string) {
     },
     async load(held) {
       loads.push(held)
-      return ++generation
+      generation++
+      // Who asked for the load may hear of it later.
+      if (isReady) say({ type: 'ready' })
+      return generation
     },
     stop: async (of) => void told.push(`stopped ${of}`),
     async tell(_generation, message) {
@@ -40,7 +43,6 @@ function createStage(path: string) {
       else say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: true } })
     },
     hear: (next) => void (listener = next),
-    placePicture: async ({ name }) => name,
     onSaved: vi.fn<EditSessionServices['onSaved']>(),
     onSaveFailed: vi.fn<() => void>(),
     onTaken: vi.fn<EditSessionServices['onTaken']>(),
@@ -58,6 +60,9 @@ function createStage(path: string) {
 test('saves build on what is on disk, and the file’s changes go to the editor', async () => {
   const { ask, disk, services, session, told } = createStage('/one.html')
   await session.begin()
+  await session.pull()
+  told.length = 0
+  vi.mocked(services.onTaken).mockClear()
   expect(await ask({ ask: 'save', text: 'two', baseVersion: '1', state: null })).toEqual({ ok: true, version: '2' })
   await session.pull()
   expect(told).toEqual([])
@@ -103,6 +108,20 @@ test('a reload goes on with what the editor held, and what an earlier load says 
   expect([loads.length, vi.mocked(services.onFailed).mock.lastCall]).toEqual([3, ['The page keeps crashing.']])
   say({ type: 'failed', reason: 'The editor is not built.' })
   expect(services.onFailed).toHaveBeenCalledWith('The editor is not built.')
+})
+
+test('nothing waits for an editor that has not begun', async () => {
+  const { disk, say, session, told } = createStage('/slow.html', { isReady: false })
+  await session.begin()
+  disk.version++
+  await session.pull()
+  expect(told).toEqual([])
+  say({ type: 'ready' })
+  await vi.waitFor(() => expect(told).toEqual(['take']))
+  const left = createStage('/left.html', { isReady: false })
+  await left.session.begin()
+  expect(await left.session.end()).toBe(true)
+  expect(left.told).toEqual(['stopped 1'])
 })
 
 test('all who edit one tab’s page share its queue', () => {

@@ -1,10 +1,5 @@
-import {
-  ANSWER_WITHIN_MS,
-  EditorAskSchema,
-  type EditorAsk,
-  type EditorMessage,
-  type TakeAnswer,
-} from '../../../../../shared/page-editor/messages.ts'
+import type { z } from 'zod'
+import { ANSWER_WITHIN_MS, EditorAskSchema, type EditorMessage, type TakeAnswer } from '../../../../../shared/page-editor/messages.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
@@ -23,8 +18,6 @@ export type EditSessionServices = {
   tell: (generation: number, message: EditorMessage) => Promise<void>
   /** Hears the editors of the page until the signal. */
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
-  /** Puts a picture beside the page; answers how the page names it. */
-  placePicture: (picture: { name: string; content: string }) => Promise<string>
   onSaved: (version: string) => void
   onSaveFailed: () => void
   /** Another writer's text came in. */
@@ -47,12 +40,16 @@ export function createEditSession(services: EditSessionServices) {
   let generation: number | undefined
   let opening = Promise.resolve()
   let crashedAt = 0
+  /** What the editor began with, until it says that it is there. */
+  let starting: { held: Held | undefined; isReady: PromiseWithResolvers<void> } | undefined
+  /** What the editor said before it was known which load it is of. */
+  let early: Heard[] = []
   /** Of the text that the editor surely knows. */
   let version = ''
   const requests = createRequests({
     timeoutMs: ANSWER_WITHIN_MS,
     send(message) {
-      if (generation === undefined) throw new Error('The page is not open for editing')
+      if (generation === undefined || starting) throw new Error('The page is not open for editing')
       void tell(generation, message).catch(() => {}) // Then no answer comes.
     },
   })
@@ -61,7 +58,13 @@ export function createEditSession(services: EditSessionServices) {
     requests.abandon('The page is loaded anew')
     generation = undefined
     version = ''
-    const loaded = load(held).then((next) => void (generation = next))
+    early = []
+    starting?.isReady.resolve()
+    starting = { held, isReady: Promise.withResolvers<void>() }
+    const loaded = load(held).then((next) => {
+      generation = next
+      for (const heard of early.splice(0)) take(heard)
+    })
     opening = loaded.catch(() => {}) // Whoever asked for it hears why.
     return loaded
   }
@@ -72,7 +75,7 @@ export function createEditSession(services: EditSessionServices) {
     await queue.run(() => work().then(outcome.resolve, outcome.reject))
     return outcome.promise
   }
-  async function answer(asked: EditorAsk): Promise<unknown> {
+  async function answer(asked: z.infer<typeof EditorAskSchema>): Promise<unknown> {
     switch (asked.ask) {
       case 'save': {
         const { baseVersion, state, text } = asked
@@ -92,13 +95,17 @@ export function createEditSession(services: EditSessionServices) {
       }
       case 'reload':
         return open({ text: asked.text, state: asked.state })
-      case 'addPicture':
-        return { src: await services.placePicture(asked) }
     }
   }
   function take({ generation: from, message }: Heard) {
     if (message.type === 'failed') return onFailed(message.reason)
+    if (generation === undefined) return void early.push({ generation: from, message })
     if (from !== generation) return undefined
+    if (message.type === 'ready') {
+      starting?.isReady.resolve()
+      starting = undefined
+      return void pull()
+    }
     if (message.type === 'answer') return requests.settle(message)
     if (message.type === 'typed') return undefined
     // Its page goes. Where the file does not take it, the next edit begins with it.
@@ -112,6 +119,15 @@ export function createEditSession(services: EditSessionServices) {
       )
   }
 
+  const pull = (): Promise<void> =>
+    queue.pull(async () => {
+      const newer = generation === undefined || starting ? null : await files.readNewer(path, version)
+      if (!newer) return
+      const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
+      version = newer.version
+      if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
+    })
+
   return {
     async begin(): Promise<void> {
       hear(take, over.signal)
@@ -122,14 +138,7 @@ export function createEditSession(services: EditSessionServices) {
       }
     },
     /** Has the editor take in the file as it is on disk. */
-    pull: (): Promise<void> =>
-      queue.pull(async () => {
-        const newer = generation === undefined ? null : await files.readNewer(path, version)
-        if (!newer) return
-        const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
-        version = newer.version
-        if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
-      }),
+    pull,
     saveAgain: (): Promise<unknown> => requests.request({ ask: 'saveAgain' }),
     /** The page's process ended: it begins again with what it held, unless that ends it every time. */
     async crashed(): Promise<void> {
@@ -141,9 +150,12 @@ export function createEditSession(services: EditSessionServices) {
     /** Saves all, and gives the page back. Answers whether the file has everything. */
     async end(): Promise<boolean> {
       await opening
-      const last = generation
+      // An editor that only begins has nothing to save, unless it goes on from another.
+      if (starting?.held) await Promise.race([starting.isReady.promise, new Promise((resolve) => setTimeout(resolve, ANSWER_WITHIN_MS))])
+      const [last, held] = [generation, starting?.held]
+      if (held) unwritten.set(path, held)
       try {
-        if (last !== undefined) await requests.request({ ask: 'finish' })
+        if (last !== undefined && (held || !starting)) await requests.request({ ask: 'finish' })
       } catch {
         if (unwritten.has(path)) return false
       } finally {

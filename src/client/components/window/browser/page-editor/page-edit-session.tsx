@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
@@ -16,7 +16,6 @@ import { useUpdatedNote } from '../../../document-viewers/states/use-updated-not
 import { toast } from '../../../ui/toast/index.ts'
 import { createEditSession, type EditSession } from './edit-session.ts'
 import { usePageEdit } from './page-edits.ts'
-import { placePicture } from './place-picture.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
@@ -60,7 +59,6 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
           take: listener,
           signal,
         }),
-      placePicture: ({ content, name }) => placePicture(folderOf(path), { content, name }),
       onSaved(version) {
         noteOwnWrite(version)
         setHasFailed(false)

@@ -1,4 +1,5 @@
 import type { ListedSkill } from '../../../../main/runtimes/skills/procedures.ts'
+import { sourceRank } from '../../../shared/skill-sources.ts'
 import type { ComposerSkill } from '../../components/composer/slash-menu/entries.ts'
 
 const LABELS: Readonly<Record<string, string>> = {
@@ -21,10 +22,11 @@ const LABELS: Readonly<Record<string, string>> = {
 /** Where a skill comes from, in words. */
 export const skillSourceLabel = (source: string): string => LABELS[source] ?? source
 
-/** The skills that a person can call, by name, as menus over a message offer them. */
+/** The skills that a person can call, by name and of equal names their own first, as menus over a message offer them. */
 export const composerSkills = (skills: readonly ListedSkill[]): ComposerSkill[] =>
   skills
     .filter(({ userInvocable }) => userInvocable)
+    .toSorted((one, other) => one.name.localeCompare(other.name) || sourceRank(one.source) - sourceRank(other.source))
     .map(({ aliases, description, id, name, path, qualifiedName, source }) => ({
       id,
       aliases,
@@ -33,4 +35,3 @@ export const composerSkills = (skills: readonly ListedSkill[]): ComposerSkill[] 
       qualifiedName,
       source: { label: skillSourceLabel(source), location: path },
     }))
-    .toSorted((one, other) => one.name.localeCompare(other.name))

@@ -46,4 +46,10 @@ test('a link lights its row, each time it is followed, also while Settings is op
   const [first] = await flashes()
   await page.evaluate(open({ kind: 'row', mark: 'zoom', tab: 'General' }))
   await expect.poll(async () => (await flashes())[0]).toBeGreaterThan(first)
+
+  // The row of pages, longer than a narrow window, shows the one that is up.
+  await page.setViewportSize({ width: 560, height: 480 })
+  await page.evaluate(open({ kind: 'page', tab: 'Storage' }))
+  const up = page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Storage' })
+  await expect.poll(async () => ((await up.boundingBox())?.x ?? Infinity) < 500).toBe(true)
 })

@@ -43,6 +43,9 @@ const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place =>
   return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
 }
 
+/** In a narrow window the pages stand in a row that is longer than it. */
+const bringIntoRow = (page: HTMLElement | null) => page?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
 function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElement | null>; target: SettingsTarget }) {
   const tabs = useSettingsTabs()
   const listId = useId()
@@ -125,6 +128,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
                   )}
                   key={name}
                   onClick={() => setPlace({ tab: name })}
+                  ref={name === tab ? bringIntoRow : undefined}
                   type="button"
                 >
                   <Icon className="shrink-0" size={16} />

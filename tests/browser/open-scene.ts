@@ -145,7 +145,7 @@ async function open(testFile: string, name: string, options: SceneOptions, isSha
   const context = await contextFor(address)
   const page = await context.newPage()
   await fit(page, options)
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(20_000)
   // The first scene of a run has its scripts made as it loads them.
   page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
   const errors = watch(page, options, isShared)

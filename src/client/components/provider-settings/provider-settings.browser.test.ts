@@ -6,6 +6,9 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   await page.getByRole('button', { name: /^Model/ }).press('Enter')
   await page.getByText('Couldn’t load models from Work').waitFor()
   await page.getByText('OpenAI doesn’t accept the key').waitFor()
+  // The list takes the keyboard a frame after it is drawn.
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await expect.poll(() => page.getByPlaceholder('Search models').evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.press('Tab')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')

@@ -44,16 +44,21 @@ test('the right click that raises a menu chooses nothing; a press inside it does
   const row = (await remove.boundingBox())!
   await page.keyboard.press('Escape')
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
-  await page.mouse.move(200, 290)
-  await page.mouse.down({ button: 'right' })
+  // A click of 50 ms, however long this machine takes to make it.
+  const pointer = await page.context().newCDPSession(page)
+  const pressedAt = Date.now() / 1000
+  const send = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', after: number, x: number, y: number) =>
+    pointer.send('Input.dispatchMouseEvent', { type, x, y, button: 'right', buttons: 2, clickCount: 1, timestamp: pressedAt + after })
+  await send('mousePressed', 0, 200, 290)
   // Also where the window is busy and hears of the release late.
   await Promise.all([
     page.evaluate(() => {
       for (const end = performance.now() + 600; performance.now() < end;);
     }),
-    page.mouse.move(row.x + 20, row.y + row.height / 2),
-    page.mouse.up({ button: 'right' }),
+    send('mouseMoved', 0.04, row.x + 20, row.y + row.height / 2),
+    send('mouseReleased', 0.05, row.x + 20, row.y + row.height / 2),
   ])
+  await pointer.detach()
   expect(await page.locator('output').textContent()).toBe('nothing')
   expect(await page.getByRole('menu').count()).toBe(1)
   await remove.click()

@@ -274,7 +274,8 @@ test('work that has stopped at a card says so, and a question stands on its card
   await write('choose', { questions: [{ question: 'Where do we sing first?', header: 'Venue', choices: [{ label: 'Sint-Pieters' }] }] })
   await page.evaluate(() => window.main.work(false))
   await waiting.waitFor()
-  expect(await page.getByText('Where do we sing first?').count()).toBe(1)
+  // The card is drawn on its own.
+  await expect.poll(() => page.getByText('Where do we sing first?').count()).toBe(1)
 })
 
 test('a failure that the agent tries again by itself is told only once it has given up', async () => {
@@ -435,17 +436,12 @@ test('a transcript that can no longer be read says why under what is there, and 
 
 test('a chat that the list lacks and that cannot be read says so until it can', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
-  const look = async (how: 'fails' | 'finds') => {
-    await page.evaluate((now) => {
-      const { sessionId } = window.session
-      window.main.lookup.answer = () => {
-        if (now === 'fails') throw new Error('The disk does not answer')
-        return { sessionId }
-      }
-    }, how)
-  }
-  await look('fails')
-  await page.evaluate(() => window.openTab(true))
+  await page.evaluate(() => {
+    window.main.lookup.answer = () => {
+      throw new Error('The disk does not answer')
+    }
+    window.openTab(true)
+  })
   const failure = page.getByText('Couldn’t open this chat.')
   await failure.waitFor()
   // It stays while the chat is asked for again.
@@ -453,8 +449,12 @@ test('a chat that the list lacks and that cannot be read says so until it can', 
     expect(await failure.count()).toBe(1)
     await page.waitForTimeout(100)
   }
-  await look('finds')
-  await page.getByRole('button', { name: 'Retry' }).click()
+  // In one step, since the chat is also asked for without a press.
+  await page.getByRole('button', { name: 'Retry' }).evaluate((button: HTMLButtonElement) => {
+    const { sessionId } = window.session
+    window.main.lookup.answer = () => ({ sessionId })
+    button.click()
+  })
   await page.getByRole('textbox', { name: 'Reply' }).waitFor()
 })
 

@@ -1,0 +1,125 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
+import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { openAppsForTest } from '../records/apps.fixture.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { createAppsConfig } from '../stores/apps-config.ts'
+import { formatAppTestReport } from './report.ts'
+import { runAppTest } from './run-app-test.ts'
+import { scanAppRecord } from './scan-app-record.ts'
+import { checkAppSignIns } from './sign-in-checks.ts'
+
+const apps = createAppsConfig()
+beforeEach(() => {
+  openKeysForTest()
+  openAppsForTest({ ...getWorkspaceConfig(), rootDir: undefined, apps } as never)
+})
+
+const setUp = (manifest: AppManifest, guide = 'Ask for notes.') => writeApp({ slug: 'notes', name: 'Notes', guide, manifest })
+const failedIn = ({ checks }: { checks: readonly { name: string; status: string }[] }) =>
+  checks.filter(({ status }) => status === 'fail').map(({ name }) => name)
+
+/** An API that takes one key, and answers as the test says. */
+async function startApi() {
+  const answer = { status: 200 }
+  const http = createServer((request, response) => {
+    const isKnown = request.headers['x-key'] === 'k3y"'
+    response.writeHead(isKnown ? answer.status : 401).end(`you sent ${JSON.stringify(request.headers['x-key'])}`)
+  })
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  const url = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+  const manifest: AppManifest = { type: 'api', url, auth: { kind: 'header', header: 'X-Key' }, test: { path: '/me', method: 'GET' } }
+  return { answer, manifest, url }
+}
+
+test('an API app is connected by its test alone, under the manifest that was tried', async () => {
+  const { answer, manifest, url } = await startApi()
+  await setUp(manifest)
+  expect(failedIn(await runAppTest('notes'))).toEqual(['credential'])
+  expect(readConnection('notes')?.status).toBe('needs-key')
+
+  apps.setCredential('notes', { origin: url, value: 'wrong"' })
+  const refused = formatAppTestReport(await runAppTest('notes'))
+  expect(refused).toContain('FAIL canary: GET /me answered 401: you sent "[REDACTED]"')
+  expect(readConnection('notes')?.status).toBe('needs-key')
+
+  apps.setCredential('notes', { origin: url, value: 'k3y"' })
+  answer.status = 500
+  await runAppTest('notes')
+  expect(readConnection('notes')).toMatchObject({ status: 'failed', error: expect.stringContaining('500') })
+  answer.status = 200
+  expect((await runAppTest('notes')).passed).toBe(true)
+  const tried = await loadApp('notes')
+  expect(tried.ok && isConnected(readConnection('notes'), tried.value.manifestHash)).toBe(true)
+  await writeManifest('notes', { ...manifest, url: `${url}/other` })
+  const edited = await loadApp('notes')
+  expect(edited.ok && isConnected(readConnection('notes'), edited.value.manifestHash)).toBe(false)
+})
+
+test('a server’s tools are counted and kept with the connection', async () => {
+  const { url } = await startMcpServer({ tools: [{ name: 'a' }, { name: 'b' }] })
+  await setUp({ type: 'mcp', url, auth: { kind: 'none' } }, '')
+  expect((await runAppTest('notes')).passed).toBe(true)
+  expect(readConnection('notes')).toMatchObject({ status: 'connected', toolCount: 2 })
+})
+
+test('a local server runs only once the person allowed this very manifest', async () => {
+  await setUp({ type: 'mcp-local', runtime: 'node', package: 'notes-server', auth: { kind: 'none' } })
+  const report = await runAppTest('notes')
+  expect(failedIn(report)).toEqual(['canary'])
+  expect(readConnection('notes')?.status).toBe('needs-approval')
+})
+
+test('of a web app counts what the person said, for the site that they said it of', async () => {
+  const manifest = { type: 'web', url: 'https://notes.test' } as const
+  await setUp(manifest)
+  await runAppTest('notes')
+  expect(readConnection('notes')).toMatchObject({
+    status: 'needs-sign-in',
+    error: expect.stringContaining('has not said they are signed in'),
+  })
+  const app = await loadApp('notes')
+  recordConnection('notes', { status: 'connected', manifestHash: app.ok ? app.value.manifestHash : '' })
+  expect((await runAppTest('notes')).passed).toBe(true)
+  await writeManifest('notes', { ...manifest, url: 'https://other.test' })
+  expect(formatAppTestReport(await runAppTest('notes'))).toContain('The manifest changed since the user said')
+})
+
+test('a key in the guide or the setup is found, once for each kind', () => {
+  const token = `ghp_${'a1B2'.repeat(9)}`
+  const findings = scanAppRecord({
+    credential: 'own-key',
+    guide: `own-key ${token} ${token}x`,
+    setup: { url: 'https://a.test', note: 'own-key' },
+  })
+  expect(findings.map(({ detail, file }) => [file, detail.split('.')[0].slice(0, 32)])).toEqual([
+    ['setup', "Contains the app's stored credent"].map((text) => text.slice(0, 32)),
+    ['guide', "Contains the app's stored credent"].map((text) => text.slice(0, 32)),
+    ['guide', 'Contains a string that looks like a'.slice(0, 32)],
+  ])
+})
+
+test('only a service that refuses the sign-in signs an app out', async () => {
+  const tokens = { access_token: 'old' }
+  let status = 500
+  const http = createServer((_, response) => response.writeHead(status).end())
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  const url = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+  await setUp({ type: 'api', url, auth: { kind: 'oauth' }, test: { path: '/', method: 'GET' } })
+  const app = await loadApp('notes')
+  apps.oauth?.store.saveTokens('notes', { origin: url, value: tokens })
+  recordConnection('notes', { status: 'connected', connectedAt: 5, manifestHash: app.ok ? app.value.manifestHash : '' })
+  expect(await checkAppSignIns()).toEqual([])
+  status = 401
+  expect(await checkAppSignIns()).toEqual(['notes'])
+  expect(readConnection('notes')).toMatchObject({ status: 'needs-sign-in', connectedAt: 5 })
+  expect(await checkAppSignIns()).toEqual([])
+})

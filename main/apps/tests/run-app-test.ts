@@ -1,0 +1,155 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { requireAppCredential } from '../connections/credentials.ts'
+import { redactCredential, redactorFor } from '../connections/redaction.ts'
+import { isConnected, readConnection, recordConnection, requireAppsConfig, type ConnectionOutcome } from '../connections/standing.ts'
+import { guidePlaceholdersLeft } from '../guides/guides.ts'
+import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
+import { reportOf, type AppCheck, type AppTestReport } from './report.ts'
+import { secretCheck } from './scan-app-record.ts'
+
+/** What a failed test says is missing, for the person to give. */
+type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
+type Reached = { check: AppCheck; missing?: Missing; toolCount?: number }
+type TestedApp<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
+
+const ERROR_LENGTH = 300
+const ANSWER_LENGTH = 500
+const REACH_LIMIT_MS = 60_000
+/** A server on this computer may have to be installed first. */
+const START_LIMIT_MS = 10 * 60_000
+
+/** Tries an app in every way that can be told without the person. Only by passing it does an app become connected. */
+export async function runAppTest(slug: string, signal?: AbortSignal): Promise<AppTestReport> {
+  const app = unwrap(await loadApp(slug))
+  const [guide, setup] = await Promise.all([readAppGuide(slug), readAppSetup(slug)])
+  const record = { guide: guide ?? '', setup: setup ?? {} }
+  if (isType(app, 'web')) return testWebApp(app, record)
+
+  const { check: credentialCheck, credential, missing } = findCredential(app)
+  const checks = [guideCheck(app, record.guide), credentialCheck, secretCheck({ ...record, credential })]
+  const isTried = credentialCheck.status === 'pass'
+  const reached: Reached = isTried
+    ? await reach(app, credential, signal)
+    : { check: { name: 'canary', status: 'skip', detail: 'Not tried without a credential.' } }
+  const report = reportOf(slug, [...checks, reached.check])
+  const [failed] = report.checks.filter(({ status }) => status === 'fail')
+  if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })
+  else {
+    const { toolCount } = reached
+    // The manifest that was tried: the agent may have written another meanwhile.
+    recordConnection(slug, { status: 'connected', connectedAt: Date.now(), error: undefined, manifestHash: app.manifestHash, toolCount })
+  }
+  return report
+}
+
+const firstLine = (detail: string) => detail.split('\n', 1)[0].slice(0, ERROR_LENGTH)
+
+const isType = <Type extends AppManifest['type']>(app: AppInfo, ...types: Type[]): app is TestedApp<Type> =>
+  (types as string[]).includes(app.manifest.type)
+
+function guideCheck(app: AppInfo, guide: string): AppCheck {
+  const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'guide', status, detail })
+  const write = `Write it with \`tesselwick app guide ${app.slug}\`.`
+  if (guidePlaceholdersLeft(guide).length) return check('fail', `The guide still holds a question of its outline. Answer it: ${write}`)
+  if (guide.trim()) return check('pass', 'The guide is written.')
+  return app.manifest.type === 'api'
+    ? check('fail', `An API app needs a guide, since nothing else says what it can do. ${write}`)
+    : check('pass', 'No guide; the server describes its own tools.')
+}
+
+function findCredential(app: AppInfo): { check: AppCheck; credential?: string | undefined; missing?: Missing } {
+  const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'credential', status, detail })
+  const { manifest, slug } = app
+  if (signsInDirectly(manifest)) {
+    if (requireAppsConfig().oauth?.store.getTokens(slug)) return { check: check('pass', 'The user has signed in.') }
+    return { check: check('fail', 'The user has not signed in. Ask them with connect_app.'), missing: 'needs-sign-in' }
+  }
+  try {
+    const credential = requireAppCredential(slug, manifest)
+    return { check: check('pass', credential === undefined ? 'The app takes none.' : 'A key is stored.'), credential }
+  } catch (error) {
+    return { check: check('fail', error instanceof Error ? error.message : String(error)), missing: 'needs-key' }
+  }
+}
+
+async function reach(app: AppInfo, credential: string | undefined, signal?: AbortSignal): Promise<Reached> {
+  const within = AbortSignal.timeout(app.manifest.type === 'mcp-local' ? START_LIMIT_MS : REACH_LIMIT_MS)
+  const limits = signal ? AbortSignal.any([signal, within]) : within
+  try {
+    if (isType(app, 'api')) return await reachApi(app, credential, limits)
+    if (isType(app, 'mcp', 'mcp-local')) return await reachServer(app, credential, limits)
+    throw new Error(`"${app.slug}" is worked on the web.`)
+  } catch (error) {
+    signal?.throwIfAborted()
+    const { SignInAgainError, SignInNeededError } = await import('../oauth/errors.ts')
+    const isSignInLost = error instanceof SignInAgainError || error instanceof SignInNeededError
+    const said = redactorFor(app.slug, app.manifest, credential)(error instanceof Error ? error.message : String(error))
+    return { check: { name: 'canary', status: 'fail', detail: said }, ...(isSignInLost && { missing: 'needs-sign-in' }) }
+  }
+}
+
+async function reachApi({ manifest, slug }: TestedApp<'api'>, credential: string | undefined, signal: AbortSignal): Promise<Reached> {
+  const { body, method, path } = manifest.test
+  const request = { manifest, path, method, body, signal }
+  const { performAppRequest } = await import('../connections/perform-app-request.ts')
+  const { accessToken, result } = signsInDirectly(manifest)
+    ? await (await import('../oauth/signed-in-request.ts')).performSignedInRequest(slug, request)
+    : { accessToken: credential, result: await performAppRequest({ ...request, credential }) }
+  const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'canary', status, detail })
+  const sent = `${method} ${path}`
+  if (!result.ok) return { check: check('fail', `${sent}: ${result.error.message}`) }
+  const { bodyText, status } = result.value
+  if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
+  const answer = redactCredential(bodyText, accessToken, manifest.auth).trim().slice(0, ANSWER_LENGTH)
+  const failed = check('fail', `${sent} answered ${status}${answer ? `: ${answer}` : '.'}`)
+  return status === 401 ? { check: failed, missing: signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key' } : { check: failed }
+}
+
+async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, credential: string | undefined, signal: AbortSignal): Promise<Reached> {
+  const { withAppMcpClient } = await import('../mcp/app-client.ts')
+  const listed = await withAppMcpClient({ ...app, credential }, (client) => client.listTools(undefined, { signal }), signal)
+  if (listed.ok) {
+    const toolCount = listed.value.tools.length
+    return { check: { name: 'canary', status: 'pass', detail: `The server lists ${toolCount} tools.` }, toolCount }
+  }
+  const { message, reason } = listed.error
+  const check: AppCheck = { name: 'canary', status: 'fail', detail: redactorFor(app.slug, app.manifest, credential)(message) }
+  if (reason === 'unapproved') return { check, missing: 'needs-approval' }
+  if (reason !== 'unauthorized') return { check }
+  return { check, missing: signsInDirectly(app.manifest) || app.manifest.auth.kind === 'none' ? 'needs-sign-in' : 'needs-key' }
+}
+
+/** There is no key to find for a web app, only the word of the person. */
+export function testWebApp(
+  { manifest, manifestHash, name, slug }: TestedApp<'web'>,
+  record: { guide: string; setup: Readonly<Record<string, unknown>> },
+): AppTestReport {
+  const connection = readConnection(slug)
+  const credential = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'credential', status, detail })
+  const checks: AppCheck[] = [
+    {
+      name: 'guide',
+      status: 'pass',
+      detail: record.guide ? 'The guide is written.' : 'No guide; a web app is worked on its own pages.',
+    },
+    isConnected(connection, manifestHash)
+      ? credential('pass', `The user said they are signed in to ${name} in Tesselwick's browser.`)
+      : credential(
+          'fail',
+          connection?.status === 'connected'
+            ? 'The manifest changed since the user said they were signed in, so the sign-in may be for another site. Ask them again with connect_app.'
+            : `The user has not said they are signed in to ${name}. Open ${manifest.signIn ?? manifest.url} in a tab first: if it loads signed in, ask them to press Done signing in on a connect_app card; otherwise ask them with connect_app, whose card opens that page in Tesselwick's browser.`,
+        ),
+    secretCheck(record),
+    {
+      name: 'canary',
+      status: 'skip',
+      detail: `This test cannot check the session itself: whether the user is still signed in shows only when a page of the site loads. Work it in the browser: open ${manifest.url} in a tab, where the sign-in holds, or use a tab already open there. \`tesselwick app call\` and \`tesselwick app request\` do not reach a web app.`,
+    },
+  ]
+  const report = reportOf(slug, checks)
+  const failed = checks.find(({ status }) => status === 'fail')
+  if (failed) recordConnection(slug, { status: failed.name === 'credential' ? 'needs-sign-in' : 'failed', error: firstLine(failed.detail) })
+  return report
+}

@@ -1,0 +1,70 @@
+import { type AppManifest, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { logger } from '../../base/logger.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
+import type { McpFailure } from '../mcp/failures.ts'
+import { listApps } from '../records/read-apps.ts'
+
+/** One app's service may hang; the others are asked all the same. */
+const CHECK_TIMEOUT_MS = 30_000
+
+let checking: Promise<void> | undefined
+let checkedAt: number | undefined
+
+/** When the last check of all sign-ins ended. */
+export const signInsCheckedAt = (): number | undefined => checkedAt
+
+/** Asks every service that the person is signed in to whether it still knows them. Callers share a check that runs. */
+export function checkNow(isOnline: () => boolean): Promise<void> {
+  if (!hasWorkspaceConfig() || !isOnline()) return Promise.resolve()
+  checking ??= checkAppSignIns()
+    .then((lost) => {
+      checkedAt = Date.now()
+      if (lost.length) logger.info(`Signed out of ${lost.join(', ')}`)
+    })
+    .catch((error: unknown) => logger.warn('Could not check app sign-ins', { error }))
+    .finally(() => (checking = undefined))
+  return checking
+}
+
+/** Answers the apps whose sign-in was refused, which are recorded as such. Nothing else signs an app out. */
+export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
+  const lost: string[] = []
+  for (const { manifest, manifestHash, slug } of (await listApps()).apps) {
+    if (signal?.aborted) break
+    if (!signsInDirectly(manifest) || !isConnected(readConnection(slug), manifestHash)) continue
+    const within = AbortSignal.timeout(CHECK_TIMEOUT_MS)
+    const holds = await signInStillHolds({ slug, manifest, manifestHash }, signal ? AbortSignal.any([signal, within]) : within)
+    if (holds) continue
+    noteSignInLost(slug)
+    lost.push(slug)
+  }
+  return lost
+}
+
+/** The record keeps when the app was connected, and so shows a sign-in that was lost rather than one never made. */
+export const noteSignInLost = (slug: string) => recordConnection(slug, { status: 'needs-sign-in' })
+
+/** Whether a server refused the sign-in itself, and not just this request. */
+export const signInLost = ({ reason }: Pick<McpFailure, 'reason'>): boolean => reason === 'unauthorized'
+
+export async function signInStillHolds(
+  { manifest, manifestHash, slug }: { slug: string; manifest: AppManifest; manifestHash: string },
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (manifest.type === 'mcp') {
+    const { mcpAuthProviderForCommand } = await import('../oauth/mcp-auth-provider.ts')
+    if (!mcpAuthProviderForCommand(slug, manifest)) return true
+    const { withAppMcpClient } = await import('../mcp/app-client.ts')
+    const listed = await withAppMcpClient({ slug, manifest, manifestHash }, (client) => client.listTools(undefined, { signal }), signal)
+    return listed.ok || !signInLost(listed.error)
+  }
+  if (manifest.type !== 'api') return true
+  const { performSignedInRequest } = await import('../oauth/signed-in-request.ts')
+  const { SignInNeededError } = await import('../oauth/errors.ts')
+  const { body, method, path } = manifest.test
+  return performSignedInRequest(slug, { manifest, path, method, body, signal }).then(
+    ({ result }) => !result.ok || result.value.status !== 401,
+    (error: unknown) => !(error instanceof SignInNeededError),
+  )
+}

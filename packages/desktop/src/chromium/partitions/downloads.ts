@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -169,9 +170,15 @@ async function put(from: string, to: string) {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const beside = `${to}.part`
-    await copyFile(from, beside)
-    await rename(beside, to)
+    // A name of its own: another browser may be at work on "film.mp4.part".
+    const beside = path.join(path.dirname(to), `.${randomUUID()}.part`)
+    try {
+      await copyFile(from, beside)
+      await rename(beside, to)
+    } catch (failure) {
+      await rm(beside, { force: true }).catch(() => {}) // The first failure says why.
+      throw failure
+    }
     await rm(from, { force: true })
   }
 }

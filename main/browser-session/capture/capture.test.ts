@@ -87,7 +87,7 @@ test('a question is put away with its page, for another site’s question, and a
   const first = want(['audio'])
   const second = want(['video'], { address: 'https://ads.test/', inFrame: true })
   expect(await first).toBe(false)
-  expect(shown()).toMatchObject({ ask: { audio: false, video: true } })
+  expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin: CALL, site: 'ads.test' })
   await captures.answerAsk('tab', 'dismiss', { video: 'Desk camera' })
   expect([await second, shown(), store.get('sites')]).toEqual([false, undefined, {}])
 

@@ -235,7 +235,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         return {
           targetId: entry.targetId,
           origin,
-          site: URL.parse(address)?.host ?? '',
+          // A frame of another site may ask, and the answer is kept for that one.
+          site: URL.parse(ask?.origin ?? address)?.host ?? '',
           using,
           paused,
           pausable: !isAny(frames),
@@ -244,7 +245,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           blocked,
           system,
           settings: { audio: settingOf(origin, 'audio'), video: settingOf(origin, 'video') },
-          devices: devicesOf(origin),
+          devices: devicesOf(ask?.origin ?? origin),
         }
       }),
 

@@ -19,7 +19,7 @@ export type PageCapture = {
   targetId: string
   /** Of the page's address; empty where it has none. */
   origin: string
-  /** The host, with its port; empty for a page that has none. */
+  /** The host, with its port, of who asks, else of the page; empty where there is none. */
   site: string
   using: CaptureKinds
   paused: boolean

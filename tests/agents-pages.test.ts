@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { RPCHandler } from '@orpc/server/websocket'
 import { createTestHome, openWindow, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
@@ -39,10 +39,17 @@ test('the agents of two chats work side by side, each in its own pages and files
   onTestFinished(() => home.remove())
   const desktop = await startTestDesktop(home)
   onTestFinished(() => desktop.stop())
+  const disk = createChatDisk()
+  const theirs = disk.write(disk.at('Documents/letter.txt'), 'THEIRS')
   const site = await serveSite((request, response) => {
     const name = request.url?.slice(1) ?? ''
     if (name === 'bill') return response.setHeader('content-disposition', 'attachment').end('The bill')
-    if (name === 'shop') return response.end('<a href="/bill">Bill</a>')
+    if (name === 'shop') return response.end('<a href="/bill">Bill</a><a id="late" href="/late">Late</a>')
+    if (name === 'late') {
+      // Another program of the agent's leads the path to the person's files, once it has been looked at.
+      symlinkSync(path.dirname(theirs), path.join(disk.work, 'late'))
+      return response.setHeader('content-disposition', 'attachment').end('Late')
+    }
     if (name.startsWith('ad')) return void setTimeout(() => response.end('An ad'), Math.random() * TITLE_AFTER_MS)
     response.write(`<!doctype html>${Array.from({ length: 10 }, (_, index) => `<iframe src="/ad-${index}-${name}"></iframe>`).join('')}`)
     setTimeout(() => response.end(`<title>${name}</title><input id="field">`), TITLE_AFTER_MS)
@@ -58,7 +65,6 @@ test('the agents of two chats work side by side, each in its own pages and files
   desktop.bridge.onPort((window, port) => handler.upgrade(pacedPort(port), { context: { webContentsId: window.id } as ProcedureContext }))
   await openWindow(desktop)
 
-  const disk = createChatDisk()
   const layout = await disk.layout()
   const bridge = await startBridge(browser, async () => layout)
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
@@ -97,6 +103,11 @@ test('the agents of two chats work side by side, each in its own pages and files
   await other('open', `${site.address}/shop`)
   expect(await other('download', 'a', 'bill.txt')).toContain('bill.txt')
   expect([readFileSync(path.join(disk.work, 'bill.txt'), 'utf8'), list.all()]).toEqual(['The bill', []])
+  await other('download', '#late', 'late/letter.txt')
+  expect(readFileSync(theirs, 'utf8')).toBe('THEIRS')
+  disk.write(path.join(disk.work, 'first.js'), 'window.isFirst = true')
+  await other('open', `${site.address}/shop`, '--init-script', 'first.js')
+  expect(await other('eval', 'isFirst')).toBe('true')
 
   // Its page moves to another window with the person.
   const [tab] = bridge.tabsOf(chats[0])

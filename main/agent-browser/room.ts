@@ -22,6 +22,7 @@ import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
 import { browserScriptCapability } from './command/from-a-script.ts'
+import { removePicturesOf } from './command/on-copies.ts'
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
@@ -60,6 +61,7 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
       endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
+      endWithChat(({ sessions }) => removePicturesOf(sessions))
       takeNewWindows(chatTabs.openPopup)
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))

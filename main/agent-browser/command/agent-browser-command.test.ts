@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
@@ -56,6 +56,13 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   browser.beforePicture = () => symlinkSync(theirs, path.join(disk.work, 'b.png'))
   expect(await run('screenshot', 'b.png')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('permission denied') })
   expect(readFileSync(theirs, 'utf8')).toBe('THEIRS')
+  // Without a name it lies among the agent's temporary files, which are otherwise left alone.
+  const temporary = path.join(layout.temp[0].hostRoot, `agent-browser-${sessionId}`)
+  expect(existsSync(temporary)).toBe(false)
+  onTestFinished(() => rmSync(temporary, { recursive: true, force: true }))
+  browser.beforePicture = () => {}
+  const { stdout } = await run('screenshot')
+  expect(readdirSync(temporary).map((name) => path.join(temporary, name))).toEqual([/saved to (.+)/.exec(stdout)?.[1]])
 
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('get', 'title')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('tab_gone') })

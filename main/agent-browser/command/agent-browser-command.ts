@@ -36,15 +36,15 @@ export const createAgentBrowserCommand =
 
       const prepared = prepare(args, context, layout)
       if ('error' in prepared) return failed(prepared.error)
-      const { files } = prepared
+      const inFolders = { files: prepared.files, fs: context.fs, layout, sessionId }
       if (kind.kind === 'read') return resultOf(await alone()(prepared.args, given))
       if (kind.kind === 'headless') {
         // Nothing there holds a local page to the folder rules.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
-        return resultOf(await onCopies(withSideDoorClosed(sessionId, alone()), files, context.fs)(prepared.args, given))
+        return resultOf(await onCopies(withSideDoorClosed(sessionId, alone()), inFolders)(prepared.args, given))
       }
       const bridge = await services.bridgeAddress(scope)
-      const run = onCopies(withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId })), files, context.fs)
+      const run = onCopies(withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId })), inFolders)
       return drive(services, scope, { args, given, run, words: prepared.args })
     })
 

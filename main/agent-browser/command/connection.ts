@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -7,7 +7,7 @@ import { programSearchPath } from '../../shell/launch/command-context.ts'
 import { inheritedEnv } from '../../shell/launch/inherited-env.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
 import { AGENT_BROWSER_IDLE_TIMEOUT_MS, daemonPid } from '../program/daemons.ts'
-import { agentBrowserSocketDir } from '../program/places.ts'
+import { agentBrowserSocketDir, agentPictures } from '../program/places.ts'
 import { runAgentBrowser } from '../program/run.ts'
 import type { ProgramResult } from '../services.ts'
 import { parseAgentBrowserArgs } from './invocation.ts'
@@ -24,10 +24,7 @@ export type RunWords = (
  */
 export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: string; layout: Layout; sessionId: SessionId }): RunWords {
   const socketDir = agentBrowserSocketDir()
-  // The agent finds here what it gave no place of its own.
-  const pictures = path.join(layout.temp[0]?.hostRoot ?? layout.chat.hostRoot, `agent-browser-${sessionId}`)
-  // A link that the agent put there would lead the program, which no sandbox holds, into other folders.
-  if (lstatSync(pictures, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(pictures)
+  const pictures = agentPictures(sessionId)
   for (const folder of [socketDir, pictures]) mkdirSync(folder, { recursive: true, mode: 0o700 })
   const env = {
     ...inheritedEnv(),

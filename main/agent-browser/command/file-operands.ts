@@ -14,11 +14,15 @@ export type FileOperand = { index: number; op: FileUse; prefix?: string }
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
-/** A file that the program itself reads or writes while it runs: by its path on the computer, and by the shell's. */
-export type NamedFile = { hostPath: string; shellPath: string; op: FileUse }
+/**
+ * A file that the program itself reads or writes while it runs: by its path on the computer, and by the shell's. A download can be of any
+ * size, and a script is read again for each new page.
+ */
+export type NamedFile = { hostPath: string; shellPath: string; op: FileUse; is?: 'download' | 'script' }
 
-/** These hand their files to the browser, or go on writing after they have answered. */
-const FOR_LATER: ReadonlySet<string> = new Set(['download', 'record', 'upload', 'wait'])
+/** Of one, the bridge gives the browser copies; the other goes on writing after it has answered. */
+const FOR_LATER: ReadonlySet<string> = new Set(['record', 'upload'])
+const DOWNLOADS: ReadonlySet<string> = new Set(['download', 'wait'])
 
 /** Subcommands whose operands may name files; those of any other are text. */
 const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
@@ -55,7 +59,9 @@ export function resolveAgentBrowserPathArgs(
     if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
       return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }
     resolved.set(index, prefix + hostPath)
-    if (!FOR_LATER.has(subcommand) && own.some((operand) => operand.index === index)) files.push({ hostPath, shellPath: path, op })
+    if (isScript) files.push({ hostPath, shellPath: path, op, is: 'script' })
+    else if (!FOR_LATER.has(subcommand) && own.some((operand) => operand.index === index))
+      files.push({ hostPath, shellPath: path, op, ...(DOWNLOADS.has(subcommand) && { is: 'download' }) })
   }
   const isText = (index: number) => !FILE_OPERAND_SUBCOMMANDS.has(subcommand) && isPositional(parsed, index)
   return { files, args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 
 // Whoever reaches a daemon's socket drives its tabs. The app's data in the home folder is closed to agents and their programs, and
 // its path is short enough for a socket.
@@ -9,3 +10,12 @@ export const agentBrowserSocketRoot = (): string => path.join(homeDataLayout().d
 
 /** The sockets of the daemons that this process started. */
 export const agentBrowserSocketDir = (): string => path.join(agentBrowserSocketRoot(), String(process.pid))
+
+/** Where the program works on copies of agents' files. */
+export const agentFileCopies = (): string => path.join(agentBrowserSocketDir(), 'copies')
+
+/** Where it puts a session's pictures that were given no place, before the agent finds them among its temporary files. */
+export const agentPictures = (sessionId: SessionId): string => path.join(agentBrowserSocketDir(), 'pictures', sessionId)
+
+/** The folder of a session's pictures among the agent's temporary files. */
+export const keptPicturesName = (sessionId: SessionId): string => `agent-browser-${sessionId}`

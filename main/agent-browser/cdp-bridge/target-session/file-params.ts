@@ -3,6 +3,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
+import { agentFileCopies } from '../../program/places.ts'
 import { giveFile } from './given-files.ts'
 
 type Given = { readLayout: () => Promise<Layout | undefined>; targetId: string }
@@ -15,12 +16,15 @@ export async function withFiles(method: string, params: CdpParams, given: Given)
   const { data, downloadPath, files } = params as { data?: { files?: unknown }; downloadPath?: unknown; files?: unknown }
   if (method === 'DOM.setFileInputFiles') return { ...params, files: await copiesOf(files, given) }
   if (method === 'Input.dispatchDragEvent' && data?.files) return { ...params, data: { ...data, files: await copiesOf(data.files, given) } }
-  if (method.endsWith('.setDownloadBehavior') && downloadPath !== undefined) {
+  if (method.endsWith('.setDownloadBehavior') && downloadPath !== undefined && !isAmongCopies(downloadPath)) {
     const refused = unsandboxedOperandRefusal(await layoutOf(given), shellPath(wholePath(downloadPath)), 'write')
     if (refused !== undefined) throw new CdpRefusal(refused)
   }
   return params
 }
+
+/** The app itself named it to the program, and puts the download where the agent wants it. To agents this folder is closed. */
+const isAmongCopies = (folder: unknown) => typeof folder === 'string' && path.resolve(folder).startsWith(agentFileCopies() + path.sep)
 
 async function copiesOf(files: unknown, given: Given): Promise<string[]> {
   const paths = Array.isArray(files) ? files.map(wholePath) : []

@@ -2,6 +2,7 @@ import { finished } from 'node:stream/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
 import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
+import { killTreeAtOnce } from '../../shell/processes/signals.ts'
 import type { LocalLaunch } from './prepare.ts'
 
 /** How long a server has to end by itself once nobody writes to it any more. */
@@ -77,9 +78,10 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
   async function end() {
     if (server) {
       server.stdin?.end()
-      await Promise.race([server.exited, sleep(GRACEFUL_END_MS, undefined, { ref: false })])
-      // What it started may run on without it.
-      ending.abort()
+      const hasEnded = await Promise.race([server.exited.then(() => true), sleep(GRACEFUL_END_MS, false, { ref: false })])
+      // What it started may run on without it, and is given no time of its own.
+      if (hasEnded && server.pid !== undefined && process.platform !== 'win32') killTreeAtOnce(server.pid)
+      else ending.abort()
       await server.settle().catch(() => {})
       // What it wrote last is still on its way.
       const ends = [server.stdout, server.stderr].map((stream) => stream && finished(stream).catch(() => {}))

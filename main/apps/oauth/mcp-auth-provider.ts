@@ -72,7 +72,9 @@ export function createMcpAuthProvider({ client, isForCommand = false, open, orig
     clientInformation: () => (registered ? { client_id: registered.clientId } : (newClient ?? storedClient())),
     ...(!registered && { saveClientInformation: (information) => void (newClient = information) }),
     tokens(refreshing) {
-      const tokens = storedTokens()
+      // Another client's refresh token, sent by this one, could cost the person the sign-in that stands.
+      const isOfOther = refreshing && newClient && newClient.client_id !== store.getClient(slug)?.['client_id']
+      const tokens = isOfOther ? undefined : storedTokens()
       if (refreshing) inUse = tokens && tokenOf(tokens)
       return tokens
     },

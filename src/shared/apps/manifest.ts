@@ -89,8 +89,9 @@ export type AppManifest = z.infer<typeof AppManifestSchema>
 export type AppManifestOf<Type extends AppManifest['type']> = Extract<AppManifest, { type: Type }>
 
 const PACKAGES = {
-  node: /^(?:@[a-z\d][\w.~-]*\/)?[a-z\d][\w.~-]*(?:@[\w.~^+-]+)?$/i,
-  python: /^[a-z\d](?:[\w.-]*[a-z\d])?(?:\[[\w.,-]+\])?(?:(?:==|@)[\w.!+]+)?$/i,
+  node: /^(?:@[a-z\d][\w.~-]*\/)?[a-z\d][\w.~-]*(?:@[~^]?\w[\w.+-]*)?$/i,
+  // By the name of an interpreter uv runs that, and not a package.
+  python: /^(?!(?:python|pypy|graalpy)[\d.]*(?:$|[@=[]))[a-z\d](?:[\w.-]*[a-z\d])?(?:\[[\w.,-]+\])?(?:(?:==|@)\w[\w.!+]*)?$/i,
   bundled: /^[a-z\d][a-z\d-]*$/,
 }
 

@@ -1,0 +1,140 @@
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { AppManifestSchema, type AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import type { AppsConfig } from '../../base/apps-config.ts'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { withAppMcpClient } from '../mcp/app-client.ts'
+import { callMcpTool } from '../mcp/operations.ts'
+import { PNPM } from './mcp-program.fixture.ts'
+import { describeLocalLaunch, localServerDir } from './prepare.ts'
+
+type Manifest = AppManifestOf<'mcp-local'>
+const server = (given: Partial<Manifest> = {}): Manifest => ({
+  type: 'mcp-local',
+  runtime: 'node',
+  package: 'notes@1.0.0',
+  auth: { kind: 'none' },
+  ...given,
+})
+
+/** A workspace whose person allowed the manifest with the hash "allowed". */
+function openServers() {
+  const disk = createChatDisk()
+  const connections = { get: () => ({ status: 'connected', approvedManifestHash: 'allowed', updatedAt: 0 }) }
+  setWorkspaceConfig({
+    ...getWorkspaceConfig(),
+    apps: { connections } as unknown as AppsConfig,
+    nodeExecEnv: {},
+    pnpmBinPath: disk.write(path.join(disk.root, 'pnpm.cjs'), PNPM),
+  } as WorkspaceConfig)
+  return {
+    disk,
+    installs: () =>
+      readFileSync(path.join(localServerDir('notes'), 'data/installs'), 'utf8')
+        .trim()
+        .split('\n'),
+    /** Runs scripts within the server, all in one connection. */
+    async run(
+      manifest: Manifest,
+      scripts: readonly string[],
+      { credential, manifestHash = 'allowed' }: { credential?: string; manifestHash?: string } = {},
+    ) {
+      const result = await withAppMcpClient({ slug: 'notes', manifest, manifestHash, credential }, async (client) => {
+        const answers: string[] = []
+        for (const script of scripts) answers.push((await callMcpTool(client, { name: 'run', args: { script } })).text)
+        return answers
+      })
+      return result.ok ? result.value : `${result.error.reason}: ${result.error.message}`
+    },
+  }
+}
+const reading = (file: string) => `return require('node:fs').readFileSync(${JSON.stringify(file)}, 'utf8')`
+const writing = (file: string) => `require('node:fs').writeFileSync(${JSON.stringify(file)}, 'new'); return 'written'`
+
+test('a server runs only as the person allowed it', async () => {
+  const { run } = openServers()
+  expect(await run(server(), [], { manifestHash: 'edited' })).toMatch(/^unapproved: Running notes@1\.0\.0 on this machine/)
+  expect(existsSync(localServerDir('notes'))).toBe(false)
+})
+
+test('a server is installed once for each version, and keeps what is its own', async () => {
+  const { installs, run } = openServers()
+  const keyed = server({ auth: { kind: 'env', envVar: 'NOTES_KEY' } })
+  const answers = await Promise.all([
+    run(keyed, ['return process.env.NOTES_KEY', writing('kept.txt')], { credential: 'secret' }),
+    run(keyed, ['return process.env.NOTES_KEY']),
+  ])
+  expect(answers).toEqual([['secret', 'written'], ['undefined']])
+  expect(installs()).toEqual(['add notes@1.0.0'])
+  expect(await run(server({ package: 'notes@2.0.0' }), [reading('kept.txt')])).toEqual(['new'])
+  expect(installs()).toEqual(['add notes@1.0.0', 'add notes@2.0.0'])
+})
+
+test('a server reaches the folder that it was allowed with, and neither closed ones nor the app’s keys', async () => {
+  const { disk, run } = openServers()
+  const [open, other] = [disk.at('Documents/Notes'), disk.at('Documents/Other')]
+  const files = [path.join(open, 'a.txt'), path.join(other, 'a.txt'), path.join(disk.machineDir, 'keys/a.txt')]
+  for (const file of files) disk.write(file, 'text')
+  const tried = await run(server({ args: [open, `--keys=${disk.machineDir}`] }), [...files.map(reading), ...files.map(writing)])
+  expect(tried).toEqual([
+    'text',
+    expect.stringMatching(/^E/),
+    expect.stringMatching(/^E/),
+    'written',
+    ...files.slice(1).map(() => expect.stringMatching(/^E/)),
+  ])
+})
+
+test('what a server started ends with it', async () => {
+  const { run } = openServers()
+  const beat = `setInterval(() => require('node:fs').appendFileSync('beats', '.'), 20)`
+  await run(server(), [
+    `require('node:child_process').spawn(process.execPath, ['-e', ${JSON.stringify(beat)}], { detached: true, stdio: 'ignore' }).unref()
+     while (!require('node:fs').existsSync('beats'));`,
+  ])
+  const beats = () => readFileSync(path.join(localServerDir('notes'), 'data/beats'), 'utf8').length
+  const atEnd = beats()
+  await sleep(100)
+  expect(beats()).toBe(atEnd)
+})
+
+test.each<[Partial<Manifest>, string]>([
+  [{ package: 'missing' }, 'connect: Could not install missing from npm: No such package'],
+  [{ package: 'empty' }, 'connect: empty does not ship the entry point it declares (gone.js), so there is nothing to run.'],
+  [{ args: ['ends'] }, 'No such account'],
+  [{ runtime: 'python' }, 'connect: This computer has no uv'],
+  [{ runtime: 'bundled', package: 'apple-notes' }, 'connect: This build has no way into apple-notes on this computer.'],
+])('%j cannot be reached, and the agent hears why', async (manifest, words) => {
+  expect(await openServers().run(server(manifest), [])).toContain(words)
+})
+
+test('the person reads the whole of what would run, which is a package of the registry', () => {
+  expect(describeLocalLaunch(server())).toBe('the npm package notes@1.0.0')
+  expect(describeLocalLaunch(server({ runtime: 'python', package: 'notes', args: ['--in', 'a b'] }))).toBe(
+    'the PyPI package notes with --in a b',
+  )
+  const isTaken = (runtime: Manifest['runtime'], name: string) => AppManifestSchema.safeParse(server({ runtime, package: name })).success
+  const [fine, wrong] = [
+    [
+      ['node', '@a/b'],
+      ['node', '@a/b@^1.2'],
+      ['node', 'b@latest'],
+      ['python', 'python-notes'],
+      ['python', 'notes[all]==1.2'],
+    ],
+    [
+      ['node', '--dir=/x'],
+      ['node', 'a/b'],
+      ['node', 'b@..'],
+      ['node', 'b@https://x.test'],
+      ['python', 'python'],
+      ['python', 'python3.12'],
+      ['python', '--from=x'],
+    ],
+  ] as [Manifest['runtime'], string][][]
+  expect(fine?.filter((each) => !isTaken(...each))).toEqual([])
+  expect(wrong?.filter((each) => isTaken(...each))).toEqual([])
+})

@@ -1,0 +1,35 @@
+/** An app's server in one file, as its package would ship it. Its one tool runs what it is handed. */
+export const MCP_PROGRAM = `
+const { createInterface } = require('node:readline')
+process.stderr.write('Serving\\n')
+if (process.argv[2] === 'ends') { process.stderr.write('No such account\\n'); process.exit(3) }
+const answers = {
+  initialize: ({ protocolVersion }) => ({ protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'program', version: '1' } }),
+  'tools/list': () => ({ tools: [{ name: 'run', inputSchema: { type: 'object' } }] }),
+  'tools/call': ({ arguments: { script } }) => {
+    let text
+    try { text = String(new Function('require', script)(require)) } catch (error) { text = String(error.code ?? error) }
+    return { content: [{ type: 'text', text }] }
+  },
+}
+createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line)
+  if (id === undefined) return
+  const answer = answers[method]
+  const body = answer ? { result: answer(params) } : { error: { code: -32601, message: 'No ' + method } }
+  process.stdout.write(JSON.stringify({ jsonrpc: '2.0', id, ...body }) + '\\n')
+})
+`
+
+/** Stands for pnpm: puts the server's package where pnpm would, and notes each install. */
+export const PNPM = `
+const { appendFileSync, mkdirSync, writeFileSync } = require('node:fs')
+const [command, specifier] = process.argv.slice(2)
+const name = specifier.replace(/(?<=.)@.*/, '')
+if (name === 'missing') { process.stderr.write('No such package\\n'); process.exit(1) }
+mkdirSync('data', { recursive: true })
+appendFileSync('data/installs', command + ' ' + specifier + '\\n')
+mkdirSync('node_modules/' + name, { recursive: true })
+writeFileSync('node_modules/' + name + '/package.json', JSON.stringify({ bin: { first: name === 'empty' ? 'gone.js' : './server.cjs', other: 'x' } }))
+writeFileSync('node_modules/' + name + '/server.cjs', ${JSON.stringify(MCP_PROGRAM)})
+`

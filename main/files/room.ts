@@ -1,4 +1,6 @@
 import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, LIVE_PAGE_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
+import { procedure } from '../base/procedures.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { Room } from '../room.ts'
 import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
@@ -12,6 +14,7 @@ import { createOpenWithProcedures } from './open-with/procedures.ts'
 import { createFileOpenIconHost } from './open-with/stored-icons.ts'
 import { openWithHere } from './open-with/open-with-here.ts'
 import { createComputerProcedures } from './procedures.ts'
+import { foundationBlock } from './scheme/foundation.ts'
 import { createLivePageHost } from './scheme/live-page-host.ts'
 import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/site-icon-host.ts'
 import { createFileProcedures } from './text/procedures.ts'
@@ -46,6 +49,8 @@ export function filesRoom(above: FromAbove) {
         ...pictures.procedures,
         ...openWith.files,
         databases: createDatabaseProcedures(services),
+        /** For the head of pages that ask for it while they are being written. */
+        pageFoundation: procedure.handler(() => foundationBlock(getWorkspaceConfig().registryDir)),
       },
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { PageFrames } from './page-frames.tsx'
 
 type LivePageProps = {
@@ -37,5 +38,12 @@ export function LivePage({ isWriting, path, place, source, version }: LivePagePr
     refetchOnWindowFocus: false,
     retry: false,
   })
-  return <PageFrames file={file} foundation="" isWriting={isWriting} key={drawn.count} source={source} />
+  const { data: foundation = '', isPending } = useQuery({
+    ...rpcClient.files.pageFoundation.queryOptions(),
+    retry: false,
+    staleTime: Infinity,
+  })
+  // It stands at the top of a page, and what is drawn already gets none.
+  if (isPending) return null
+  return <PageFrames file={file} foundation={foundation} isWriting={isWriting} key={drawn.count} source={source} />
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -8,7 +8,7 @@ import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '..
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { withAppMcpClient } from '../mcp/app-client.ts'
 import { callMcpTool } from '../mcp/operations.ts'
-import { PNPM } from './mcp-program.fixture.ts'
+import { MCP_PROGRAM, PNPM } from './mcp-program.fixture.ts'
 import { describeLocalLaunch, localServerDir } from './prepare.ts'
 
 type Manifest = AppManifestOf<'mcp-local'>
@@ -86,6 +86,25 @@ test('a server reaches the folder that it was allowed with, and neither closed o
     'written',
     ...files.slice(1).map(() => expect.stringMatching(/^E/)),
   ])
+})
+
+test('a Python server runs by uv, with caches that no other program writes', async () => {
+  const { disk, run } = openServers()
+  const program = disk.write(path.join(disk.root, 'server.cjs'), MCP_PROGRAM)
+  const uv = disk.write(
+    path.join(disk.root, 'uv'),
+    `#!/bin/sh\n[ "$1 $2 $3" != "tool run notes" ] || exec ${process.execPath} ${program} "$@"\n`,
+  )
+  chmodSync(uv, 0o755)
+  setWorkspaceConfig({ ...getWorkspaceConfig(), uvBinPath: uv } as WorkspaceConfig)
+  const kept = `const { mkdirSync } = require('node:fs'); mkdirSync(process.env.UV_CACHE_DIR, { recursive: true }); return process.env.UV_CACHE_DIR`
+  const changed = `require('node:fs').writeFileSync(process.env.UV_PYTHON_INSTALL_DIR + '/a', '')`
+  const answers = await run(server({ runtime: 'python', package: 'notes', args: ['--all'] }), [
+    'return process.argv.slice(2)',
+    kept,
+    changed,
+  ])
+  expect(answers).toEqual(['tool,run,notes,--all', path.join(localServerDir('notes'), 'caches/uv'), expect.stringMatching(/^E/)])
 })
 
 test('what a server started ends with it', async () => {

@@ -5,8 +5,8 @@ import { openScene } from './open-scene.ts'
 /** Its scenes have the chats. */
 const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
 
-export async function openLongChat(scene = 'LongChat') {
-  const page = await openScene(SCREEN_TEST, scene)
+export async function openLongChat(scene = 'LongChat', open = openScene) {
+  const page = await open(SCREEN_TEST, scene, { isNameRead: true })
   await page.getByText('Answer 239.').waitFor()
   await page.getByRole('textbox', { name: 'Reply' }).click()
   return { page, row: page.getByRole('search'), viewport: page.getByRole('region', { name: 'Messages' }) }

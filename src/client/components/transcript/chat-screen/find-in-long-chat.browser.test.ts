@@ -1,6 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { find, goTo, openLongChat, step, topOf } from '../../../../../tests/browser/long-chat.ts'
+import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
+
+/** Most tests only read, so they share a page; those of one chat stand together. */
+const openChat = (scene?: string) => openLongChat(scene, sharedScene)
 
 /** The paragraph of the current match, where that is in view. */
 const matchInView = (page: Page) =>
@@ -13,7 +17,7 @@ const matchInView = (page: Page) =>
   })
 
 test('at the end of a chat, find comes and goes without moving what is read', async () => {
-  const { page, row } = await openLongChat()
+  const { page, row } = await openChat()
   const before = await topOf(page, 'Answer 239.')
   for (const shown of [1, 0, 1, 0]) {
     await page.keyboard.press(shown ? 'Control+f' : 'Escape')
@@ -24,7 +28,7 @@ test('at the end of a chat, find comes and goes without moving what is read', as
 })
 
 test('find goes round the whole chat in both directions, and counts the same wherever the reader is', async () => {
-  const { page, row, viewport } = await openLongChat()
+  const { page, row, viewport } = await openChat()
   // Answers 20 and 200 to 209.
   await find(page, 'answer 20', '11 further up')
   for (const [key, place, words] of [
@@ -47,19 +51,8 @@ test('find goes round the whole chat in both directions, and counts the same whe
   await expect.poll(() => matchInView(page)).toContain('Answer 230.')
 })
 
-test('a leap to the very top stays there while a far match is drawn', async () => {
-  const { page, viewport } = await openLongChat('LongUnevenChat')
-  await find(page, 'answer 11.', '1 further up')
-  await step(page, 'Enter', '1 of 1')
-  for (const share of [0.5, 0]) {
-    await viewport.evaluate((view, part) => void (view.scrollTop = view.scrollHeight * part), share)
-    await page.waitForTimeout(300)
-  }
-  expect(await viewport.evaluate((view) => view.scrollTop)).toBe(0)
-})
-
 test('a match that is drawn because the reader scrolls towards it does not pull the view to itself', async () => {
-  const { page, viewport } = await openLongChat()
+  const { page, viewport } = await openChat()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
   await find(page, 'answer 125.', '1 further down')
@@ -75,8 +68,27 @@ test('a match that is drawn because the reader scrolls towards it does not pull 
   expect(Math.abs(moved)).toBeLessThan(2)
 })
 
+test('Enter right after typing steps to what was typed', async () => {
+  const { page } = await openChat()
+  await find(page, 'answer 15', '11 further up')
+  await page.keyboard.type('5')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
+})
+
+test('a leap to the very top stays there while a far match is drawn', async () => {
+  const { page, viewport } = await openChat('LongUnevenChat')
+  await find(page, 'answer 11.', '1 further up')
+  await step(page, 'Enter', '1 of 1')
+  for (const share of [0.5, 0]) {
+    await viewport.evaluate((view, part) => void (view.scrollTop = view.scrollHeight * part), share)
+    await page.waitForTimeout(300)
+  }
+  expect(await viewport.evaluate((view) => view.scrollTop)).toBe(0)
+})
+
 test('the first step back lands on the last match of a far turn', async () => {
-  const { page, row } = await openLongChat('LongUnevenChat')
+  const { page, row } = await openChat('LongUnevenChat')
   await find(page, 'fugue', '3 further up')
   await page.keyboard.press('Shift+Enter')
   await row.getByText('of 3').waitFor()
@@ -85,7 +97,7 @@ test('the first step back lands on the last match of a far turn', async () => {
 })
 
 test('find opens folded work near and far, and leaves open the one that the reader stands in', async () => {
-  const { page } = await openLongChat('LongUnevenChat')
+  const { page } = await openChat('LongUnevenChat')
   await page.getByText('Answer 228.').waitFor({ state: 'attached' })
   await find(page, 'drawer 235', '1 of 1')
   await expect.poll(() => matchInView(page)).toContain('drawer 235')
@@ -107,18 +119,10 @@ test('find opens folded work near and far, and leaves open the one that the read
 })
 
 test('a step passes over turns whose matches are only the marks of a table', async () => {
-  const { page } = await openLongChat('LongUnevenChat')
+  const { page } = await openChat('LongUnevenChat')
   await page.evaluate(() => window.main.wrote(window.session.user('Is 8 | 0 eight?'), window.session.agent('It is.')))
   await page.getByText('It is.').waitFor()
   await find(page, '|', '13 of 13')
   await step(page, 'Enter', '1 of 1')
   expect(await matchInView(page)).toContain('eight')
-})
-
-test('Enter right after typing steps to what was typed', async () => {
-  const { page } = await openLongChat()
-  await find(page, 'answer 15', '11 further up')
-  await page.keyboard.type('5')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
 })

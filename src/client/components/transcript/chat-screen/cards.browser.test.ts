@@ -1,0 +1,169 @@
+import type { Locator } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openChat } from './open-chat.fixture.ts'
+
+test('questions are answered in any order, go back together, and hand the keyboard on', async () => {
+  const { box, page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
+  const answers = () => page.evaluate(() => window.main.answers)
+  await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
+  await card.getByText('Where do we sing first?').waitFor()
+  expect(await page.locator('[data-slot=card-edge]').count()).toBe(1)
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(true)
+
+  await card.getByRole('button', { name: 'Coach' }).click()
+  await card.getByRole('button', { name: '49 seats' }).click()
+  await card.getByText('Where do we sing first?').waitFor()
+  expect(await answers()).toEqual([])
+  // By keyboard from here on.
+  await page.keyboard.press('3')
+  await page.keyboard.type('In the park')
+  await page.keyboard.press('Enter')
+  await card.getByText('Which songs are in the first half?').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('2')
+  await page.keyboard.press('1')
+  await card.getByRole('button', { name: 'Send' }).click()
+  await expect
+    .poll(answers)
+    .toEqual([{ id: 'a', answer: { replies: [{ picked: ['In the park'] }, { picked: ['Psalms'] }, { picked: ['49 seats'] }] } }])
+
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Sint-Pieters')
+  expect(await page.locator('[data-slot=card-edge]').count()).toBe(0)
+  await page.keyboard.press('2')
+  await expect.poll(answers).toHaveLength(2)
+  await expect.poll(() => box.evaluate((element) => element === document.activeElement)).toBe(true)
+  await expect.poll(() => page.locator('[data-slot=composer-dock]').count()).toBe(0)
+})
+
+test('a question in a small window has one scrollbar, its last answer within reach and its buttons in view', async () => {
+  const { page } = await openChat('Chat', { size: { width: 640, height: 350 } })
+  await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
+  const docked = page.locator('[data-slot=docked-card]')
+  await docked.getByText('Where do we sing first?').waitFor()
+  const scrolling = () =>
+    docked.evaluate(
+      (card) =>
+        [card, ...card.querySelectorAll('*')].filter(
+          (part) => part.scrollHeight > part.clientHeight + 1 && getComputedStyle(part).overflowY === 'auto',
+        ).length,
+    )
+  await expect.poll(scrolling).toBe(1)
+  const isInView = async (part: Locator) => {
+    const [inner, outer] = [await part.boundingBox(), await docked.boundingBox()]
+    return inner!.y >= outer!.y && inner!.y + inner!.height <= outer!.y + outer!.height
+  }
+  await expect.poll(() => isInView(docked.getByRole('button', { name: 'Skip' }))).toBe(true)
+  await docked.getByRole('textbox', { name: 'Your own answer' }).focus()
+  await expect.poll(() => isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
+})
+
+test('a choice’s number pressed in the empty reply box answers the card, and begins a reply when more is typed', async () => {
+  const { box, page } = await openChat()
+  const answers = () => page.evaluate(() => window.main.answers)
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.keyboard.type('2 of us')
+  expect(await box.innerText()).toBe('2 of us')
+  await box.fill('')
+  await page.waitForTimeout(700)
+  expect(await answers()).toEqual([])
+  await page.keyboard.press('2')
+  await expect.poll(answers).toEqual([{ id: 'a', answer: { replies: [{ picked: ['The town hall'] }] } }])
+  expect((await box.innerText()).trim()).toBe('')
+})
+
+test('several choices are picked from the empty reply box by their numbers, and sent by Return', async () => {
+  const { box, page } = await openChat()
+  await page.evaluate(() => window.main.asks([window.question('a', 2)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.keyboard.press('1')
+  await page.getByText('Which songs are in the first half?').waitFor()
+  for (const key of ['1', '2', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => page.locator('[data-choice][aria-pressed=true]').count()).toBe(2)
+  expect((await box.innerText()).trim()).toBe('')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => page.evaluate(() => window.main.answers))
+    .toMatchObject([{ answer: { replies: [{ picked: ['Sint-Pieters'] }, { picked: { length: 2 } }] } }])
+})
+
+test('work that has stopped at a card says so, and a question stands on its card alone', async () => {
+  const { page } = await openChat()
+  const waiting = page.locator('[data-slot=message-scroller-content]').getByText('Waiting for your answer')
+  const write = (tool: string, input: object) =>
+    page.evaluate(([name, given]) => window.main.wrote(window.session.agent([window.call(name, given)])), [tool, input] as const)
+  await write('bash', { command: 'ls', activity: 'Look for the scores' })
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
+  await waiting.waitFor()
+  // Another card may stay open while the agent goes on.
+  await page.evaluate(() => window.main.work(true))
+  await expect.poll(() => waiting.count()).toBe(0)
+
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await write('choose', { questions: [{ question: 'Where do we sing first?', header: 'Venue', choices: [{ label: 'Sint-Pieters' }] }] })
+  await page.evaluate(() => window.main.work(false))
+  await waiting.waitFor()
+  // The card is drawn on its own.
+  await expect.poll(() => page.getByText('Where do we sing first?').count()).toBe(1)
+})
+
+test('a permission is given once: a second press is not taken for the next card', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() =>
+    window.main.asks([window.ask('Scans', { answerable: false }), window.ask('Sheet music'), window.ask('Programme')]),
+  )
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await page.getByText('1 of 3').waitFor()
+  await page.locator('[data-slot=permission-ask]').getByText('Sheet music', { exact: true }).waitFor()
+  await allow.focus()
+  await page.waitForTimeout(600)
+  await page.keyboard.press('Enter')
+  await page.getByText('1 of 2').waitFor()
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(600)
+  expect(await page.evaluate(() => window.main.answers)).toEqual([{ id: 'ask-Sheet music', answer: 'allowed' }])
+  await page.keyboard.press('Enter')
+  await page.getByText('You can answer this on Maren’s laptop.').waitFor()
+})
+
+test('an answer that could not be carried out says so on its card, which takes the next one', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() => {
+    window.main.refuse('ask-Programme')
+    window.main.asks([window.ask('Programme')])
+  })
+  const allow = page.getByRole('button', { name: 'Allow', exact: true })
+  await page.waitForTimeout(600)
+  await allow.click()
+  const card = page.locator('[data-slot=permission-ask]')
+  await card.getByRole('alert').waitFor()
+  expect(await page.locator('[data-sonner-toast]').count()).toBe(0)
+  await allow.click()
+  await card.waitFor({ state: 'detached' })
+})
+
+test('a card that opens keeps the end of the transcript in sight, and leaves who reads above alone', async () => {
+  const { page } = await openChat('LongChat')
+  const last = page.locator('[data-slot=turn-body]').last()
+  const line = page.getByText('Question 232', { exact: true })
+  const view = page.getByRole('region', { name: 'Messages' })
+  const bottoms = async (of: typeof last) => {
+    const [row, box] = [await of.boundingBox(), await view.boundingBox()]
+    return { row: row!.y + row!.height, view: box!.y + box!.height, top: row!.y }
+  }
+  await page.evaluate(() => window.main.asks([window.question('a', 3)]))
+  await page.waitForTimeout(600)
+  const end = await bottoms(last)
+  expect(end.row).toBeLessThan(end.view)
+
+  await page.evaluate(() => window.main.asks([]))
+  await page.waitForTimeout(600)
+  await view.hover()
+  await page.mouse.wheel(0, -700)
+  await page.waitForTimeout(300)
+  const { top } = await bottoms(line)
+  await page.evaluate(() => window.main.asks([window.question('b', 3)]))
+  await page.waitForTimeout(600)
+  expect((await bottoms(line)).top).toBeCloseTo(top, 0)
+})

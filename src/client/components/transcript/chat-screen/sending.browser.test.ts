@@ -1,0 +1,155 @@
+import { expect, test } from 'vitest'
+import { openChat, sent } from './open-chat.fixture.ts'
+
+test('words sent twice stand twice until their own messages come, and an old message of the same words settles neither', async () => {
+  const { bubbles, page, send } = await openChat('LongChat')
+  await send('go')
+  await send('go')
+  await expect.poll(() => bubbles('go').count()).toBe(2)
+  await expect.poll(() => sent(page)).toEqual(['go', 'go'])
+  // The one that was sent long ago comes with a page of older turns.
+  await page.getByRole('region', { name: 'Messages' }).hover()
+  await page.mouse.wheel(0, -20_000)
+  await expect.poll(() => bubbles('go').count()).toBe(3)
+
+  const thinking = page.locator('[data-slot=thinking-row]')
+  const store = () => page.evaluate(() => window.main.wrote(window.session.user('go', { createdAt: new Date() })))
+  await store()
+  await thinking.waitFor({ state: 'attached' })
+  expect(await bubbles('go').count()).toBe(3)
+  await page.evaluate(() => {
+    window.main.work(true)
+    window.main.work(false)
+  })
+  // The other is still on its way, so the chat is at work.
+  await page.waitForTimeout(300)
+  expect(await thinking.count()).toBe(1)
+  await store()
+  await expect.poll(() => thinking.count()).toBe(0)
+  expect(await bubbles('go').count()).toBe(3)
+})
+
+test('a message that fails comes back before what was typed since, and those behind it keep their order', async () => {
+  const { box, bubbles, page, send, toasts } = await openChat('Chat', { expectedErrors: /disk is full/ })
+  await page.evaluate(() => {
+    window.view.wait = true
+    window.main.refuse('first')
+  })
+  await send('first')
+  await page.evaluate(() => (window.view.wait = false))
+  await send('second')
+  await page.waitForTimeout(100)
+  expect(await sent(page)).toEqual([])
+  await page.keyboard.type('a third, not')
+  await page.evaluate(() => window.view.release())
+  await expect.poll(() => sent(page)).toEqual(['first', 'second'])
+  await toasts.getByText('Couldn’t send your message').waitFor()
+  await page.keyboard.type(' sent yet')
+  expect(await box.innerText()).toMatch(/^first\s+a third, not sent yet$/)
+  expect(await toasts.count()).toBe(1)
+  expect(await bubbles('first').count()).toBe(0)
+  expect(await bubbles('second').count()).toBe(1)
+  // What was marked in files has gone with the second message alone.
+  expect(await page.evaluate(() => window.marked.sent)).toBe(1)
+  // One draft has it all; nothing is left claimed.
+  await expect
+    .poll(() => page.evaluate(() => window.drafts()))
+    .toMatchObject([{ chatId: expect.any(String), words: 'first\na third, not sent yet' }])
+})
+
+test('a reply that was begun, or that failed while the chat was closed, is there when it is opened again', async () => {
+  const { box, page, send } = await openChat('Chat', { expectedErrors: /disk is full/ })
+  await page.keyboard.type('half a thou')
+  await page.evaluate(() => window.openTab(false))
+  await page.getByText('Closed').waitFor()
+  await page.evaluate(() => window.openTab(true))
+  await expect.poll(() => box.innerText()).toBe('half a thou')
+
+  await page.evaluate(() => {
+    window.view.wait = true
+    window.main.refuse('a thought')
+  })
+  await send('a thought')
+  await page.evaluate(() => window.openTab(false))
+  await page.getByText('Closed').waitFor()
+  await page.evaluate(() => window.openTab(true))
+  await box.click()
+  await page.keyboard.type('another')
+  await page.evaluate(() => window.view.release())
+  await page.getByText('Another reply: a thought').waitFor()
+  expect(await box.innerText()).toBe('another')
+  await page.getByRole('button', { name: 'Bring it back' }).click()
+  await expect.poll(() => box.innerText()).toBe('a thought')
+  await page.getByText('Another reply: another').waitFor()
+  // Both are written by now, so no draft changes.
+  await page.getByRole('button', { name: 'Bring it back' }).click()
+  await page.getByText('Another reply: a thought').waitFor()
+  expect(await box.innerText()).toBe('another')
+})
+
+test('the agent can be stopped while it works, and the chat says so until it has stopped', async () => {
+  const { page, send } = await openChat()
+  await send('go on')
+  await page.evaluate(() => window.main.work(true))
+  const place = await page.getByRole('button', { name: 'Stop' }).boundingBox()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(() => page.evaluate(() => window.main.calls)).toContain('stop')
+  await page.evaluate(() => window.main.work(false))
+  await expect.poll(() => page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+  // A second press there must not reach what has moved up.
+  const under = ({ height, width, x, y }: NonNullable<typeof place>) =>
+    [x + 1, x + width - 1].map((at) => document.elementFromPoint(at, y + height / 2)?.closest('button')?.textContent)
+  expect(await page.evaluate(under, place!)).toEqual([undefined, undefined])
+})
+
+test('the notice that a chat is archived leaves the way back in sight', async () => {
+  const { page, toasts } = await openChat('Chat', { size: { width: 700, height: 700 } })
+  await page.evaluate(() => window.archive())
+  const gap = async () => {
+    const [notice, foot] = [await toasts.getByText('Archived').boundingBox(), await page.getByText('This chat is archived.').boundingBox()]
+    return foot!.y - (notice!.y + notice!.height)
+  }
+  await page.getByText('This chat is archived.').waitFor()
+  await expect.poll(gap).toBeGreaterThan(8)
+})
+
+test('a reply that was begun is in its box again once its chat is back from the archive, and one that was sent is not', async () => {
+  const { box, page, send, toasts } = await openChat()
+  const thereAndBack = async () => {
+    await page.evaluate(() => window.archive())
+    await page.getByText('This chat is archived.').waitFor()
+    await toasts.filter({ hasText: 'Archived' }).getByRole('button', { name: 'Undo' }).click()
+    await box.waitFor()
+  }
+  await box.fill('half a thought')
+  await thereAndBack()
+  expect(await box.innerText()).toBe('half a thought')
+  await box.press('ControlOrMeta+End')
+  await page.keyboard.type(' more')
+  await expect.poll(() => page.evaluate(() => window.drafts())).toMatchObject([{ words: 'half a thought more' }])
+  await send('all of it')
+  await thereAndBack()
+  expect((await box.innerText()).trim()).toBe('')
+})
+
+test('what cannot be read of the window keeps a message back, with its words', async () => {
+  const { box, page, send, toasts } = await openChat('Chat', { expectedErrors: /no view/ })
+  await page.evaluate(() => (window.view.wait = true))
+  await send('hello')
+  await page.evaluate(() => window.view.release('no view'))
+  await toasts.getByText('Couldn’t send your message').waitFor()
+  expect([await box.innerText(), await sent(page)]).toEqual(['hello', []])
+  expect(await page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
+})
+
+test('the words that started a chat stay in their place while more are sent, and until their message is there', async () => {
+  const { bubbles, page, send } = await openChat('StartedChat')
+  const top = async () => (await bubbles('Hello there').boundingBox())?.y
+  const before = await top()
+  await send('And one more thing')
+  await bubbles('And one more thing').waitFor()
+  expect(await top()).toBe(before)
+  await page.evaluate(() => window.main.wrote(window.session.user('Hello there', { createdAt: new Date() })))
+  await page.waitForTimeout(200)
+  expect([await bubbles('Hello there').count(), await bubbles('And one more thing').count(), await top()]).toEqual([1, 1, before])
+})

@@ -97,6 +97,26 @@ export const createWindowCommand: Create = (scope, registry) =>
     registry,
   )
 
+export const createAppCommand: Create = (scope, registry) =>
+  generatedCommand(
+    {
+      bare: 'list',
+      name: 'tesselwick app',
+      scope,
+      usage: (subcommands) =>
+        [
+          ...usageOf(
+            'app <subcommand> ...',
+            'An app is a service that the user connected. Its key is added to each call; you never see it.',
+            `These ${FLAGS}`,
+          ),
+          subcommands,
+        ].join('\n'),
+      word: 'app',
+    },
+    registry,
+  )
+
 export const createXCommand: Create = (scope, registry) =>
   generatedCommand(
     {
@@ -116,6 +136,7 @@ export const createXCommand: Create = (scope, registry) =>
 export function programCommands(scope: CallScope, registry: readonly Capability[] = CAPABILITIES): ProgramCommand[] {
   const commands = [
     { word: 'task', summary: 'Starts, steers and stops tasks: work of yours that goes on in the background.', create: createTaskCommand },
+    { word: 'app', summary: 'Works in the services that the user connected, and sets new ones up.', create: createAppCommand },
     { word: 'window', summary: 'Shows the user pages, files and folders beside this chat.', create: createWindowCommand },
     { word: 'chats', summary: "Lists and organises the user's chats.", create: createChatsCommand },
     { word: 'projects', summary: "Lists the user's projects, and retires them.", create: createProjectsCommand },

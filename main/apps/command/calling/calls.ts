@@ -1,0 +1,197 @@
+import { z } from 'zod'
+import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
+import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
+import type { CallContext } from '../../../shell/contracts.ts'
+import { requireAppCredential } from '../../connections/credentials.ts'
+import { redactorFor } from '../../connections/redaction.ts'
+import type { McpOperation } from '../../mcp/client.ts'
+import { APP_COMMAND } from '../words.ts'
+import { redactValue, refusalHint, serverFailure } from './failures.ts'
+import { callGate, isGuideRead } from './guide-gates.ts'
+import { guideForModel } from './guide-for-model.ts'
+import { requireServer, type McpApp } from './require-app.ts'
+import { notedServerGuidance, noteServerGuidance, requestLimit } from './server-guidance.ts'
+
+const SlugSchema = z.string().describe('The app, by its slug.')
+/** Some tools work for minutes; what runs longer is a task of its own. */
+const CALL_LIMIT_MS = 30 * 60_000
+
+type Reached = { app: McpApp; redact: (text: string) => string }
+
+/** Connects to the app's server once, for one piece of work, and notes what it says of itself. Nothing of the app's key gets out. */
+async function onServer<Value>(
+  slug: string,
+  { role, signal }: Pick<CallContext, 'role' | 'signal'>,
+  operation: McpOperation<Value>,
+  withinMs?: number,
+): Promise<Reached & { value: Value }> {
+  const app = await requireServer(slug, role)
+  const credential = requireAppCredential(slug, app.manifest)
+  const redact = redactorFor(slug, app.manifest, credential)
+  const { withAppMcpClient } = await import('../../mcp/app-client.ts')
+  const result = await withAppMcpClient(
+    { ...app, credential },
+    async (client) => {
+      noteServerGuidance(app, client)
+      return operation(client)
+    },
+    requestLimit(signal, withinMs),
+  )
+  if (!result.ok) throw await serverFailure(app, role, result.error, redact)
+  // A token may have been renewed on the way.
+  return { app, redact: (text) => redactorFor(slug, app.manifest, credential)(redact(text)), value: result.value }
+}
+
+const ListedToolSchema = z.object({
+  name: z.string(),
+  description: z.string(),
+  read_only: z.boolean().optional(),
+  destructive: z.boolean().optional(),
+})
+
+/** The first sentence of a tool's description, on one line. */
+const firstSentence = (text: string) =>
+  /^.*?[.!?](?=\s|$)/.exec(text.replaceAll(/\s+/g, ' ').trim())?.[0] ?? text.replaceAll(/\s+/g, ' ').trim()
+
+export const appTools = defineCapability({
+  name: 'app.tools',
+  summary: 'The tools that an MCP app has, one line each, with its guide the first time.',
+  input: z.object({ app: SlugSchema }),
+  output: z.object({ app: z.string(), guide: z.string().optional(), tools: z.array(ListedToolSchema) }),
+  async run({ app: slug }, context) {
+    const { app, redact, value } = await onServer(slug, context, (client) => client.listTools())
+    const tools = value.tools.map(({ annotations, description = '', name }) => ({
+      name,
+      description: firstSentence(redact(description)),
+      ...(annotations?.readOnlyHint && { read_only: true }),
+      ...(annotations?.destructiveHint && { destructive: true }),
+    }))
+    const guide = context.surface === 'cli' ? await unreadGuide(app, context) : undefined
+    return { app: slug, ...(guide && { guide }), tools }
+  },
+  text: ({ app, guide, tools }) =>
+    [
+      ...(guide ? [guide.trimEnd(), ''] : []),
+      ...tools.map(
+        ({ description, destructive, name, read_only: readOnly }) =>
+          `${name}${readOnly ? ' (reads)' : destructive ? ' (changes or deletes)' : ''}: ${description}`,
+      ),
+      ...(tools.length ? ['', `\`${APP_COMMAND} tool ${app} <tool>\` shows the JSON that one takes.`] : [`"${app}" has no tools.`]),
+    ].join('\n'),
+  surfaces: { cli: { words: ['app', 'tools'], positional: ['app'] }, script: { positional: ['app'] } },
+})
+
+/** The guide is handed over with the listing, once in a model's window. */
+async function unreadGuide(app: McpApp, context: CallContext): Promise<string | undefined> {
+  const guide = await guideForModel(app, notedServerGuidance(app))
+  if (!guide || (await isGuideRead(app, guide, context))) return undefined
+  recordAppGuideHandOff({ app: app.slug, guide, message: guide })
+  return guide
+}
+
+export const appTool = defineCapability({
+  name: 'app.tool',
+  summary: 'One tool of an MCP app: what it does, and the JSON that it takes.',
+  input: z.object({ app: SlugSchema, tool: z.string() }),
+  output: z.object({
+    app: z.string(),
+    tools: z.array(z.object({ name: z.string(), description: z.string(), input_schema: z.json() })),
+  }),
+  async run({ app: slug, tool: wanted }, context) {
+    const { redact, value } = await onServer(slug, context, (client) => client.listTools())
+    const tool = value.tools.find(({ name }) => name === wanted)
+    if (!tool) throw new CapabilityFailure(`"${slug}" has no tool "${wanted}". \`${APP_COMMAND} tools ${slug}\` lists them.`)
+    return {
+      app: slug,
+      tools: [
+        {
+          name: tool.name,
+          description: redact(tool.description ?? '').trim(),
+          input_schema: z.json().parse(redactValue(tool.inputSchema, redact)),
+        },
+      ],
+    }
+  },
+  text: ({ tools: [tool] }) => `${tool.name}\n${tool.description}\n\n${JSON.stringify(tool.input_schema, undefined, 2)}`,
+  surfaces: { cli: { words: ['app', 'tool'], positional: ['app', 'tool'] }, script: { positional: ['app', 'tool'] } },
+})
+
+export const appCall = defineCapability({
+  name: 'app.call',
+  summary: 'Runs one tool of an MCP app.',
+  input: z.object({
+    app: SlugSchema,
+    tool: z.string(),
+    args: z.record(z.string(), z.json()).default({}).describe('What the tool takes, as JSON.'),
+  }),
+  output: z.object({ text: z.string(), structured: z.json().optional() }),
+  gate: ({ app }, context) => callGate(app, context),
+  appCall: ({ app, tool }) => ({ app, tool }),
+  async run({ app: slug, args, tool }, context) {
+    const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
+    const { redact, value } = await onServer(
+      slug,
+      context,
+      async (client) => {
+        const result = await callMcpTool(client, { name: tool, args }, context.signal)
+        return { result, problem: result.isError ? await mcpArgumentProblem(client, { name: tool, args }) : undefined }
+      },
+      CALL_LIMIT_MS,
+    )
+    const { problem, result } = value
+    const text = redact(result.text)
+    if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
+    return { text, ...(result.structured && { structured: z.json().parse(redactValue(result.structured, redact)) }) }
+  },
+  text: ({ text }) => text,
+  surfaces: {
+    cli: { words: ['app', 'call'], positional: ['app', 'tool', 'args'], stdin: 'args' },
+    script: { positional: ['app', 'tool', 'args'] },
+  },
+})
+
+export const appResources = defineCapability({
+  name: 'app.resources',
+  summary: 'The documents that an MCP app offers.',
+  input: z.object({ app: SlugSchema }),
+  output: z.object({
+    resources: z.array(
+      z.object({ uri: z.string(), name: z.string(), description: z.string().optional(), mimeType: z.string().optional() }),
+    ),
+    templates: z.array(z.object({ uriTemplate: z.string(), name: z.string(), description: z.string().optional() })),
+    truncated: z.boolean(),
+  }),
+  async run({ app: slug }, context) {
+    const { listMcpResources } = await import('../../mcp/operations.ts')
+    const { redact, value } = await onServer(slug, context, listMcpResources)
+    return redactValue(value, redact) as typeof value
+  },
+  text({ resources, templates, truncated }) {
+    const line = (address: string, name: string, description = '') =>
+      `${address}  ${name}${description ? `: ${firstSentence(description)}` : ''}`
+    const lines = [
+      ...resources.map(({ description, name, uri }) => line(uri, name, description)),
+      ...templates.map(({ description, name, uriTemplate }) => line(uriTemplate, name, description)),
+      ...(truncated ? ['The server has more documents than are listed here.'] : []),
+    ]
+    return lines.join('\n') || 'The server offers no documents.'
+  },
+  surfaces: { cli: { words: ['app', 'resources'], positional: ['app'] }, script: { positional: ['app'] } },
+})
+
+export const appRead = defineCapability({
+  name: 'app.read',
+  summary: 'Reads one document of an MCP app.',
+  input: z.object({ app: SlugSchema, uri: z.string() }),
+  output: z.string(),
+  async run({ app: slug, uri }, context) {
+    const { redact, value } = await onServer(slug, context, (client) => client.readResource({ uri }))
+    return value.contents
+      .map((part) =>
+        'text' in part ? redact(part.text) : `[${part.mimeType ?? 'binary'}, ${Buffer.from(part.blob, 'base64').length} bytes]`,
+      )
+      .join('\n\n')
+  },
+  text: (text) => text,
+  surfaces: { cli: { words: ['app', 'read'], positional: ['app', 'uri'] }, script: { positional: ['app', 'uri'] } },
+})

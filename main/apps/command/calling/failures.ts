@@ -1,0 +1,69 @@
+import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
+import type { SessionRole } from '../../../shell/contracts.ts'
+import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
+import type { McpFailure } from '../../mcp/failures.ts'
+import { noteSignInLost, signInLost } from '../../tests/sign-in-checks.ts'
+import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
+import type { McpApp } from './require-app.ts'
+
+/** A JSON value without the credential, also where a server made a key of it. */
+export function redactValue(value: unknown, redact: (text: string) => string): unknown {
+  if (typeof value === 'string') return redact(value)
+  if (Array.isArray(value)) return value.map((item) => redactValue(item, redact))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [redact(key), redactValue(item, redact)]))
+}
+
+/** What follows a tool's refusal: what is wrong with the arguments, if its own schema says so. */
+export function refusalHint(
+  problem: { problem: string; schema: unknown } | undefined,
+  redact: (text: string) => string,
+  slug: string,
+  tool: string,
+): string {
+  return problem
+    ? `The arguments do not fit what ${tool} takes (${redact(problem.problem)}). It takes:\n${JSON.stringify(redactValue(problem.schema, redact), undefined, 2)}`
+    : `The tool refused the call. If the arguments were the problem, \`${APP_COMMAND} tool ${slug} ${tool}\` shows the JSON it takes.`
+}
+
+/** What a task is told where an app needs the person again. The chat reads the failure as it is, with what to do. */
+export async function taskNeedsChat(
+  slug: string,
+  role: SessionRole,
+  { cause, reason }: { reason?: McpFailure['reason'] | undefined; cause?: unknown },
+): Promise<CapabilityFailure | undefined> {
+  if (role !== 'task') return undefined
+  const [{ RegistrationRejectedError }, { SignInAgainError, SignInNeededError }] = await Promise.all([
+    import('@modelcontextprotocol/client'),
+    import('../../oauth/errors.ts'),
+  ])
+  const has = (...kinds: (new (...given: never[]) => Error)[]) => causesOf(cause).some((one) => kinds.some((kind) => one instanceof kind))
+  const words = has(SignInAgainError, SignInNeededError)
+    ? 'needs the user to sign in again'
+    : has(RegistrationRejectedError)
+      ? "has to move to the web: its server refuses Tesselwick's sign-in client"
+      : reason === 'unauthorized'
+        ? 'had its sign-in or key refused, so it needs the user again'
+        : reason === 'unapproved'
+          ? "needs the user's go-ahead before it runs on this machine"
+          : undefined
+  return words === undefined ? undefined : new CapabilityFailure(`"${slug}" ${words}. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
+}
+
+/** An error with all that it was thrown for. */
+function causesOf(error: unknown): unknown[] {
+  const causes = [error]
+  for (let cause = error; cause instanceof Error && causes.length < 10; causes.push(cause)) cause = cause.cause
+  return causes
+}
+
+/** A refused sign-in is recorded before the agent is told of it. */
+export async function serverFailure(
+  { manifest, slug }: McpApp,
+  role: SessionRole,
+  failure: McpFailure,
+  redact: (text: string) => string,
+): Promise<Error> {
+  if (signsInDirectly(manifest) && signInLost(failure)) noteSignInLost(slug)
+  return (await taskNeedsChat(slug, role, failure)) ?? new CapabilityFailure(redact(failure.message))
+}

@@ -1,0 +1,101 @@
+import { z } from 'zod'
+import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
+import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
+import { requireAppCredential } from '../../connections/credentials.ts'
+import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
+import { redactCredential } from '../../connections/redaction.ts'
+import { noteSignInLost } from '../../tests/sign-in-checks.ts'
+import { bodyText, responseText } from './body-text.ts'
+import { taskNeedsChat } from './failures.ts'
+import { requestGate } from './guide-gates.ts'
+import { connectedApp } from './require-app.ts'
+import { requestLimit } from './server-guidance.ts'
+
+const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
+const REQUEST_LIMIT_MS = 5 * 60_000
+
+export const appRequest = defineCapability({
+  name: 'app.request',
+  summary: "Sends one HTTP request to an API app. Its key is added; the app's guide says what there is.",
+  input: z.object({
+    app: z.string().describe('The app, by its slug.'),
+    method: z.preprocess((given) => (typeof given === 'string' ? given.toUpperCase() : given), z.enum(METHODS)),
+    path: z.string().describe("Relative to the app's address, with its query."),
+    params: z.record(z.string(), z.string()).optional().describe('Query parameters, each as <key>=<value>.'),
+    body: z.json().optional().describe('Sent as it is where it is a text, and as JSON otherwise.'),
+  }),
+  output: z.object({
+    status: z.number(),
+    content_type: z.string(),
+    body: z.json(),
+    truncated: z.boolean().optional(),
+    location: z.string().optional(),
+  }),
+  gate: ({ app }, context) => requestGate(app, context),
+  appCall: ({ app, method, path }) => ({ app, tool: `${method} ${path.split('?', 1)[0]}` }),
+  async run({ app: slug, body, method, params, path }, { role, signal }) {
+    const app = await connectedApp(slug, 'api', role)
+    if ('kind' in app) throw new CapabilityFailure(app.message, { kind: 'refused' })
+    const { manifest } = app
+    const request = {
+      manifest,
+      method,
+      path,
+      signal: requestLimit(signal, REQUEST_LIMIT_MS),
+      ...(params && { params }),
+      ...(body !== undefined && { body: bodyText(body) }),
+    }
+    const { credential, result } = await send(slug, request)
+    const redact = (text: string) => redactCredential(text, credential, manifest.auth)
+    if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
+    if (result.value.status === 401 && signsInDirectly(manifest)) noteSignInLost(slug)
+    const refused = result.value.status === 401 && (await taskNeedsChat(slug, role, { reason: 'unauthorized' }))
+    if (refused) throw refused
+    return answerOf(result.value, redact)
+
+    async function send(of: string, sent: typeof request) {
+      if (!signsInDirectly(manifest)) {
+        const key = requireAppCredential(of, manifest)
+        return { credential: key, result: await performAppRequest({ ...sent, credential: key }) }
+      }
+      const { performSignedInRequest } = await import('../../oauth/signed-in-request.ts')
+      try {
+        const { accessToken, result: answered } = await performSignedInRequest(of, sent)
+        return { credential: accessToken, result: answered }
+      } catch (error) {
+        throw (await taskNeedsChat(of, role, { cause: error })) ?? error
+      }
+    }
+  },
+  render(answer) {
+    const { location, status, truncated } = answer
+    const notes = [
+      ...(status >= 400 ? [`The service answered ${status}.`] : []),
+      ...(location ? [`It sends on to ${location}, which was not followed.`] : []),
+      ...(truncated ? ['The answer is longer; this is its beginning. Ask for less at once.'] : []),
+    ]
+    return { exitCode: status >= 400 ? 1 : 0, stdout: `${responseText(answer)}\n`, stderr: notes.length ? `${notes.join('\n')}\n` : '' }
+  },
+  surfaces: {
+    cli: { words: ['app', 'request'], positional: ['app', 'method', 'path'], stdin: 'body' },
+    script: { positional: ['app', 'method', 'path'] },
+  },
+})
+
+function answerOf({ bodyText: text, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
+  return {
+    status,
+    content_type: contentType,
+    body: contentType.includes('json') && !truncated ? parsed(redact(text)) : redact(text),
+    ...(truncated && { truncated }),
+    ...(location !== undefined && { location: redact(location) }),
+  }
+}
+
+function parsed(text: string): z.infer<ReturnType<typeof z.json>> {
+  try {
+    return z.json().parse(JSON.parse(text))
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,56 @@
+import type { AppInfo, AppManifest, AppManifestOf } from '../../../../src/shared/apps/manifest.ts'
+import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
+import type { SessionRole } from '../../../shell/contracts.ts'
+import { describeConnection, isConnected, readConnection } from '../../connections/standing.ts'
+import { loadApp } from '../../records/read-apps.ts'
+import { APP_COMMAND, APPS_ARE_THE_CHATS, webAppRefusal } from '../words.ts'
+
+export type AppOf<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
+export type McpApp = AppOf<'mcp' | 'mcp-local'>
+type Refused = { kind: 'refused'; message: string }
+
+/** The app that a command names, or the words for the agent thrown. A connection counts only for the manifest that was tested. */
+export async function requireApp(
+  slug: string | undefined,
+  { connected = false, role = 'chat' }: { connected?: boolean; role?: SessionRole } = {},
+): Promise<AppInfo> {
+  if (!slug) throw new Error(`an app slug is required. See \`${APP_COMMAND} list\`.`)
+  const loaded = await loadApp(slug)
+  if (!loaded.ok) throw new Error(loaded.error.message)
+  const app = loaded.value
+  const connection = readConnection(slug)
+  if (connected && !isConnected(connection, app.manifestHash)) {
+    const standing = describeConnection(connection, app.manifestHash, { role, web: app.manifest.type === 'web' })
+    throw new Error(`"${slug}" is ${standing}.`)
+  }
+  return app
+}
+
+export const isMcpApp = (app: AppInfo): app is McpApp => app.manifest.type === 'mcp' || app.manifest.type === 'mcp-local'
+const isApiApp = (app: AppInfo): app is AppOf<'api'> => app.manifest.type === 'api'
+
+/** A connected app that takes calls, or one that takes requests. */
+export async function connectedApp(slug: string, kind: 'mcp', role: SessionRole): Promise<McpApp | Refused>
+export async function connectedApp(slug: string, kind: 'api', role: SessionRole): Promise<AppOf<'api'> | Refused>
+export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: SessionRole): Promise<AppInfo | Refused> {
+  const refused = (message: string): Refused => ({ kind: 'refused', message })
+  const app = await requireApp(slug, { connected: true, role }).catch((error: unknown) => {
+    const message = error instanceof Error ? error.message : String(error)
+    return refused(role === 'chat' ? message : `${message} ${APPS_ARE_THE_CHATS}`)
+  })
+  if ('kind' in app) return app
+  if (app.manifest.type === 'web') return refused(webAppRefusal(slug, app.manifest.url))
+  if (kind === 'mcp' && !isMcpApp(app))
+    return refused(
+      `"${slug}" is an API app; make requests with \`${APP_COMMAND} request\`, after reading its guide with \`${APP_COMMAND} guide ${slug}\`.`,
+    )
+  if (kind === 'api' && !isApiApp(app)) return refused(`"${slug}" is an MCP app; use \`${APP_COMMAND} tools\` and \`${APP_COMMAND} call\`.`)
+  return app
+}
+
+/** The same for the work itself, which fails with the refusal. */
+export async function requireServer(slug: string, role: SessionRole): Promise<McpApp> {
+  const app = await connectedApp(slug, 'mcp', role)
+  if ('kind' in app) throw new CapabilityFailure(app.message, { kind: 'refused' })
+  return app
+}

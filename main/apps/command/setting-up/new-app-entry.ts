@@ -1,0 +1,38 @@
+import { getAppCatalog } from '../../directory/directory.ts'
+import type { AppCatalogEntry } from '../../directory/entry.ts'
+import { catalogEntryAt } from '../../directory/lookup.ts'
+import { APP_COMMAND } from '../words.ts'
+
+type NewApp = { slug: string; endpoint?: string | undefined; service?: string | undefined; web?: string | undefined }
+
+const withoutSlash = (address: string) => address.replace(/\/+$/, '')
+
+/** The directory's service that a new app is for. Throws the agent's words where only the agent can tell. */
+export function newAppEntry({ endpoint, service, slug, web }: NewApp): AppCatalogEntry | undefined {
+  const entries = getAppCatalog()
+  const named = (wanted: string) => entries.find((entry) => entry.slug === wanted)
+  if (service !== undefined) {
+    const entry = named(service)
+    if (entry) return entry
+    throw new Error(`--service takes a directory slug, and "${service}" is not one. \`${APP_COMMAND} catalog <words>\` finds it.`)
+  }
+  const own = named(slug)
+  if (own) return own
+  if (endpoint !== undefined) {
+    const serves = ({ interfaces }: AppCatalogEntry) =>
+      interfaces.some((way) => way.endpoint !== undefined && withoutSlash(way.endpoint) === withoutSlash(endpoint))
+    // A second account of a service.
+    const first = /^(.+)-\d+$/.exec(slug)?.[1]
+    const sibling = first === undefined ? undefined : named(first)
+    if (sibling && serves(sibling)) return sibling
+    const [entry, ...others] = entries.filter(serves)
+    if (others.length) {
+      const slugs = [entry, ...others].map((one) => one.slug).join(', ')
+      throw new Error(
+        `${endpoint} serves several of the directory's services (${slugs}), and the slug "${slug}" names none of them. Pass --service with the one this app is for.`,
+      )
+    }
+    if (entry) return entry
+  }
+  return web === undefined ? undefined : catalogEntryAt(web)
+}

@@ -1,0 +1,11 @@
+/** How the agent calls the apps. */
+export const APP_COMMAND = 'tesselwick app'
+
+/** What a task reads where an app needs the person: cards and set-ups are for the chat alone. */
+export const APPS_ARE_THE_CHATS =
+  'Connecting apps is the work of the chat that gave you this task: say in your report which app it needs and why, and go on without it.'
+export const APP_SETUP_IS_THE_CHATS =
+  'Setting apps up is the work of the chat that gave you this task. Read what you need here, and say in your report what should change.'
+
+export const webAppRefusal = (slug: string, url: string) =>
+  `"${slug}" is worked on the web: open ${url} in a tab, where the user's sign-in holds. No call or request reaches it.`

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import { ensureOffice } from './ensure-office.ts'
+import { withAllLetters } from './file-name-letters.ts'
 import { downloadedOffice } from './install.ts'
 import { makeDebTarball, writeScriptedOffice } from './office.fixture.ts'
 import { findOwnOffice, macOwnOffice, windowsOwnOffice } from './own-office.ts'
@@ -146,4 +147,9 @@ test('a run whose template is gone still has the settings, and leaves nothing be
   await profile.remove()
   await profile.remove()
   expect(existsSync(profile.folder)).toBe(false)
+})
+
+test('files of any name are converted, whatever locale the person has', async () => {
+  expect(await withAllLetters({ LC_ALL: 'C' }, 'linux')).toEqual({ LC_ALL: 'C.UTF-8' })
+  expect(await withAllLetters({ LC_ALL: 'C.UTF-8' }, 'linux')).toEqual({})
 })

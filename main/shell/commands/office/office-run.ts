@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { removeWhole } from '../../../runtimes/build-once.ts'
 import { officeUnavailable } from '../../../runtimes/office/ensure-office.ts'
 import type { OfficeInstall } from '../../../runtimes/office/office-install.ts'
 import { runSoffice, withoutStartNoise } from '../../../runtimes/office/run-soffice.ts'
@@ -92,15 +93,17 @@ export class OfficeRun {
       const { signal } = this.#context
       for (let isFirst = true; ; isFirst = false) {
         const { exitCode, stderr, stdout } = await this.#quietly(() => runSoffice(office, args, { cwd, env, tempRoot, signal }))
+        signal?.throwIfAborted()
         const written = (await this.fs.readdir(folder)).toSorted()
         if (exitCode === 0 && written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) return await take(folder, written)
         const output = filterShellOutput(withoutStartNoise(stdout + stderr)).trim()
         // It says what is wrong with a document. One that says nothing never came to it, as on a computer with too much to do.
-        if (isFirst && !output && !signal?.aborted) continue
+        if (isFirst && !output) continue
         throw new Error(`LibreOffice could not ${goal} (exit ${exitCode})${output && `:\n${output}`}`)
       }
     } finally {
-      await this.fs.rm(folder, { recursive: true, force: true })
+      // The shell's own file system answers no longer once the command was stopped.
+      await removeWhole(hostPathOf(folder))
     }
   }
 

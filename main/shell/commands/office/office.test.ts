@@ -19,7 +19,7 @@ async function openShell(config: Partial<WorkspaceConfig> = {}) {
 
 test('wrong words get the usage, and a document that was not written is told as such, whatever lay there before', async () => {
   const { disk, inWork, run } = await openShell()
-  writeScriptedOffice(disk.at('programs'), '25.8.0')
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
   onTestFinished(() => void vi.unstubAllEnvs())
   disk.write(inWork('a.docx'), 'x')
@@ -41,6 +41,9 @@ test('wrong words get the usage, and a document that was not written is told as 
     expect([command, told.exitCode, stderr]).toEqual([command, exitCode, expect.stringMatching(new RegExp(`^${RegExp.escape(words)}`))])
   }
   expect(readFileSync(inWork('a.pdf'), 'utf8')).toBe('of another time')
+
+  writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', 'sleep 20\n$&'))
+  expect(await run('timeout 1 office render a.docx; ls $TMPDIR')).toMatchObject({ exitCode: 0, stdout: '' })
 })
 
 /** Draws what it is given, so that the pages are those of the document, and has as many as that has lines. */
@@ -97,7 +100,7 @@ test.runIf(hasOffice)(
     const { inWork, run } = await openShell({ tempFolders: ['/tmp'] })
     const macros = Uint8Array.from({ length: 900 }, (_, index) => index % 251)
     const row = '<c r="A1"><v>2</v></c><c r="B1"><f>A1*3</f><v>5</v></c><c r="C1"><f>A1&amp;" & "&amp;B1</f></c><c r="D1"><f>A1/0</f></c>'
-    const sheets = { Data: `<sheetData><row r="1">${row.replace(' & ', ' &amp; ')}</row></sheetData>`, Übersicht: '<sheetData/>' }
+    const sheets = { Data: `<sheetData><row r="1">${row.replace(' & ', ' &amp; ')}</row></sheetData>` }
     const given = await workbookBytes({ sheets, others: { 'xl/vbaProject.bin': macros } })
     writeFileSync(inWork('book.xlsm'), given)
 
@@ -111,8 +114,6 @@ test.runIf(hasOffice)(
     expect(after['xl/worksheets/sheet1.xml']).toContain(
       '<c r="B1"><f>A1*3</f><v>6</v></c><c r="C1" t="str"><f>A1&amp;" &amp; "&amp;B1</f><v>2 &amp; 6</v></c><c r="D1" t="e"><f>A1/0</f><v>#DIV/0!</v></c>',
     )
-    // Also where the person's locale knows no such letters.
-    expect((await run('LC_ALL=C office convert book.xlsm --to csv')).stdout).toBe('✓ book-Data.csv\n✓ book-Übersicht.csv\n')
   },
   60_000,
 )

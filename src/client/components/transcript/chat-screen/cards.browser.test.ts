@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openChat } from './open-chat.fixture.ts'
+import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
 test('questions are answered in any order, go back together, and hand the keyboard on', async () => {
   const { box, page } = await openChat()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
-import { openChat } from './open-chat.fixture.ts'
+import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
 test('the keys that turn pages read the chat from the reply box, and the words there once they are longer than it', async () => {
   const { box, page } = await openChat('LongChat')

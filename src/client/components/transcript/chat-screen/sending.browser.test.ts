@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openChat, sent } from './open-chat.fixture.ts'
+import { openChat, sent } from '../../../../../tests/browser/open-chat.ts'
 
 test('words sent twice stand twice until their own messages come, and an old message of the same words settles neither', async () => {
   const { bubbles, page, send } = await openChat('LongChat')

@@ -1,9 +1,12 @@
 import type { Page } from 'playwright-core'
-import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
+import { openScene, type SceneOptions } from './open-scene.ts'
 
-/** One of the chats of `chat-screen.scenes.tsx`, with the keyboard in its reply box. */
+/** Its scenes have the chats. */
+const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
+
+/** A short chat, or another of the scenes, with the keyboard in its reply box. */
 export async function openChat(scene = 'Chat', options: SceneOptions = {}) {
-  const page = await openScene(import.meta.url, scene, { file: './chat-screen.scenes.tsx', ...options })
+  const page = await openScene(SCREEN_TEST, scene, options)
   const box = page.getByRole('textbox', { name: 'Reply' })
   await page.locator('[data-slot=message-bubble]').last().waitFor()
   await box.click()

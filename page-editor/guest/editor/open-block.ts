@@ -179,6 +179,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     },
     /** The place in the source where the caret is, or was when the keyboard left. */
     caretPlace(): number | undefined {
+      noteCaret()
       if (!left?.focus.isConnected) return undefined
       const at = { container: left.focus, offset: Math.min(left.focusAt, lengthOf(left.focus)) }
       return self.sourcePlace(

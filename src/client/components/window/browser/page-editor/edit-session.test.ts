@@ -12,6 +12,7 @@ function createStage(path: string, { isReady = true } = {}) {
   const disk = { text: 'one', version: 1, isFull: false }
   const told: unknown[] = []
   const loads: unknown[] = []
+  const kept: unknown[] = []
   const answers = new Map<number, (answer: EditorMessage) => void>()
   const services: EditSessionServices = {
     path,
@@ -33,6 +34,7 @@ function createStage(path: string, { isReady = true } = {}) {
       if (isReady) say({ type: 'ready' })
       return generation
     },
+    keeper: { keep: (edits) => void kept.push(edits().edits), forget: () => void (kept.length = 0), end: () => {} },
     stop: async (of) => void told.push(`stopped ${of}`),
     async tell(_generation, message) {
       if (message.type === 'answer') return answers.get(message.id)?.(message)
@@ -54,7 +56,7 @@ function createStage(path: string, { isReady = true } = {}) {
       answers.set(++last, (answer) => resolve(answer.type === 'answer' && (answer.error ?? answer.result)))
       say({ type: 'request', id: last, request })
     })
-  return { ask, disk, loads, say, services, session: createEditSession(services), told }
+  return { ask, disk, kept, loads, say, services, session: createEditSession(services), told }
 }
 
 test('saves build on what is on disk, and the file’s changes go to the editor', async () => {
@@ -83,6 +85,7 @@ test('words that the full disk did not take are there when the page is next edit
   expect(await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: { at: 1 } })).toBe('No space left')
   expect(first.services.onSaveFailed).toHaveBeenCalledOnce()
   expect(await first.session.end()).toBe(false)
+  expect(first.kept).toEqual([{ text: 'mine', state: { at: 1 } }])
 
   const next = createStage('/full.html')
   await next.session.begin()
@@ -92,6 +95,9 @@ test('words that the full disk did not take are there when the page is next edit
   const last = createStage('/full.html')
   await last.session.begin()
   expect(last.loads).toEqual([undefined])
+  // The app had ended before they were in the file.
+  await last.session.takeUp({ text: 'older', state: 2 })
+  expect(last.loads).toEqual([undefined, { text: 'older', state: 2 }])
 })
 
 test('a reload goes on with what the editor held, and what an earlier load says is not heard', async () => {

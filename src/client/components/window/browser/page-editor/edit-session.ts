@@ -1,17 +1,20 @@
 import type { z } from 'zod'
 import { ANSWER_WITHIN_MS, EditorAskSchema, type EditorMessage, type TakeAnswer } from '../../../../../shared/page-editor/messages.ts'
+import type { EditKeeper } from '../../../../lib/live-files/unsaved-edits.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
 /** What an editor last held. */
-type Held = { text: string; state: unknown }
+export type Held = { text: string; state: unknown }
 type Heard = { generation: number; message: EditorMessage }
 
 export type EditSessionServices = {
   path: string
   queue: DiskQueue
   files: Pick<TextFiles, 'readNewer' | 'write'>
+  /** Keeps what the file does not take, also for when the app ends. */
+  keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
   /** Loads the page for editing; answers which load it is. */
   load: (held?: Held) => Promise<number>
   stop: (generation: number) => Promise<void>
@@ -35,8 +38,9 @@ export type EditSession = ReturnType<typeof createEditSession>
 
 /** Works with the editor in a page on the page's file. */
 export function createEditSession(services: EditSessionServices) {
-  const { files, hear, load, onFailed, onSaved, onSaveFailed, onTaken, path, queue, stop, tell } = services
+  const { files, hear, keeper, load, onFailed, onSaved, onSaveFailed, onTaken, path, queue, stop, tell } = services
   const over = new AbortController()
+  const isGoingOn = unwritten.has(path)
   let generation: number | undefined
   let opening = Promise.resolve()
   let crashedAt = 0
@@ -85,10 +89,12 @@ export function createEditSession(services: EditSessionServices) {
           version = written.version
           if (written.ok) {
             if (unwritten.get(path)?.text === text) unwritten.delete(path)
+            keeper.forget()
             onSaved(written.version)
           }
           return written
         } catch (error) {
+          keeper.keep(() => ({ baseVersion, edits: { text, state } satisfies Held }))
           onSaveFailed()
           throw error
         }
@@ -139,6 +145,17 @@ export function createEditSession(services: EditSessionServices) {
     },
     /** Has the editor take in the file as it is on disk. */
     pull,
+    /** Goes on with what an editor held whose window is gone. */
+    async takeUp(held: Held): Promise<void> {
+      // It began with these very words.
+      if (isGoingOn) return
+      await opening
+      await starting?.isReady.promise
+      // What was typed by now is in the file, and comes in again from there.
+      await requests.request({ ask: 'saveAgain' })
+      unwritten.set(path, held)
+      await open(held)
+    },
     saveAgain: (): Promise<unknown> => requests.request({ ask: 'saveAgain' }),
     /** The page's process ended: it begins again with what it held, unless that ends it every time. */
     async crashed(): Promise<void> {
@@ -160,6 +177,7 @@ export function createEditSession(services: EditSessionServices) {
         if (unwritten.has(path)) return false
       } finally {
         over.abort()
+        keeper.end()
       }
       if (last !== undefined) await stop(last)
       return true

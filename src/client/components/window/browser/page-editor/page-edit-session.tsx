@@ -1,10 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { z } from 'zod'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
 import { noteOwnWrite } from '../../../../lib/live-files/own-writes.ts'
+import { createEditKeeper, followLeftEdits } from '../../../../lib/live-files/unsaved-edits.ts'
 import { textFiles } from '../../../../lib/live-files/text-files.ts'
 import { usePullOnDiskChange } from '../../../../lib/live-files/use-pull-on-disk-change.ts'
 import { followStream } from '../../../../rpc/follow-stream.ts'
@@ -18,6 +20,10 @@ import { createEditSession, type EditSession } from './edit-session.ts'
 import { usePageEdit } from './page-edits.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
+
+const HeldSchema = z.object({ text: z.string(), state: z.unknown() })
+/** Editors of the text itself have words of their own for what they left. */
+const leftName = (path: string) => `page editor: ${path}`
 
 type PageEditSessionProps = { isShown: boolean; path: string; tabId: string; target: BrowserTargetId }
 
@@ -46,6 +52,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       path,
       queue,
       files: textFiles,
+      keeper: createEditKeeper(leftName(path)),
       async load(held) {
         const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, ...held })
         // An editor that is loaded again knows where it was.
@@ -76,6 +83,12 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       onFailed: (reason) => fail(reason),
     })
     void next.begin().then(() => setSession(next))
+    const over = new AbortController()
+    void followLeftEdits(leftName(path), over.signal, ({ edits, settle }) => {
+      const held = HeldSchema.safeParse(edits).data
+      if (held) next.takeUp(held).then(settle, () => {}) // It is offered again.
+      else settle()
+    })
     const stopFlush = registerFileFlush(path, async () => {
       await next.saveAgain()
     })
@@ -86,6 +99,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       wasCrashed = isCrashed
     })
     return () => {
+      over.abort()
       stopFlush()
       stopHearing?.()
       void next.end().then((isSaved) => {

@@ -1,0 +1,86 @@
+import { ok } from '@tesselwick/shared/result.ts'
+import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import type { AskedApp, AskedApps } from '../agent-tools/asks/neighbours.ts'
+import type { AppsSource } from '../agent/request/setup-sources.ts'
+import type { AppConnection } from '../base/apps-config.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import type { AppInfo } from '../../src/shared/apps/manifest.ts'
+import { APP_COMMAND } from './command/words.ts'
+import { describeConnection, isConnected, readConnection, recordConnection, settleConnection } from './connections/standing.ts'
+import { getAppCatalog } from './directory/directory.ts'
+import { appEventOf } from './guides/app-event.ts'
+import { guidePlaceholdersLeft } from './guides/guides.ts'
+import { appSiteFor } from './icons/app-site.ts'
+import { appFingerprint } from './records/app-fingerprint.ts'
+import { listApps, loadApp, readAppGuide } from './records/read-apps.ts'
+
+/** What sessions are told of the workspace's apps as they start, and compare later. */
+export const appsForSessions: AppsSource = {
+  async listApps() {
+    const { apps, invalid } = await listApps()
+    const told = apps.map(async ({ manifest, manifestHash, name, slug }) => {
+      const connection = readConnection(slug)
+      return {
+        slug,
+        name,
+        type: manifest.type,
+        ...(manifest.type === 'web' && { url: manifest.url }),
+        ...(manifest.account && { account: manifest.account }),
+        fingerprint: await appFingerprint(slug),
+        isConnected: isConnected(connection, manifestHash),
+        standing: describeConnection(connection, manifestHash, { web: manifest.type === 'web' }),
+      }
+    })
+    return { apps: await Promise.all(told), invalid }
+  },
+  catalogSlugs: async () => getAppCatalog().map(({ slug }) => slug),
+  readAppGuide,
+}
+
+/** What the cards on which agents ask for apps need of them. */
+export const appsForCards: AskedApps = {
+  command: APP_COMMAND,
+  maySignIn: () => getWorkspaceConfig().apps?.oauth !== undefined,
+  async load(slug) {
+    const loaded = await loadApp(slug)
+    return loaded.ok ? ok(await askedApp(loaded.value)) : loaded
+  },
+  async guide(slug) {
+    const guide = await readAppGuide(slug)
+    return guide === null ? undefined : { promptsLeft: guidePlaceholdersLeft(guide) }
+  },
+  async recordConnection(slug, status) {
+    recordConnection(slug, { status })
+  },
+  decline: (slug) => settleConnection(slug, { status: 'declined' }),
+  async progress(slug) {
+    const loaded = await loadApp(slug)
+    const connection = readConnection(slug)
+    if (!loaded.ok || !connection) return undefined
+    const { manifest, manifestHash, name } = loaded.value
+    const standing = standingOf(connection, manifestHash)
+    return { slug, name, standing, ...(manifest.account && { account: manifest.account }) }
+  },
+  eventOf: (slug, event) => appEventOf(slug, { event }),
+}
+
+function standingOf(connection: AppConnection, manifestHash: string): SignInProgress[number]['standing'] {
+  if (isConnected(connection, manifestHash)) return 'connected'
+  return connection.status === 'declined' || connection.status === 'failed' ? connection.status : 'waiting'
+}
+
+async function askedApp({ manifest, manifestHash, name, slug }: AppInfo): Promise<AskedApp> {
+  const site = appSiteFor(slug, manifest)
+  const isOwnServer = manifest.type === 'mcp-local' && manifest.runtime === 'bundled'
+  return {
+    slug,
+    name,
+    type: manifest.type,
+    auth: manifest.type === 'web' ? 'none' : manifest.auth.kind,
+    isConnected: isConnected(readConnection(slug), manifestHash),
+    ...(site && { site }),
+    ...(manifest.type === 'mcp-local' &&
+      !isOwnServer && { runs: (await import('./local-servers/prepare.ts')).describeLocalLaunch(manifest) }),
+    ...(manifest.type === 'web' && { url: manifest.signIn ?? manifest.url }),
+  }
+}

@@ -1,4 +1,5 @@
 import type { FetchLike } from '@modelcontextprotocol/client'
+import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { describeMcpFailure } from './failures.ts'
 
@@ -6,6 +7,7 @@ type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText:
 
 /** Those who ask within it hold the old token still: the answer that replaced it is theirs too. */
 const REFRESH_REUSE_MS = 30_000
+const REFRESH_TIMEOUT_MS = 60_000
 const refreshes = new Map<string, Promise<Answer>>()
 
 /**
@@ -15,7 +17,7 @@ const refreshes = new Map<string, Promise<Answer>>()
 export const fetchForMcp: FetchLike = async (url, init) => {
   const key = refreshKey(url, init)
   if (key === undefined) return fetch(url, init)
-  const { body, headers, status, statusText } = await (refreshes.get(key) ?? refresh(key, url, init))
+  const { body, headers, status, statusText } = await untilAborted(refreshes.get(key) ?? refresh(key, url, init), init?.signal)
   return new Response(body.slice(0), { headers, status, statusText })
 }
 
@@ -25,8 +27,25 @@ export const fetchNamedBy =
   async (url, init) => {
     const refusal = checkAppUrl(url, server)
     if (refusal) throw new Error(refusal)
-    return refreshKey(url, init) === undefined ? fetchForMcp(url, init) : refreshOrWord(url, init)
+    return refreshKey(url, init) === undefined ? bounded(await fetchForMcp(url, init)) : refreshOrWord(url, init)
   }
+
+/** The library takes in whatever a server answers, and a tool may answer with pictures. */
+const MAX_ANSWER_BYTES = 20_000_000
+
+function bounded({ body, headers, status, statusText }: Response): Response {
+  let room = MAX_ANSWER_BYTES
+  const counted = body?.pipeThrough(
+    new TransformStream<Uint8Array, Uint8Array>({
+      transform(chunk, controller) {
+        room -= chunk.length
+        if (room < 0) throw new Error(`The server answered with more than ${MAX_ANSWER_BYTES / 1_000_000} MB.`)
+        controller.enqueue(chunk)
+      },
+    }),
+  )
+  return new Response(counted ?? null, { headers, status, statusText })
+}
 
 /** By this code of the protocol's the library tells a server that could not refresh just now from a lost sign-in. */
 export const REFRESH_FAILED = 'temporarily_unavailable'
@@ -44,8 +63,7 @@ async function refreshOrWord(...[url, init]: Parameters<FetchLike>): Promise<Res
 
 function refresh(key: string, ...[url, init]: Parameters<FetchLike>): Promise<Answer> {
   // Whoever asked first may give up; the others still wait.
-  const { signal: _signal, ...request } = init ?? {}
-  const answer = fetch(url, request).then(async (response) => ({
+  const answer = fetch(url, { ...init, signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS) }).then(async (response) => ({
     body: await response.arrayBuffer(),
     headers: withoutEncoding(response.headers),
     status: response.status,

@@ -80,6 +80,19 @@ test.each([
   expect(failure).toEqual([reason, expect.stringContaining(words)])
 })
 
+test('an answer without an end is left, and the agent hears why', async () => {
+  const { url } = await startMcpServer({
+    guard(_, response) {
+      response.writeHead(200, { 'content-type': 'application/json' }).write('"')
+      const more = () => response.destroyed || response.write(Buffer.alloc(4_000_000, 'a'), () => setImmediate(more))
+      more()
+      return true
+    },
+  })
+  const failure = failureOf(await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => {}))
+  expect(failure).toEqual(['connect', expect.stringContaining('more than 20 MB')])
+})
+
 test('a list of resources without an end is left in time, and says so', async () => {
   const { url } = await startMcpServer({
     prepare: (server) =>

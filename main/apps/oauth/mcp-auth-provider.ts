@@ -83,6 +83,7 @@ export function createMcpAuthProvider({ client, isForCommand = false, open, orig
       if (!isRedeeming && (stored && tokenOf(stored)) !== inUse) return
       if (newClient) store.saveClient(slug, newClient)
       store.saveTokens(slug, { origin, value: tokens })
+      isRedeeming = false
     },
     saveCodeVerifier: (verifier) => store.saveCodeVerifier(slug, verifier),
     codeVerifier() {

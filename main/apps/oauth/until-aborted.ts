@@ -1,5 +1,5 @@
 /** Waits for work of others, which goes on when the signal ends the wait. */
-export async function untilAborted<Answer>(work: Promise<Answer>, signal: AbortSignal | undefined): Promise<Answer> {
+export async function untilAborted<Answer>(work: Promise<Answer>, signal: AbortSignal | null | undefined): Promise<Answer> {
   if (!signal) return work
   const { promise: aborted, reject } = Promise.withResolvers<never>()
   const onAbort = () => {

@@ -49,7 +49,7 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
     claimGuest('a', pane, { layer: 0, since: 1, bounds: { x: 0, y: 100, width: 500, height: 300 } })
   `)
   await vi.waitFor(async () => expect(await size()).toEqual([500, 300, 1]))
-  expect(browser.entries()[0]?.shown).toBe(true)
+  await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(true))
   await window.run(`claimGuest('a', look, { layer: 1, since: 2, bounds: { x: 50, y: 50, width: 400, height: 200 } })`)
   await vi.waitFor(async () => expect(await size()).toEqual([400, 200, 1]))
   await window.run(`releaseGuest('a', look)`)
@@ -81,11 +81,15 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/one`))
 
   // Another window takes it, as it was: one page there, none here.
+  // Until a page has loaded, the browser itself scrolls it to where it was.
+  await vi.waitFor(() => expect(browser.entries()[0]?.guestContents?.state().stage).toBe('idle'))
+  await browser.sendCommand('a', 'Input.dispatchMouseEvent', { type: 'mouseWheel', x: 50, y: 50, deltaX: 0, deltaY: 1200 })
+  await vi.waitFor(async () => expect(await inPage('scrollY')).toBe(1200))
   const other = await openWindow(desktop)
   await browser.createTarget('a', { windowId: other.id, take: 'always' })
   const drawn = () => Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]').length`)))
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
-  expect([browser.getTargetUrl('a'), await inPage('document.title')]).toEqual([`${site.address}/one`, 'Site'])
+  expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200'])
   await vi.waitFor(async () => expect(await other.run(`goGuest('a', 'forward')`)).toBe(true))
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/two`))
   browser.closeTarget('a', window.id)

@@ -13,7 +13,7 @@ export type GuestEntry = {
   readonly targetId: BrowserTargetId
   /** Higher than that of every entry before. */
   readonly generation: number
-  readonly attach: AttachSignal
+  attach: AttachSignal
   phase: EntryPhase
   /** The window that draws the page, or is to; null while none is named. */
   hostId: string | null

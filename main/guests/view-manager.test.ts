@@ -25,6 +25,14 @@ test('a page that two ask for at once is made once, and both have it when it may
   expect(browser.lastLoadOf('a')).toEqual({ url: 'http://site.test/', httpResponseCode: 200 })
 })
 
+test('a page that another window takes before it has come is there for all who asked', async () => {
+  const { browser, openWindow, targets, window } = await start()
+  const other = await openWindow()
+  const asked = [browser.createTarget('a'), browser.createTarget('a', { windowId: other.id, take: 'always' })]
+  await Promise.all(asked)
+  expect([targets(window.id), targets(other.id)]).toEqual([[], [['a', true]]])
+})
+
 test('a page that no window brings is given up, and a window can’t bring what nobody wants', async () => {
   const { browser, window } = await start({ attachMs: 20 })
   await window.close()

@@ -104,7 +104,8 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   function moveTarget(old: GuestEntry, windowId: string, place: PagePlace): GuestEntry {
     const at = old.guestContents?.state().address ?? old.src
     const entry = createEntry(old.targetId, windowId, isBlank(at) ? {} : { src: at, place })
-    // The target lives on: those who wait for its end wait for the new page's.
+    // The target lives on: those who wait for it to come, or for its end, wait for the new page's.
+    if (!old.attach.settled) [entry.attach, old.attach] = [old.attach, entry.attach]
     entry.destructionListeners = old.destructionListeners
     old.destructionListeners = new Set()
     remove(old)
@@ -350,13 +351,13 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
 const isBlank = (address: string | undefined) => !address || address.startsWith('about:blank')
 
 /** Settles when nothing loads any more, however it came to that. */
-async function firstLoad(guest: Guest, address: string, { history }: PagePlace = {}) {
+async function firstLoad(guest: Guest, address: string, { history, scroll }: PagePlace = {}) {
   const ended = new Promise<void>((resolve) => {
     guest.on('finished', resolve)
     guest.on('gone', resolve)
     guest.on('crashed', resolve)
   })
-  await (history ? guest.restore(history) : guest.load(address)).then(
+  await (history ? guest.restore({ ...history, ...(scroll && { scroll }) }) : guest.load(address)).then(
     () => ended,
     () => {}, // The page that it shows instead is a page too.
   )

@@ -8,6 +8,8 @@ const WAKE_FRAME_TIMEOUT_MS = 3000
 /** True once the page has drawn again: what comes before its second frame is lost to it. */
 const FRAME_PROBE = 'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn(true))))'
 
+const wakes = new WeakMap<GuestEntry, Promise<void>>()
+
 /** Something in the page would suffer if it slept. */
 export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesDevices }: GuestEntry): boolean =>
   usesDevices ||
@@ -17,9 +19,7 @@ export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesD
   guestContents?.state().isAudible === true
 
 export const mayGuestSleep = (entry: GuestEntry): boolean =>
-  !entry.shown && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false
-
-const wakes = new WeakMap<GuestEntry, Promise<void>>()
+  !entry.shown && !wakes.has(entry) && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false
 
 /** Settles once the page draws, or won't; whoever comes meanwhile waits for the same. `tell` has its window show the element again. */
 export function wakeGuest(entry: GuestEntry, tell: () => void, logger: Logger): Promise<void> {

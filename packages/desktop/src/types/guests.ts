@@ -121,7 +121,12 @@ export const NEW_GUEST_STATE: GuestState = {
 }
 
 export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string; text: string }
-export type GuestHistory = { entries: { address: string; title: string }[]; index: number }
+export type GuestHistory = {
+  entries: { address: string; title: string }[]
+  index: number
+  /** Where the page that is up was scrolled to. */
+  scroll?: { x: number; y: number }
+}
 /** `active` counts from 1, and is 0 when nothing was found. */
 export type FoundInPage = { matches: number; active: number }
 

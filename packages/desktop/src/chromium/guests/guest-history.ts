@@ -12,13 +12,13 @@ const LOOK_EVERY_MS = 10
 const hasPlace = ({ address }: GuestHistory['entries'][number]) => /^(?:https?|file):/i.test(address)
 
 /** The page that was up, with the nearest of those that another page can step to. */
-export function movable({ entries, index }: GuestHistory): GuestHistory {
+export function movable({ entries, index, scroll }: GuestHistory): GuestHistory {
   const before = entries.slice(0, index).filter(hasPlace).slice(-MOST_BEFORE)
   const after = entries
     .slice(index + 1)
     .filter(hasPlace)
     .slice(0, MOST_AFTER)
-  return { entries: [...before, ...entries.slice(index, index + 1), ...after], index: before.length }
+  return { entries: [...before, ...entries.slice(index, index + 1), ...after], index: before.length, ...(scroll && { scroll }) }
 }
 
 /**
@@ -27,10 +27,11 @@ export function movable({ entries, index }: GuestHistory): GuestHistory {
  */
 export async function passThrough(
   own: Session,
-  entries: GuestHistory['entries'],
+  { entries, index: up, scroll = { x: 0, y: 0 } }: GuestHistory,
   loadedAddress: (address: string) => string,
 ): Promise<void> {
   let title = ''
+  const body = `<body style="margin: 0; width: calc(100vw + ${scroll.x}px); height: calc(100vh + ${scroll.y}px)">`
   own.on('Fetch.requestPaused', ({ requestId }) =>
     own.tell('Fetch.fulfillRequest', {
       requestId,
@@ -40,7 +41,9 @@ export async function passThrough(
         // The browser must not show it again as it was left.
         { name: 'cache-control', value: 'no-store' },
       ],
-      body: Buffer.from(`<!doctype html><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>`).toString('base64'),
+      body: Buffer.from(`<!doctype html><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>${body}`).toString(
+        'base64',
+      ),
     }),
   )
   own.tell('Network.enable')
@@ -56,6 +59,8 @@ export async function passThrough(
       const last = listed.entries[listed.currentIndex]
       return last?.url === url && last.title === title
     })
+    // The browser scrolls whatever page is stepped to to where it was left, and would undo anything else.
+    if (index === up && (scroll.x || scroll.y)) await own.send('Runtime.evaluate', { expression: `scrollTo(${scroll.x}, ${scroll.y})` })
     // The browser refuses while the page changes its process.
     if (index === 0) await until(async () => (await own.send('Page.resetNavigationHistory'), true))
   }

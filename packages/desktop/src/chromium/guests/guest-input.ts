@@ -1,8 +1,9 @@
 import type { OwnKey } from '../../page/guest-news.ts'
 import type { Guest } from '../../types/guests.ts'
-import type { OwnWindow } from '../app-window.ts'
+import { runExpression, type OwnWindow } from '../app-window.ts'
 import { keyPressOf } from '../keys.ts'
 import type { Session } from '../pipe.ts'
+import { elementOf } from './guest-elements.ts'
 import type { HeldGuest } from './held-guest.ts'
 import { withFocus, type Act } from './lent-focus.ts'
 
@@ -59,7 +60,8 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
     if (method === 'Input.insertText' && (text === '' || (await typeText(part, text)))) return {}
     if (type === 'mouseReleased')
       setTimeout(() => to.tell('Page.setInterceptFileChooserDialog', { enabled: false }), CHOOSER_WAIT_MS).unref()
-    if (WITHOUT_FOCUS.test(method) || WITHOUT_FOCUS.test(type)) return type === 'mouseWheel' ? ours('wheel', sent) : sent()
+    if (type === 'mouseWheel') return turnWheel(to, params)
+    if (WITHOUT_FOCUS.test(method) || WITHOUT_FOCUS.test(type)) return sent()
     const act = ACTS[type] ?? 'only'
     if (method === 'Input.dispatchKeyEvent') {
       const isDown = act === 'first'
@@ -72,6 +74,13 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
       return withFocus(one, window, act, [], () => ours('press', sent))
     }
     return withFocus(one, window, act, [], sent)
+  }
+  /** The browser takes the way that a wheel turns for one on the screen: a page that is shown smaller would scroll farther than asked. */
+  async function turnWheel(to: Session, params: { deltaX?: number; deltaY?: number }) {
+    const shownScale = `(() => { const guest = ${elementOf(one.id ?? '')}; return guest.getBoundingClientRect().width / guest.offsetWidth })()`
+    const scale = Number(await runExpression(window.session, shownScale).catch(() => 1)) || 1
+    const { deltaX = 0, deltaY = 0 } = params
+    return ours('wheel', () => to.sendAny('Input.dispatchMouseEvent', { ...params, deltaX: deltaX * scale, deltaY: deltaY * scale }))
   }
   function ours(kind: 'press' | 'wheel', sent: () => Promise<unknown>) {
     untold.push({ kind, until: Date.now() + TOLD_WITHIN_MS })

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import { NEW_GUEST_STATE, type GuestState } from '../../types/guests.ts'
 import { shownAddress } from '../partitions/local-files.ts'
@@ -6,6 +7,8 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** A load that was given up for the next one, by the person or by the page is no failure. */
 const ABORTED = -3
+/** An empty page takes no longer, unless it is gone. */
+const STAND_IN_LOADS_MS = 1000
 
 /** Draws together what the browser, the page's element and our script in it tell of a page's loads. */
 export function trackGuest(one: HeldGuest) {
@@ -13,6 +16,7 @@ export function trackGuest(one: HeldGuest) {
   let state = NEW_GUEST_STATE
   /** The load under way, until its document is there. */
   let onWay: string | undefined
+  let loads = 0
   /** A document that is there, while its HTTP status is still to come. */
   let committed: { address: string; loader: string } | undefined
   /** Those who wait for a load to lead somewhere. */
@@ -20,6 +24,8 @@ export function trackGuest(one: HeldGuest) {
   let settled = ''
   let isGone = false
   let hasStandIn = false
+  /** Settles once the page that stands in has loaded: told later, its end would be taken for that of the next one. */
+  let standInLoad = Promise.withResolvers<void>()
   /** Whether the list of visited pages still begins with the page that the guest began with. */
   let isFresh = true
 
@@ -33,7 +39,8 @@ export function trackGuest(one: HeldGuest) {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     change({ canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 })
   }
-  const historyMoved = () => void lookAtHistory().catch(() => {}) // It is gone.
+  let looked = Promise.resolve()
+  const historyMoved = () => void (looked = lookAtHistory().catch(() => {})) // It is gone.
 
   function settle(loader: string) {
     settled = loader
@@ -65,8 +72,14 @@ export function trackGuest(one: HeldGuest) {
     arrive(0)
     onWay = undefined
     settleAll()
-    change({ isLoading: false, stage: 'idle' })
-    news.publish('finished', undefined)
+    const load = loads
+    const end = () => {
+      if (load !== loads || !state.isLoading) return
+      change({ isLoading: false, stage: 'idle' })
+      news.publish('finished', undefined)
+    }
+    // Whoever sees that the page is there may step back from it at once.
+    void looked.then(end)
   }
 
   function hearDocuments({ session: from, targetId: root }: GuestPart) {
@@ -80,8 +93,9 @@ export function trackGuest(one: HeldGuest) {
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType, loaderId }) => {
     if (frameId !== targetId || /^(?:sameDocument|historySameDocument)$/.test(navigationType)) return
     if (navigationType === 'reload') hasStandIn = false
-    if (hasStandIn) return
+    if (hasStandIn) return void (standInLoad = Promise.withResolvers())
     onWay = loaderId
+    loads += 1
     change({ isLoading: true, stage: 'waiting' })
     news.publish('started', { address: shownAddress(url) })
   })
@@ -101,7 +115,8 @@ export function trackGuest(one: HeldGuest) {
     })
     if (isLast) onWay = undefined
     if (!frame.unreachableUrl) committed = { address, loader: frame.loaderId }
-    else historyMoved()
+    // What a fresh page lists changes once more.
+    if (frame.unreachableUrl || !isFresh) historyMoved()
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== targetId) return
@@ -111,7 +126,11 @@ export function trackGuest(one: HeldGuest) {
     news.publish('navigated', { address: shownAddress(url), status: 0, isWithinPage: true })
   })
   session.on('Page.domContentEventFired', isRead)
-  session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId !== targetId) return
+    standInLoad.resolve()
+    isLoaded()
+  })
   session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) =>
     change({ dialog: { kind, message, text: defaultPrompt ?? '' } }),
   )
@@ -140,7 +159,8 @@ export function trackGuest(one: HeldGuest) {
       hasStandIn = true
     },
     /** The list of visited pages begins as it should already. */
-    standInLeft() {
+    async standInLeft() {
+      await Promise.race([standInLoad.promise, wait(STAND_IN_LOADS_MS, undefined, { ref: false })])
       hasStandIn = false
       isFresh = false
     },

@@ -165,7 +165,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         return { index, entries: entries.map(({ url, title }) => ({ address: shownAddress(url), title })) }
       },
       async restore(history) {
-        const { entries, index } = movable(history)
+        const { entries, index, scroll } = movable(history)
         const up = entries[index]
         if (!up) return
         const isLast = index === entries.length - 1
@@ -174,8 +174,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         if (passed.length) {
           page.standIn()
           // The page matters more than the way back.
-          await withSession((own) => passThrough(own, passed, files.loadedAddress)).catch(() => (isThere = false))
-          page.standInLeft()
+          await withSession((own) => passThrough(own, { entries: passed, index, scroll }, files.loadedAddress)).catch(
+            () => (isThere = false),
+          )
+          await page.standInLeft()
         }
         await (isThere ? step(index - entries.length + 1) : load(up.address))
       },

@@ -53,6 +53,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
 
   await goTo(window, 'http://nowhere.invalid/')
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor()
+  await expect.poll(() => window.evaluate(() => document.activeElement?.textContent)).toBe('Try again')
   await goTo(window, `${site.address}/typed`)
   await tab(window, 'Page /typed').waitFor()
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor({ state: 'detached' })

@@ -74,7 +74,7 @@ export function getGuest(targetId: BrowserTargetId): GuestHandle | undefined {
 /** Brings the window's pages in line with the list of the main process. */
 export function reconcile(targets: readonly PoolTarget[]): void {
   const wanted = new Map(targets.map((target) => [target.id, target]))
-  for (const [id, { generation }] of pool) if (wanted.get(id)?.generation !== generation) disposeWebview(id, wanted.has(id))
+  for (const [id, { generation }] of pool) if (wanted.get(id)?.generation !== generation) disposeWebview(id)
   for (const target of targets) {
     const pooled = ensureWebview(target)
     if (pooled.asleep === target.asleep) continue
@@ -120,10 +120,11 @@ function ensureWebview({ asleep, generation, id, opened, partition }: PoolTarget
   return pooled
 }
 
-function disposeWebview(id: BrowserTargetId, isReplaced: boolean) {
+function disposeWebview(id: BrowserTargetId) {
   const pooled = pool.get(id)
   if (!pooled) return
-  if (isReplaced && hasKeyboard(pooled)) keyboardHeirs.set(id, Date.now() + KEYBOARD_WAITS_MS)
+  // Another may take its place, also after a crash.
+  if (hasKeyboard(pooled)) inheritKeyboardOnArrival(id)
   pool.delete(id)
   paintOwners.delete(id)
   pooled.container.remove()
@@ -153,7 +154,11 @@ export function placeGuest(targetId: BrowserTargetId): void {
   if (pooled.told.isShown !== Boolean(winner)) services?.reportShown(targetId, (pooled.told.isShown = Boolean(winner)))
   if (!winner) {
     paintOwners.delete(targetId)
-    if (hasKeyboard(pooled)) takeKeyboardFrom(pooled)
+    if (hasKeyboard(pooled)) {
+      takeKeyboardFrom(pooled)
+      // A place that is only drawn anew, or has shown something else for a moment, gives it back.
+      inheritKeyboardOnArrival(targetId)
+    }
     applyPaintHost(pooled)
     if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // It has left by itself.
     return
@@ -227,10 +232,32 @@ const keyboardHeirs = new Map<BrowserTargetId, number>()
 /** For a page that is about to be shown: it has the keyboard once it is on screen. */
 export const takeKeyboardOnArrival = (targetId: BrowserTargetId): void => void keyboardSends.set(targetId, Date.now() + KEYBOARD_WAITS_MS)
 
+/** For a page that comes back soon: it has the keyboard then, unless the person has put it anywhere else. */
+function inheritKeyboardOnArrival(targetId: BrowserTargetId) {
+  const now = Date.now()
+  // Most pages that go never come back.
+  for (const [id, until] of keyboardHeirs) if (until <= now) keyboardHeirs.delete(id)
+  keyboardHeirs.set(targetId, now + KEYBOARD_WAITS_MS)
+}
+
 /** Gives a page the keyboard: at once where it is on screen. */
 export function sendKeyboardTo(targetId: BrowserTargetId): void {
   takeKeyboardOnArrival(targetId)
   passKeyboardTo(targetId)
+  if (!paintOwners.has(targetId)) standIns.get(targetId)?.()
+}
+
+/** What says why a page can't be shown takes the keyboard for it. */
+const standIns = new Map<BrowserTargetId, () => void>()
+
+/** Until the answered function is called, which says whether it had the keyboard: then the page inherits that. */
+export function standInFor(targetId: BrowserTargetId, takeKeyboard: () => void): (hadKeyboard: boolean) => void {
+  standIns.set(targetId, takeKeyboard)
+  if (isKeyboardOffScreen()) takeKeyboard()
+  return (hadKeyboard) => {
+    if (standIns.get(targetId) === takeKeyboard) standIns.delete(targetId)
+    if (hadKeyboard) inheritKeyboardOnArrival(targetId)
+  }
 }
 
 function passKeyboardTo(targetId: BrowserTargetId) {

@@ -20,6 +20,7 @@ import { PageAddressRow } from './page-address-row.tsx'
 import { watchFailures } from './page-failure.ts'
 import { changeFailureAtom, pageFailuresAtom } from './page-failures-atom.ts'
 import { PageNotice } from './page-notice.tsx'
+import { useNoticeKeyboard } from './use-notice-keyboard.ts'
 import { useOpenPage } from './use-open-page.ts'
 import { usePaintedPage } from './use-painted-page.ts'
 
@@ -72,6 +73,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
     targetId,
     ...(relayoutKey !== undefined && { place: relayoutKey }),
   })
+  useNoticeKeyboard(place, targetId, isVisible && (standing === 'here' ? failure : standing))
 
   return (
     <section aria-label="Page" className={cn('flex size-full flex-col', className)} data-find-surface="">

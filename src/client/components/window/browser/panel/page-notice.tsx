@@ -12,7 +12,11 @@ type PageNoticeProps = {
 
 /** What stands where a page would be. */
 export const PageNotice = ({ children, code, heading, icon, text }: PageNoticeProps) => (
-  <div className="absolute inset-0 grid place-items-center overflow-auto bg-background p-6">
+  <div
+    className="absolute inset-0 grid place-items-center overflow-auto bg-background p-6 outline-none"
+    data-slot="page-notice"
+    tabIndex={-1}
+  >
     <div className="grid max-w-md justify-items-center gap-3 text-center">
       <div className="text-muted-foreground [&>svg]:size-5">{icon}</div>
       <div className="grid gap-1">

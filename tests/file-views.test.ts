@@ -60,7 +60,9 @@ test('stepping through files of all kinds shows no blank frame', async () => {
     Object.assign(window, { blank })
     const look = () => {
       const view = document.querySelector<HTMLElement>('[aria-label="Open file"] [data-find-surface]')
-      const isSeen = view?.innerText.trim() || Array.from(view?.querySelectorAll('img') ?? []).some(({ complete }) => complete)
+      // A busy computer may have to show that the next one is on its way.
+      const isTold = view?.querySelector('[role=status]')
+      const isSeen = view?.innerText.trim() || isTold || Array.from(view?.querySelectorAll('img') ?? []).some(({ complete }) => complete)
       if (!isSeen) blank.push(document.querySelector('[data-file-system-item][aria-selected=true]')?.textContent ?? 'nothing')
       requestAnimationFrame(look)
     }

@@ -8,14 +8,17 @@ const parts: (() => void)[] = []
 
 /**
  * A component whose module the window starts without. Where it stands in the first picture, its place is empty for the moment that it
- * takes to come.
+ * takes to come, or has what stands for it.
  */
-export function late<Props extends object>(load: () => Promise<ComponentType<Props>>): (props: Props) => ReactNode {
+export function late<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  Waiting?: ComponentType,
+): (props: Props) => ReactNode {
   const useModule = onDemand(async () => ({ Component: await load() }))
   fetchLate(useModule.fetch)
   return function Late(props) {
     const module = useModule(true)
-    return module && <module.Component {...props} />
+    return module ? <module.Component {...props} /> : Waiting && <Waiting />
   }
 }
 

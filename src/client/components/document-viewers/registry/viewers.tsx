@@ -4,33 +4,34 @@ import type { FileType } from '../../../lib/file-kinds.ts'
 import { late } from '../../late.tsx'
 import { AskSelection } from '../asks/ask-selection.tsx'
 import { locateUnderHeading } from '../asks/locate-under-heading.ts'
+import { FileLoading } from '../states/file-loading.tsx'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import type { ViewerContext, ViewerRow } from './types.ts'
 import { whenShown } from './when-shown.tsx'
 
-const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView)
-const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView)
-const CodeFileEditor = late(async () => (await import('../../code-editor/code-file-editor.tsx')).CodeFileEditor)
-const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview)
+const CodeView = late(async () => (await import('../text/text-views.tsx')).CodeView, FileLoading)
+const PlainTextView = late(async () => (await import('../text/text-views.tsx')).PlainTextView, FileLoading)
+const CodeFileEditor = late(async () => (await import('../../code-editor/code-file-editor.tsx')).CodeFileEditor, FileLoading)
+const MarkdownPreview = late(async () => (await import('../text/text-views.tsx')).MarkdownPreview, FileLoading)
 const MarkdownDocument = late(async () => (await import('../../markdown/document/markdown-document.tsx')).MarkdownDocument)
 const MarkdownEditor = whenShown(async () => (await import('../../markdown-editor/markdown-editor.tsx')).MarkdownEditor)
-const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer)
+const PdfViewer = late(async () => (await import('../pdf/pdf-viewer.tsx')).PdfViewer, FileLoading)
 const DocxViewer = whenShown(async () => (await import('../word/docx-viewer.tsx')).DocxViewer)
 const PptxViewer = whenShown(async () => (await import('../slides/pptx-viewer.tsx')).PptxViewer)
 const IWorkViewer = whenShown(async () => (await import('../iwork/iwork-viewer.tsx')).IWorkViewer)
 const XlsxViewer = whenShown(async () => (await import('../spreadsheet/xlsx-viewer.tsx')).XlsxViewer)
-const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer)
-const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer)
-const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer)
-const NotebookViewer = late(async () => (await import('../notebook/notebook-viewer.tsx')).NotebookViewer)
-const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer)
-const JsonLinesReader = late(async () => (await import('../csv/csv-reader.tsx')).JsonLinesReader)
+const ImageViewer = late(async () => (await import('../picture/image-viewer.tsx')).ImageViewer, FileLoading)
+const VideoPlayer = late(async () => (await import('../media/players.tsx')).VideoPlayer, FileLoading)
+const AudioPlayer = late(async () => (await import('../media/players.tsx')).AudioPlayer, FileLoading)
+const NotebookViewer = late(async () => (await import('../notebook/notebook-viewer.tsx')).NotebookViewer, FileLoading)
+const CsvViewer = late(async () => (await import('../csv/csv-viewer.tsx')).CsvViewer, FileLoading)
+const JsonLinesReader = late(async () => (await import('../csv/csv-reader.tsx')).JsonLinesReader, FileLoading)
 const ExcalidrawFileEditor = whenShown(
   async () => (await import('../../excalidraw-editor/excalidraw-file-editor.tsx')).ExcalidrawFileEditor,
 )
 const DrawingPicture = whenShown(async () => (await import('../../excalidraw-editor/drawing-picture.tsx')).DrawingPicture)
-const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer)
-const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer)
+const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer, FileLoading)
+const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer, FileLoading)
 
 /** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
 export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {

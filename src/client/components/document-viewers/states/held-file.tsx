@@ -22,7 +22,9 @@ export function HeldFile({ children, isOff = false }: HeldFileProps) {
     const until = performance.now() + HOLD_LIMIT_MS
     let frame = 0
     const look = () => {
-      if (!isShowing(root) && performance.now() < until) return void (frame = requestAnimationFrame(look))
+      // On a busy computer the sign that a file is on its way can come later than the limit.
+      const isQuiet = root.querySelector('[data-file-loading=quiet]') !== null
+      if (!isShowing(root) && (isQuiet || performance.now() < until)) return void (frame = requestAnimationFrame(look))
       held = undefined
       layer.replaceChildren()
     }

@@ -1,7 +1,7 @@
 /** Between two tabs. All widths are layout pixels. */
 export const GAP = 2
 /** The narrowest tab: its mark alone. */
-export const MIN_TAB = 36
+export const MIN_TAB = 34
 /** From here on a tab has room for its close button. */
 export const CLOSE_FITS = 64
 /** From here on it has room for its name. */
@@ -27,7 +27,7 @@ export function tabDensity(width: number): TabDensity {
 /** What fits into the room of a row. The tab that is up keeps its name for as long as the others keep their marks. */
 export function stripLayout(room: number, count: number, fixedCount = 0): StripLayout {
   if (room <= 0 || count + fixedCount === 0) return { density: 'full', selectedDensity: 'full', fixedIsNamed: true, visibleCount: count }
-  const slots = Math.floor((room + GAP) / MIN_TAB) - fixedCount
+  const slots = Math.floor((room + GAP) / (MIN_TAB + GAP)) - fixedCount
   const visibleCount = Math.max(1, Math.min(count, slots))
   const drawn = visibleCount + fixedCount
   const content = room - GAP * (drawn - 1)

@@ -9,6 +9,8 @@ test.each<[string, [number, number, number?], Partial<StripLayout>]>([
   ['marks beside one name', [400, 8], { density: 'mark', selectedDensity: 'full', visibleCount: 8 }],
   ['two tabs in 72 px with the gap', [70, 2], { visibleCount: 2, density: 'mark', selectedDensity: 'mark' }],
   ['and in less', [69, 2], { visibleCount: 1, density: 'closable', selectedDensity: 'closable' }],
+  ['marks that just fit', [7 * 34 + 6 * 2, 7], { visibleCount: 7, selectedDensity: 'mark' }],
+  ['a pixel less for them', [7 * 34 + 6 * 2 - 1, 7], { visibleCount: 6 }],
   ['no room beside fixed tabs', [100, 5, 4], { visibleCount: 1 }],
 ])('a strip with %s', (_, [room, count, fixed], layout) => {
   expect(stripLayout(room, count, fixed)).toMatchObject(layout)

@@ -45,13 +45,15 @@ export function TabStrip(props: TabStripProps) {
   const row = useRef<HTMLDivElement>(null)
   const [draggedKey, setDraggedKey] = useState<string>()
   const layout = useStripLayout(strip, tabs.length, newTab ? NEW_TAB_ROOM : 0)
-  const scrolls = layout.visibleCount < tabs.length
+  const { visibleCount } = layout
+  const scrolls = visibleCount < tabs.length
   const isNamed = layout.density === 'full'
   useEdgeFade(row, { ...(draggedKey === undefined && !held ? {} : { lifted: LIFTED }), scrolls })
 
+  // Also where the room shrinks.
   useLayoutEffect(() => {
     if (row.current && scrolls && selectedKey !== null) showTab(row.current, selectedKey)
-  }, [scrolls, selectedKey])
+  }, [scrolls, selectedKey, visibleCount])
   const heldAt = held?.left
   useLayoutEffect(() => {
     const tab = row.current?.querySelector<HTMLElement>('[data-held]')
@@ -163,8 +165,8 @@ export function TabStrip(props: TabStripProps) {
           {newTab}
         </div>
       )}
-      {/* What moves the window gets no right click, so the first stretch beside the tabs doesn't. */}
-      {isAppStrip && <div className="h-full max-w-16 flex-1 basis-0 [app-region:no-drag]" />}
+      {/* What moves the window gets no right click, so the first stretch beside the tabs doesn't. Tabs that share the room leave none. */}
+      {isAppStrip && isNamed && <div className="h-full max-w-16 flex-1 basis-0 [app-region:no-drag]" />}
     </div>
   )
 }

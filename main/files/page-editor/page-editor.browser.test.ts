@@ -190,6 +190,23 @@ test('parts are moved and removed by the bar, and undone', async () => {
   expect(await page.end()).toBe(text)
 })
 
+test('an emptied mark goes with its words, and a colour leaves the caret where it was', async () => {
+  const text = '<style>:root { --color-sea: #126 }</style>\n<p>One <b>x</b> two three</p>\n'
+  const page = await openForEditing('marks.html', text)
+  await clickOn('b', 1)
+  await key('Backspace')
+  await vi.waitFor(() => expect(page.text()).toBe(text.replace('x', '')))
+  await key('Control+z')
+  await vi.waitFor(() => expect(page.text()).toBe(text))
+  await key('Backspace')
+  await key('End')
+  for (let count = 0; count < 5; count++) await key('ArrowLeft')
+  await key('Enter')
+  await press('Colour sea')
+  await typeKeys('!')
+  expect(await page.end()).toBe(text.replace('<b>x</b> two three', ' two </p>\n<p style="color: var(--color-sea)">!three'))
+})
+
 test('a program writes the file while a person types, and scripts write the page', async () => {
   const text = `<p id="a">First 0</p>\n<p id="b">Words</p>\n<p id="clock">now</p>\n<ul><li>x</ul>\n<script>setInterval(() => { clock.textContent = Date.now() }, 20)
 setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
+import { sharedScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
 
 async function openDocuments(options?: SceneOptions) {
-  const page = await openScene(import.meta.url, 'Documents', options)
+  const page = await sharedScene(import.meta.url, 'Documents', options)
   const open = (kind: string, url: string) =>
     page.evaluate((shown) => (window as unknown as { openDocument(shown: object): void }).openDocument(shown), { kind, url })
   return { open, page }

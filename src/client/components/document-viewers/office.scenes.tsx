@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
+import { useEffect } from 'react'
 import { IWorkViewer } from './iwork/iwork-viewer.tsx'
 import { PptxViewer } from './slides/pptx-viewer.tsx'
 import { XlsxViewer } from './spreadsheet/xlsx-viewer.tsx'
@@ -17,6 +18,8 @@ Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(sh
 /** An office document from an address that the test gives. */
 export function Documents() {
   const shown = useAtomValue(shownAtom)
+  // The next test begins without one.
+  useEffect(() => () => getDefaultStore().set(shownAtom, undefined), [])
   if (!shown) return <div />
   const { kind, url } = shown
   const Viewer = VIEWERS[kind]

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
+import { sharedScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
 
 declare global {
   interface Window {
@@ -14,10 +14,11 @@ const shows = (data: object) => ({ output_type: 'display_data', data })
 const prints = (text: string, name = 'stdout') => ({ output_type: 'stream', name, text })
 
 /** The address names the version: each is a new one. */
+let version = 0
+
 async function openNotebook(options?: SceneOptions) {
-  const page = await openScene(import.meta.url, 'Notebook', options)
+  const page = await sharedScene(import.meta.url, 'Notebook', options)
   let text = ''
-  let version = 0
   await page.route('https://files.test/**', (route) => route.fulfill({ body: text, headers: { 'access-control-allow-origin': '*' } }))
   return {
     page,

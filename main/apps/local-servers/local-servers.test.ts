@@ -37,11 +37,11 @@ function openServers() {
         .trim()
         .split('\n'),
     /** Runs scripts within the server, all in one connection. */
-    async run(
+    run: async (
       manifest: Manifest,
       scripts: readonly string[],
       { credential, manifestHash = 'allowed' }: { credential?: string; manifestHash?: string } = {},
-    ) {
+    ) => {
       const result = await withAppMcpClient({ slug: 'notes', manifest, manifestHash, credential }, async (client) => {
         const answers: string[] = []
         for (const script of scripts) answers.push((await callMcpTool(client, { name: 'run', args: { script } })).text)

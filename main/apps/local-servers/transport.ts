@@ -84,7 +84,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
       else ending.abort()
       await server.settle().catch(() => {})
       // What it wrote last is still on its way.
-      const ends = [server.stdout, server.stderr].map((stream) => stream && finished(stream).catch(() => {}))
+      const ends = [server.stdout, server.stderr].flatMap((stream) => (stream ? [finished(stream).catch(() => {})] : []))
       await Promise.race([Promise.all(ends), sleep(LAST_READ_MS, undefined, { ref: false })])
       server.stdout?.destroy()
       server.stderr?.destroy()

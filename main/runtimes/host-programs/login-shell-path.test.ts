@@ -17,7 +17,7 @@ function openShell(profile: string) {
     cacheFile,
     folder,
     logged,
-    start(launchPath: string, timeoutMs = 10_000) {
+    start: (launchPath: string, timeoutMs = 10_000) => {
       const environment: Record<string, string | undefined> = { PATH: launchPath }
       startLoginShellPath({ cacheFile, environment, log: (words) => logged.push(words), platform: 'linux', shell, timeoutMs })
       return environment

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { MOST_DRAWN } from '../turn/drawn-span.ts'
 import { find, goTo, openLongChat, step, topOf } from '../../../../../tests/browser/long-chat.ts'
+import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 
 const SCENES = ['LongChat', 'LongZoomedChat', 'LongUnevenChat']
 
@@ -37,20 +38,6 @@ test.each(SCENES)('in a %s, scrolling far up and down again moves no row, shows 
   expect(seen.drawn).toBeLessThanOrEqual(MOST_DRAWN + 3)
 })
 
-test('a reader at the very top stays at their turn when older ones come', async () => {
-  const { page, viewport } = await openLongChat()
-  await page.getByText('Answer 228.').waitFor({ state: 'attached' })
-  await viewport.evaluate((view) => {
-    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))
-    view.scrollTop = 0
-  })
-  await page.getByText('Answer 227.').waitFor({ state: 'attached' })
-  await page.waitForTimeout(300)
-  const below = (await page.getByText('Question 228').boundingBox())!.y - (await viewport.boundingBox())!.y
-  expect(below).toBeGreaterThan(0)
-  expect(below).toBeLessThan(150)
-})
-
 test('from far up, the button and a message that is sent both lead to the end', async () => {
   const { page } = await openLongChat()
   const isInView = (words: string) =>
@@ -78,19 +65,6 @@ test('from far up, the button and a message that is sent both lead to the end', 
   expect(await isInView('And the ferry?')).toBe(true)
 })
 
-test('a message above news that is drawn as the reader comes near is not taken for one just sent', async () => {
-  const { page, viewport } = await openLongChat('LongUnevenChat')
-  await goTo(page, 200)
-  await viewport.evaluate((view) => {
-    const note = () => view.dataset.scrollMode === 'anchor' && document.body.toggleAttribute('data-was-anchored', true)
-    new MutationObserver(note).observe(view, { attributes: true })
-  })
-  await viewport.hover()
-  for (let turns = 0; turns < 25; turns++) await page.mouse.wheel(0, 150)
-  await page.getByText('Answer 215.').waitFor({ state: 'attached' })
-  expect(await page.locator('[data-was-anchored]').count()).toBe(0)
-})
-
 test('the reader stays where they are when the turns at the edges of what is drawn are removed', async () => {
   const { page, viewport } = await openLongChat()
   await goTo(page, 100)
@@ -114,19 +88,8 @@ test('the reader stays where they are when the turns at the edges of what is dra
   expect(await topOf(page, 'Answer 100.')).toBeCloseTo(before!, 0)
 })
 
-test('Home and End go all the way over turns that were never drawn', async () => {
-  const { page, viewport } = await openLongChat('LongUnevenChat')
-  await goTo(page, 100)
-  await viewport.focus()
-  const room = () => viewport.evaluate((view) => [view.scrollTop, view.scrollHeight - view.clientHeight - view.scrollTop].map(Math.round))
-  await page.keyboard.press('End')
-  await page.waitForTimeout(500)
-  expect((await room())[1]).toBe(0)
-  expect(await viewport.getAttribute('data-scroll-mode')).toBe('follow')
-  await page.keyboard.press('Home')
-  await page.waitForTimeout(500)
-  expect((await room())[0]).toBe(0)
-})
+/** For tests that only read; those of one chat stand together. */
+const openShared = (scene?: string) => openLongChat(scene, sharedScene)
 
 /** Presses the keys that copy, and answers what they put on the clipboard. */
 async function copied(page: Page): Promise<string> {
@@ -145,17 +108,22 @@ async function copied(page: Page): Promise<string> {
 const turnsIn = (text: string) => Array.from(text.matchAll(/Answer (\d+)\./g), ([, turn]) => Number(turn))
 const turnsFrom = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, place) => first + place)
 
-test('all of a chat is selected and copied in its order, also what was never read or drawn', async () => {
-  const { page } = await openLongChat('LongUnevenChat')
-  await page.getByText('Answer 239.').click()
-  await page.keyboard.press('Control+a')
-  const text = await copied(page)
-  expect(turnsIn(text)).toEqual(turnsFrom(0, 239))
-  expect(text).toMatch(/^Question 0\n\nAnswer 0\.\n\nQuestion 1\n\nAnswer 1\./)
+test('a reader at the very top stays at their turn when older ones come', async () => {
+  const { page, viewport } = await openShared()
+  await page.getByText('Answer 228.').waitFor({ state: 'attached' })
+  await viewport.evaluate((view) => {
+    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))
+    view.scrollTop = 0
+  })
+  await page.getByText('Answer 227.').waitFor({ state: 'attached' })
+  await page.waitForTimeout(300)
+  const below = (await page.getByText('Question 228').boundingBox())!.y - (await viewport.boundingBox())!.y
+  expect(below).toBeGreaterThan(0)
+  expect(below).toBeLessThan(150)
 })
 
 test('a selection stays while the reader is far from it, and all that it is extended over is copied', async () => {
-  const { page, viewport } = await openLongChat()
+  const { page, viewport } = await openShared()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
   await page.getByText('Answer 100.').dblclick({ position: { x: 10, y: 10 } })
@@ -173,24 +141,8 @@ test('a selection stays while the reader is far from it, and all that it is exte
   expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
 })
 
-test('work that the reader has opened is open still when they come back to it from far away', async () => {
-  const { page, viewport } = await openLongChat('LongUnevenChat')
-  const opened = page.locator('[data-transcript-row^="worked:"] > [data-open]')
-  await page
-    .getByRole('button', { name: /^Worked for/ })
-    .last()
-    .click()
-  await opened.waitFor()
-  await goTo(page, 100)
-  await page.keyboard.press('Escape')
-  expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
-  await page.getByRole('button', { name: 'Go to the end' }).click()
-  await page.waitForTimeout(500)
-  expect(await opened.isVisible()).toBe(true)
-})
-
 test('the reader keeps their turn when the window gets narrow', async () => {
-  const { page } = await openLongChat()
+  const { page } = await openShared()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
   await page.getByText('Question 100').evaluate((words) => words.closest('[data-message-id]')!.scrollIntoView())
@@ -202,7 +154,7 @@ test('the reader keeps their turn when the window gets narrow', async () => {
 })
 
 test('when the zoom changes, a reader at the end stays there, and any other at their turn', async () => {
-  const { page, viewport } = await openLongChat()
+  const { page, viewport } = await openShared()
   const zoomTo = async (zoom: number) => {
     await page
       .locator('[style*="--app-zoom"]')
@@ -221,4 +173,56 @@ test('when the zoom changes, a reader at the end stays there, and any other at t
   await page.waitForTimeout(300)
   await zoomTo(1)
   expect((await row.boundingBox())!.y - (await viewport.boundingBox())!.y).toBeCloseTo(0, -0.7)
+})
+
+test('a message above news that is drawn as the reader comes near is not taken for one just sent', async () => {
+  const { page, viewport } = await openShared('LongUnevenChat')
+  await goTo(page, 200)
+  await viewport.evaluate((view) => {
+    const note = () => view.dataset.scrollMode === 'anchor' && document.body.toggleAttribute('data-was-anchored', true)
+    new MutationObserver(note).observe(view, { attributes: true })
+  })
+  await viewport.hover()
+  for (let turns = 0; turns < 25; turns++) await page.mouse.wheel(0, 150)
+  await page.getByText('Answer 215.').waitFor({ state: 'attached' })
+  expect(await page.locator('[data-was-anchored]').count()).toBe(0)
+})
+
+test('Home and End go all the way over turns that were never drawn', async () => {
+  const { page, viewport } = await openShared('LongUnevenChat')
+  await goTo(page, 100)
+  await viewport.focus()
+  const room = () => viewport.evaluate((view) => [view.scrollTop, view.scrollHeight - view.clientHeight - view.scrollTop].map(Math.round))
+  await page.keyboard.press('End')
+  await page.waitForTimeout(500)
+  expect((await room())[1]).toBe(0)
+  expect(await viewport.getAttribute('data-scroll-mode')).toBe('follow')
+  await page.keyboard.press('Home')
+  await page.waitForTimeout(500)
+  expect((await room())[0]).toBe(0)
+})
+
+test('all of a chat is selected and copied in its order, also what was never read or drawn', async () => {
+  const { page } = await openShared('LongUnevenChat')
+  await page.getByText('Answer 239.').click()
+  await page.keyboard.press('Control+a')
+  const text = await copied(page)
+  expect(turnsIn(text)).toEqual(turnsFrom(0, 239))
+  expect(text).toMatch(/^Question 0\n\nAnswer 0\.\n\nQuestion 1\n\nAnswer 1\./)
+})
+
+test('work that the reader has opened is open still when they come back to it from far away', async () => {
+  const { page, viewport } = await openShared('LongUnevenChat')
+  const opened = page.locator('[data-transcript-row^="worked:"] > [data-open]')
+  await page
+    .getByRole('button', { name: /^Worked for/ })
+    .last()
+    .click()
+  await opened.waitFor()
+  await goTo(page, 100)
+  await page.keyboard.press('Escape')
+  expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
+  await page.getByRole('button', { name: 'Go to the end' }).click()
+  await page.waitForTimeout(500)
+  expect(await opened.isVisible()).toBe(true)
 })

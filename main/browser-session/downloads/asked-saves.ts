@@ -23,7 +23,7 @@ export function createAskedSaves(): AskedSaves {
 
 function createMarks() {
   const marked = new Map<string, Set<string>>()
-  function take(contentsId: string, { address, askedAddress }: Addresses): boolean {
+  const take = (contentsId: string, { address, askedAddress }: Addresses): boolean => {
     const addresses = marked.get(contentsId)
     const taken = addresses?.delete(askedAddress) || addresses?.delete(address) || false
     if (!addresses?.size) marked.delete(contentsId)
@@ -31,7 +31,7 @@ function createMarks() {
   }
   return {
     take,
-    note(contentsId: string, address: string) {
+    note: (contentsId: string, address: string) => {
       marked.set(contentsId, (marked.get(contentsId) ?? new Set()).add(address))
       return () => void take(contentsId, { address, askedAddress: address })
     },

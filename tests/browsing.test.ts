@@ -48,7 +48,8 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await clickInPage(window)
   await tab(window, 'Page /rooms').waitFor()
   await window.getByRole('button', { name: 'Reload' }).waitFor()
-  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).first().click()
+  // The page has the keyboard, and the app its chords all the same.
+  await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /wilg').waitFor()
 
   await goTo(window, 'http://nowhere.invalid/')

@@ -18,6 +18,8 @@ export type GuestEvents = {
   'did-change': object
   /** The person clicked here for the page's menu, in its own pixels. */
   menu: { x: number; y: number }
+  /** The person pressed something in it, by the mouse. */
+  press: object
   /** The person pressed a thumb button of the mouse over the page. */
   thumb: { direction: 'back' | 'forward' }
 }
@@ -63,7 +65,8 @@ export function tellWindows(entry: GuestEntry, guest: Guest): void {
     tell('did-fail-load', { errorCode: code, errorDescription: name, url: address, isMainFrame }),
   )
   guest.on('menu', ({ x, y }) => tell('menu', { x, y }))
-  guest.on('input', ({ button }) => {
+  guest.on('input', ({ button, kind }) => {
     if (button === 'back' || button === 'forward') tell('thumb', { direction: button })
+    else if (kind === 'press') tell('press', {})
   })
 }

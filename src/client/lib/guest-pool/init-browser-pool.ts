@@ -2,7 +2,7 @@ import { followStream } from '../../rpc/follow-stream.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { captureException } from '../exception-capture/capture.ts'
 import { openPageMenu } from './open-page-menu.ts'
-import { hearGuest, layParkedGuestsOut, provideGuestPool, rasterBudget, reconcile, setGuestSurface } from './pool.ts'
+import { hearGuest, layParkedGuestsOut, noteFocusMoved, provideGuestPool, rasterBudget, reconcile, setGuestSurface } from './pool.ts'
 
 let hasBegun = false
 
@@ -32,6 +32,7 @@ export function initBrowserPool(): void {
     (signal) => browser.events.guestSurface.call(undefined, { signal }),
     ({ size, targetId }) => setGuestSurface(targetId, size),
   )
+  addEventListener('focusin', noteFocusMoved)
   const tellSize = () => tell(browser.reportRasterBudget.call(rasterBudget()))
   tellSize()
   addEventListener('resize', () => {

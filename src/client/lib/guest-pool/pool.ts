@@ -221,6 +221,18 @@ export function hearGuest({ targetId, generation, name, event, state }: GuestNew
   pooled.news.publish(name, event as never)
   // It can take the keyboard from now on.
   if (isNew) passKeyboardTo(targetId)
+  if (name === 'press') keepKeyboardIn(pooled)
+}
+
+/** The person may have gone on from a page before its press is told here. */
+const FOCUS_MOVES_MS = 500
+let focusMovedAt = -Infinity
+export const noteFocusMoved = (): void => void (focusMovedAt = performance.now())
+
+/** On a busy computer, the browser may leave the keyboard where it was although the person has clicked into a page. */
+function keepKeyboardIn(pooled: PooledGuest) {
+  if (hasKeyboard(pooled) || !paintOwners.has(pooled.targetId) || performance.now() - focusMovedAt < FOCUS_MOVES_MS) return
+  pooled.guest.element.focus({ preventScroll: true })
 }
 
 /** How long a page may take to come until the person has gone on to something else. */

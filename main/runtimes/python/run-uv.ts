@@ -20,7 +20,8 @@ export type UvResult = {
 }
 
 const NO_OUTPUT = 'uv failed without diagnostic output.'
-export const NO_UV = 'This computer has no uv, which Tesselwick installs Python and its packages with. Tell the person if the work needs it.\n'
+export const NO_UV =
+  'This computer has no uv, which Tesselwick installs Python and its packages with. Tell the person if the work needs it.\n'
 
 /**
  * Runs work that several calls wait for apart from the one that happened to start it: that call may be stopped, and what the

@@ -62,7 +62,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
 
   return {
     act,
-    leave: parts.focus,
+    leave: () => parts.focus(),
     setLink: (address) => change([[parts.link(), 'href', address]]),
     setDescription: (text) => change([[parts.picked(), 'alt', text]]),
     setColour(name) {

@@ -1,0 +1,84 @@
+import type { AppSetUp } from '../../../src/shared/apps/listed-app.ts'
+import { signsInDirectly, type AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { readConnection, recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { getAppCatalog } from '../directory/directory.ts'
+import { catalogEntryForApp } from '../directory/lookup.ts'
+import { manifestOfService } from '../directory/service-manifest.ts'
+import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
+import { appIconKey, appKey } from '../records/app-record.ts'
+import { writeApps } from '../records/apps-store.ts'
+import { listApps, storedIn } from '../records/read-apps.ts'
+import { writeApp } from '../records/write-apps.ts'
+import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
+import { appChanged } from '../stores/app-changed.ts'
+import { runAppTest } from '../tests/run-app-test.ts'
+
+/** Sets a service of the directory up by its own way in. Once an app of it was connected, the next one is for another account. */
+export async function setUpService(service: string): Promise<AppSetUp> {
+  const entry = getAppCatalog().find(({ slug }) => slug === service)
+  const manifest = entry && manifestOfService(entry)
+  if (!entry || !manifest) return { kind: 'needs-agent' }
+  const { apps, invalid } = await listApps()
+  const unfinished = apps.find(
+    (app) =>
+      catalogEntryForApp(app.slug, app.manifest)?.slug === service && !readConnection(app.slug)?.connectedAt && !app.manifest.account,
+  )
+  if (unfinished) return { kind: 'set-up', slug: unfinished.slug }
+  const taken = new Set([...apps, ...invalid].map(({ slug }) => slug))
+  const slug = freeSlug(service, taken)
+  const guide = guideSkeleton(manifest, entry, slug)
+  if (guidePlaceholdersLeft(guide).length) return { kind: 'needs-agent' }
+  await writeApp({ slug, manifest, guide, name: entry.name })
+  const missing = missingAtFirst(manifest)
+  if (missing) recordConnection(slug, { status: missing })
+  else {
+    appChanged(slug)
+    runAppTest(slug).catch(captureFor('apps'))
+  }
+  return { kind: 'set-up', slug }
+}
+
+function freeSlug(slug: string, taken: ReadonlySet<string>): string {
+  for (let number = 1; ; number++) {
+    const free = number === 1 ? slug : `${slug}-${number}`
+    if (!taken.has(free)) return free
+  }
+}
+
+/** What the person has yet to give; nothing where the app can be tried at once. */
+function missingAtFirst(manifest: AppManifest) {
+  if (manifest.type === 'web' || signsInDirectly(manifest)) return 'needs-sign-in'
+  if (manifest.type === 'mcp-local') return 'needs-approval'
+  return manifest.auth.kind === 'none' ? undefined : 'needs-key'
+}
+
+/** Forgets this computer's key, sign-in and connection. A sign-in under way ends: it would connect the app again. */
+export function disconnectApp(slug: string): void {
+  cancelSignInsOf(slug)
+  requireAppsConfig().disconnect(slug)
+  appChanged(slug)
+}
+
+/** Takes an app out of the workspace, on all of its computers. */
+export async function removeApp(slug: string): Promise<void> {
+  disconnectApp(slug)
+  await writeApps(() => ({
+    ops: [
+      { t: 'del', key: appKey(slug) },
+      { t: 'del', key: appIconKey(slug) },
+    ],
+    result: undefined,
+  }))
+  appChanged(slug)
+}
+
+/** Answers whether there was such an app. */
+export async function renameApp(slug: string, name: string): Promise<boolean> {
+  const isThere = await writeApps((store) => {
+    const before = storedIn(store, slug)
+    return { ops: before ? [{ t: 'set', key: appKey(slug), value: { ...before, name } }] : [], result: before !== undefined }
+  })
+  appChanged(slug)
+  return isThere
+}

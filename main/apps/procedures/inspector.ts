@@ -1,0 +1,87 @@
+import type { Tool } from '@modelcontextprotocol/client'
+import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/listed-app.ts'
+import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { requireAppCredential } from '../connections/credentials.ts'
+import { redactorFor } from '../connections/redaction.ts'
+import { settleConnection } from '../connections/standing.ts'
+import type { McpOperation } from '../mcp/client.ts'
+import type { AppErrors } from './errors.ts'
+import { requireApp } from './shown-origin.ts'
+
+const ERROR_LENGTH = 300
+
+type Asked = { errors: AppErrors; signal?: AbortSignal | undefined; slug: string }
+
+/** Runs one operation on an app's server for the app's page. What it shows to be missing is recorded; the chats are not told. */
+export async function withInspectorClient<Value>({ errors, signal, slug }: Asked, operation: McpOperation<Value>): Promise<Value> {
+  const app = await requireApp(errors, slug)
+  const { manifest } = app
+  if (manifest.type !== 'mcp' && manifest.type !== 'mcp-local')
+    throw errors.NOT_FOUND({ message: `${slug} is not an MCP app.`, cause: undefined })
+  const refuse = async (status: 'needs-key' | 'needs-sign-in', message: string, cause: unknown) => {
+    await settleConnection(slug, { status, error: message.slice(0, ERROR_LENGTH) })
+    return errors.UNAUTHORIZED({ message, cause })
+  }
+  let credential: string | undefined
+  try {
+    credential = requireAppCredential(slug, manifest)
+  } catch (cause) {
+    throw await refuse('needs-key', cause instanceof Error ? cause.message : String(cause), cause)
+  }
+  const { withAppMcpClient } = await import('../mcp/app-client.ts')
+  const result = await withAppMcpClient({ ...app, manifest, credential }, operation, signal)
+  if (result.ok) return result.value
+  const { cause, reason } = result.error
+  const message = redactorFor(slug, manifest, credential)(result.error.message)
+  if (reason === 'unauthorized') throw await refuse(signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key', message, cause)
+  throw reason === 'forbidden' ? errors.FORBIDDEN({ message, cause }) : errors.API_ERROR({ message, cause })
+}
+
+/** Only what its server declares to change nothing runs without an agent and a person's word. */
+const isRead = ({ annotations }: Pick<Tool, 'annotations'>) => annotations?.readOnlyHint === true && annotations.destructiveHint !== true
+
+export const inspectTools = (asked: Asked): Promise<AppTool[]> =>
+  withInspectorClient(asked, async (client) =>
+    (await client.listTools(undefined, asked.signal && { signal: asked.signal })).tools.map((tool) => ({
+      name: tool.name,
+      ...(tool.description && { description: tool.description }),
+      isRead: isRead(tool),
+      params: paramsOf(tool.inputSchema),
+    })),
+  )
+
+export function inspectRead(asked: Asked, { args, tool: wanted }: { tool: string; args: Record<string, unknown> }): Promise<AppAnswer> {
+  const { errors, signal } = asked
+  return withInspectorClient(asked, async (client) => {
+    const options = signal && { signal }
+    const tool = (await client.listTools(undefined, options)).tools.find(({ name }) => name === wanted)
+    if (!tool || !isRead(tool)) return undefined
+    const startedAt = performance.now()
+    const { content, isError } = await client.callTool({ name: wanted, arguments: args }, options)
+    return {
+      images: content.flatMap((block) =>
+        block.type === 'image' && block.data && block.mimeType ? `data:${block.mimeType};base64,${block.data}` : [],
+      ),
+      isError: isError === true,
+      ms: Math.round(performance.now() - startedAt),
+      text: content.flatMap((block) => (block.type === 'text' && block.text ? block.text : [])).join('\n'),
+    }
+  }).then((answer) => {
+    if (answer) return answer
+    throw errors.BAD_REQUEST({ message: `${wanted} is not a read the inspector may run.`, cause: undefined })
+  })
+}
+
+/** The arguments that a tool's own schema names, as far as it can be read. */
+export function paramsOf({ properties = {}, required = [] }: Pick<Tool['inputSchema'], 'properties' | 'required'>): AppToolParam[] {
+  return Object.entries(properties).map(([name, schema]) => {
+    const { description, enum: values, type } = (typeof schema === 'object' ? schema : {}) as Record<string, unknown>
+    return {
+      name,
+      type: Array.isArray(type) ? type.filter((one) => one !== 'null').join(' or ') : typeof type === 'string' ? type : 'any',
+      required: required.includes(name),
+      ...(typeof description === 'string' && description && { description }),
+      ...(Array.isArray(values) && { enum: values.map(String) }),
+    }
+  })
+}

@@ -1,0 +1,68 @@
+import type { ListedApp, ListedApps, ListedConnection } from '../../../src/shared/apps/listed-app.ts'
+import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
+import type { AppConnection } from '../../base/apps-config.ts'
+import { credentialOrigin, withoutVersion } from '../connections/credentials.ts'
+import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
+import { catalogEntryForApp, sameEndpoint } from '../directory/lookup.ts'
+import { iconFor } from '../icons/app-icons.ts'
+import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
+import { listApps } from '../records/read-apps.ts'
+
+/** The workspace's apps as windows draw them, with how each stands on this computer. */
+export async function listedApps(): Promise<ListedApps> {
+  const { apps, invalid } = await listApps()
+  return { apps: await Promise.all(apps.map(listedApp)), invalid }
+}
+
+async function listedApp(app: AppInfo): Promise<ListedApp> {
+  const { manifest, manifestHash, name, slug } = app
+  const connection = readConnection(slug)
+  const home = manifest.type === 'web' ? manifest.url : webInsteadUrl(slug, manifest)
+  const service = catalogEntryForApp(slug, manifest)?.slug
+  const site = appSiteFor(slug, manifest)
+  return {
+    ...(manifest.account && { account: manifest.account }),
+    ...(connection && { connection: shownConnection(connection) }),
+    credentialOrigin: credentialOrigin(manifest),
+    hasCredential: requireAppsConfig().getCredential(slug) !== undefined,
+    ...(home && { home }),
+    ...(await iconFor(app)),
+    name,
+    ...(service && { service }),
+    ...(site && { site }),
+    slug,
+    ...(connection && {
+      status: connection.status === 'connected' && !isConnected(connection, manifestHash) ? 'stale' : connection.status,
+    }),
+    ...(await reachOf(slug, manifest)),
+  }
+}
+
+const shownConnection = ({ approvedManifestHash: _approved, manifestHash: _tested, ...shown }: AppConnection): ListedConnection => shown
+
+async function reachOf(slug: string, manifest: AppManifest) {
+  if (manifest.type === 'web') return { type: manifest.type, endpoint: manifest.url, signIn: manifest.signIn ?? manifest.url }
+  const keyPage = keyPageOf(slug, manifest)
+  const help = keyPage ? { keyPage } : {}
+  if (manifest.type !== 'mcp-local') return { type: manifest.type, authKind: manifest.auth.kind, endpoint: manifest.url, ...help }
+  const { describeLocalLaunch } = await import('../local-servers/prepare.ts')
+  return {
+    type: manifest.type,
+    authKind: manifest.auth.kind,
+    bundled: manifest.runtime === 'bundled',
+    endpoint: manifest.package,
+    runs: describeLocalLaunch(manifest),
+    ...help,
+  }
+}
+
+/** Where the directory says that a person gets the key that this very app takes. */
+function keyPageOf(slug: string, manifest: Exclude<AppManifest, { type: 'web' }>): string | undefined {
+  if (manifest.auth.kind === 'none' || manifest.auth.kind === 'oauth') return undefined
+  const entry = catalogEntryForApp(slug, manifest)
+  if (manifest.type === 'mcp-local') {
+    const server = entry?.localServer
+    return server && withoutVersion(server.package) === withoutVersion(manifest.package) ? server.keyPage : undefined
+  }
+  return entry?.interfaces.find((way) => way.keyPage && way.endpoint !== undefined && sameEndpoint(way.endpoint, manifest.url))?.keyPage
+}

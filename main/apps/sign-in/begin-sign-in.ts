@@ -1,0 +1,168 @@
+import { Client, OAuthError, RegistrationRejectedError, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
+import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import type { AppsConfig } from '../../base/apps-config.ts'
+import { credentialOrigin } from '../connections/credentials.ts'
+import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { catalogApiSignInClient } from '../directory/lookup.ts'
+import { checkAppUrl } from '../mcp/check-app-url.ts'
+import { describeMcpFailure } from '../mcp/failures.ts'
+import { fetchNamedBy } from '../mcp/fetch.ts'
+import { redeemApiSignIn, startApiSignIn } from '../oauth/api-sign-in.ts'
+import { createMcpAuthProvider } from '../oauth/mcp-auth-provider.ts'
+import { mcpSignInClient } from '../oauth/mcp-sign-in-client.ts'
+import { withOwnTransient } from '../oauth/own-transient.ts'
+import { performSignedInRequest } from '../oauth/signed-in-request.ts'
+import { beginSignInOf, closeFlow, parkFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
+
+// What signs a person in to an app: its page is found here, and opened by whoever asked.
+
+/** Why a sign-in came to nothing: it could not begin or the app could not be reached, or the sign-in itself failed. */
+export class SignInError extends Error {
+  override name = 'SignInError'
+  readonly reason: 'connect' | 'unauthorized'
+  constructor(reason: 'connect' | 'unauthorized', message: string, cause?: unknown) {
+    super(message, { cause })
+    this.reason = reason
+  }
+}
+
+export type BegunSignIn = { alreadyConnected: true } | { alreadyConnected: false; authorizationUrl: string; state: string }
+
+const API_PROBE_TIMEOUT_MS = 20_000
+const MCP_START_TIMEOUT_MS = 60_000
+
+type Begin = NonNullable<AppsConfig['oauth']> & { manifestHash: string; now: number; opensIn: SignInPlace; slug: string }
+
+/** Begins an app's sign-in, or finds that the one it has still serves. */
+export async function beginSignIn(
+  { manifest, manifestHash, slug }: AppInfo,
+  opensIn: SignInPlace,
+): Promise<Result<BegunSignIn, SignInError>> {
+  const { oauth } = requireAppsConfig()
+  if (!oauth) return fail(new SignInError('connect', 'Sign-in is not available in this context.'))
+  const begin = { ...oauth, manifestHash, now: Date.now(), opensIn, slug, store: withOwnTransient(oauth.store) }
+  if (manifest.type === 'api') return beginApiOAuth({ ...begin, manifest })
+  if (manifest.type === 'mcp') return beginMcpOAuth({ ...begin, manifest })
+  return fail(new SignInError('connect', `"${slug}" has no sign-in of its own.`))
+}
+
+const superseded = () => new SignInError('connect', 'Another sign-in of this app has begun since.')
+const couldNotStart = (slug: string, cause: unknown) =>
+  new SignInError('connect', `Could not start sign-in for "${slug}": ${describeSignInFailure(cause)}`, cause)
+
+export async function beginApiOAuth({
+  manifest,
+  manifestHash,
+  now,
+  opensIn,
+  redirectUrl: loopback,
+  relayRedirectUrl,
+  relayTokenUrl,
+  slug,
+  store,
+}: Begin & { manifest: AppManifestOf<'api'> }): Promise<Result<BegunSignIn, SignInError>> {
+  const { isNewest } = beginSignInOf(slug)
+  const client = catalogApiSignInClient(slug, manifest)
+  if (!client)
+    return fail(
+      new SignInError(
+        'connect',
+        `Tesselwick has no sign-in client for ${manifest.url} in this directory, so "${slug}" cannot sign in. Set it up the way \`tesselwick app catalog\` says for the service.`,
+      ),
+    )
+  const origin = credentialOrigin(manifest)
+  if (store.getTokens(slug)?.origin === origin && (await stillServes(slug, manifest))) {
+    recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash })
+    return ok({ alreadyConnected: true })
+  }
+  if (!isNewest()) return fail(superseded())
+  try {
+    const relay = { relayRedirectUrl, relayTokenUrl }
+    const { authorizationUrl, redirectUrl, state } = await startApiSignIn({ ...relay, client, redirectUrl: loopback(), slug, store })
+    const redeem = (code: string) => redeemApiSignIn({ client, code, origin, redirectUrl, relayTokenUrl, slug, store })
+    const flow: ApiFlow = { kind: 'api', slug, store, opensIn, redeem }
+    if (!isNewest()) return fail(superseded())
+    parkFlow(state, flow, now)
+    return ok({ alreadyConnected: false, authorizationUrl, state })
+  } catch (cause) {
+    return fail(couldNotStart(slug, cause))
+  }
+}
+
+const stillServes = (slug: string, manifest: AppManifestOf<'api'>): Promise<boolean> =>
+  performSignedInRequest(slug, { manifest, ...manifest.test, signal: AbortSignal.timeout(API_PROBE_TIMEOUT_MS) }).then(
+    ({ result }) => result.ok && result.value.status >= 200 && result.value.status < 300,
+    () => false,
+  )
+
+/** The server names its sign-in page as it refuses whoever is not signed in. */
+export async function beginMcpOAuth({
+  manifest,
+  manifestHash,
+  now,
+  opensIn,
+  slug,
+  ...oauth
+}: Begin & { manifest: AppManifestOf<'mcp'> }): Promise<Result<BegunSignIn, SignInError>> {
+  const { isNewest } = beginSignInOf(slug)
+  const { store } = oauth
+  const { auth, url } = manifest
+  let page: URL | undefined
+  let transport: StreamableHTTPClientTransport | undefined
+  const client = new Client({ name: 'Tesselwick', version: '1.0.0' })
+  try {
+    const refusal = checkAppUrl(url)
+    if (refusal) throw new Error(refusal)
+    const signInClient = mcpSignInClient({ ...oauth, redirectUrl: oauth.redirectUrl(), serverUrl: url })
+    const provider = createMcpAuthProvider({
+      client: signInClient,
+      origin: credentialOrigin(manifest),
+      scope: (auth.kind === 'oauth' ? auth.scope : undefined) ?? signInClient.registered?.scope,
+      slug,
+      store,
+      open: (address) => void (page = address),
+    })
+    transport = new StreamableHTTPClientTransport(new URL(url), { authProvider: provider, fetch: fetchNamedBy(url) })
+    const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
+    const failure: unknown = await client.connect(transport, { signal }).then(
+      async () => {
+        const { tools } = await client.listTools(undefined, { signal })
+        recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
+        return undefined
+      },
+      (error: unknown) => error ?? 'refused',
+    )
+    if (failure === undefined) {
+      await client.close().catch(() => {})
+      return ok({ alreadyConnected: true })
+    }
+    const state = store.getState(slug)
+    if (!page || !state) throw failure
+    const flow: McpFlow = { kind: 'mcp', slug, store, opensIn, url, provider, transport }
+    if (!isNewest()) {
+      await closeFlow(flow)
+      return fail(superseded())
+    }
+    parkFlow(state, flow, now)
+    return ok({ alreadyConnected: false, authorizationUrl: page.href, state })
+  } catch (cause) {
+    await transport?.close().catch(() => {})
+    return fail(couldNotStart(slug, cause))
+  }
+}
+
+/** What the agent tells the person of a sign-in that could not begin. */
+export function describeSignInFailure(thrown: unknown): string {
+  if (thrown === undefined || thrown === null) return 'the server asked for no authorization'
+  if (!(thrown instanceof Error) && typeof thrown !== 'string') return 'the server refused the sign-in without saying why'
+  const words = describeMcpFailure(thrown)
+  const isRefusedClient =
+    thrown instanceof RegistrationRejectedError
+      ? thrown.status === 403
+      : thrown instanceof OAuthError && thrown.message.startsWith('HTTP 403')
+  return isRefusedClient
+    ? `the server refuses to register a client from here (HTTP 403). It only accepts clients it has approved in advance, so this sign-in cannot be one; a web app (the user signs in to the site in Tesselwick's browser), or a server the service ships for this machine, is the way in. The server said: ${words}`
+    : words
+}

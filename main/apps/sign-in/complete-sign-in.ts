@@ -1,0 +1,88 @@
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
+import type { AppInfo } from '../../../src/shared/apps/manifest.ts'
+import { credentialOrigin } from '../connections/credentials.ts'
+import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { withMcpClient } from '../mcp/client.ts'
+import { describeMcpFailure } from '../mcp/failures.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { runAppTest } from '../tests/run-app-test.ts'
+import { SignInError } from './begin-sign-in.ts'
+import { closeFlow, forgetFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
+
+export type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
+
+const API_TEST_TIMEOUT_MS = 20_000
+const MCP_LIST_TIMEOUT_MS = 60_000
+
+/** Makes the code that a browser came back with into a sign-in, and the app into a connected one. `issuer` is who the browser says sent it. */
+export async function completeMcpOAuth({
+  code,
+  issuer,
+  state,
+}: {
+  code: string
+  issuer?: string | undefined
+  state: string
+}): Promise<Result<CompletedSignIn, SignInError>> {
+  const flow = forgetFlow(state)
+  if (!flow)
+    return fail(new SignInError('unauthorized', 'No pending sign-in matches this callback (it may have expired or been superseded).'))
+  if (flow.kind === 'api') return completeApiOAuth(flow, code)
+  const { opensIn, slug } = flow
+  try {
+    await flow.transport.finishAuth(code, issuer)
+    const app = await loadApp(slug)
+    if (!app.ok) {
+      requireAppsConfig().disconnect(slug)
+      return fail(new SignInError('connect', `Signed in, but app "${slug}" no longer exists.`))
+    }
+    const toolCount = await countTools(app.value, flow)
+    if (toolCount === undefined) {
+      const message = `Signed in, but app "${slug}" now points at another server. Ask the user to sign in again with connect_app.`
+      return fail(new SignInError('unauthorized', message))
+    }
+    // The manifest that was tried: the agent may have written another meanwhile.
+    recordConnection(slug, { status: 'connected', connectedAt: Date.now(), manifestHash: app.value.manifestHash, toolCount })
+    return ok({ opensIn, slug, toolCount })
+  } catch (cause) {
+    return fail(new SignInError('unauthorized', describeMcpFailure(cause), cause))
+  } finally {
+    await closeFlow(flow)
+  }
+}
+
+/** Tries the server that the app has now; nothing where the sign-in was for another one. */
+async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Promise<number | undefined> {
+  if (manifest.type !== 'mcp' || credentialOrigin(manifest) !== new URL(url).origin) return undefined
+  const signal = AbortSignal.timeout(MCP_LIST_TIMEOUT_MS)
+  const listed = await withMcpClient(
+    provider,
+    { url: manifest.url, auth: { kind: 'none' } },
+    (client) => client.listTools(undefined, { signal }),
+    signal,
+  )
+  if (!listed.ok) throw listed.error
+  return listed.value.tools.length
+}
+
+/** The app's own test, with the new token, is what connects an API. */
+export async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
+  const { opensIn, slug } = flow
+  try {
+    await flow.redeem(code)
+  } catch (cause) {
+    return fail(new SignInError('unauthorized', describeMcpFailure(cause), cause))
+  } finally {
+    await closeFlow(flow)
+  }
+  const signal = AbortSignal.timeout(API_TEST_TIMEOUT_MS)
+  try {
+    const { checks, passed } = await runAppTest(slug, signal)
+    if (passed) return ok({ opensIn, slug })
+    const why = checks.find(({ status }) => status === 'fail')?.detail ?? 'no check passed'
+    return fail(new SignInError('connect', `Signed in, but the app's test failed: ${why}`))
+  } catch (cause) {
+    return fail(new SignInError('connect', `Signed in, but the app's test failed: ${describeMcpFailure(cause)}`, cause))
+  }
+}

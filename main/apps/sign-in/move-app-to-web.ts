@@ -1,0 +1,34 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { AppManifestSchema } from '../../../src/shared/apps/manifest.ts'
+import { signOutWhereReachChanged } from '../command/setting-up/sign-out.ts'
+import { recordConnection } from '../connections/standing.ts'
+import { catalogEntryForApp } from '../directory/lookup.ts'
+import { guideSkeleton } from '../guides/guides.ts'
+import { webInsteadUrl } from '../icons/app-site.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { writeApp } from '../records/write-apps.ts'
+import { cancelSignInsOf } from './pending-flows.ts'
+
+/**
+ * The person signs in on the service's website, since the app's own sign-in failed. It stays the same app; chats that wait for it go on
+ * waiting, until the person says that they are signed in. Throws words for them.
+ */
+export async function moveAppToWeb(slug: string): Promise<{ name: string; signIn: string }> {
+  const { manifest: before, name } = unwrap(await loadApp(slug))
+  if (before.type === 'web') return { name, signIn: before.signIn ?? before.url }
+  const site = webInsteadUrl(slug, before)
+  if (!site) throw new Error(`${name} has no site to sign in on.`)
+  const entry = catalogEntryForApp(slug, before)
+  const { account } = before
+  const manifest = AppManifestSchema.parse({
+    type: 'web',
+    url: site,
+    ...(entry && { service: entry.slug, signIn: entry.signIn }),
+    ...(account && { account }),
+  })
+  cancelSignInsOf(slug)
+  await writeApp({ slug, name, manifest, guide: guideSkeleton(manifest, entry, slug), replacesGuide: true })
+  signOutWhereReachChanged(slug, before, manifest)
+  recordConnection(slug, { status: 'needs-sign-in' })
+  return { name, signIn: entry?.signIn ?? site }
+}

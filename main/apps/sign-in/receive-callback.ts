@@ -1,0 +1,79 @@
+import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { AuthCallbackReceiver, LandingPage } from '../../platform/sign-in/callbacks.ts'
+import { settleConnection } from '../connections/standing.ts'
+import { appEventOf } from '../guides/app-event.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { appChanged } from '../stores/app-changed.ts'
+import { appMark } from './app-mark.ts'
+import { cancelFlow, pendingSlugOf } from './pending-flows.ts'
+
+export type CallbackOutcome =
+  | { outcome: 'connected'; slug: string; opensIn: SignInPlace }
+  | { outcome: 'declined' | 'refused'; slug: string }
+  | { outcome: 'failed'; slug: string; error: string }
+  | { outcome: 'expired' }
+type Query = Partial<Record<'code' | 'error' | 'error_description' | 'iss' | 'state', string>>
+
+const ERROR_LENGTH = 300
+
+/** A browser came back from an app's sign-in page. Only with the state of a sign-in that waits does it change anything. */
+export async function receiveAppCallback({ code, error, error_description: description, iss, state }: Query): Promise<CallbackOutcome> {
+  const slug = state && hasWorkspaceConfig() ? pendingSlugOf(state) : undefined
+  if (!state || !slug) {
+    if (state) cancelFlow(state)
+    return { outcome: 'expired' }
+  }
+  const failed = async (words: string): Promise<CallbackOutcome> => {
+    await settleConnection(slug, { status: 'failed', error: words })
+    return { outcome: 'failed', slug, error: words }
+  }
+  if (error || !code) {
+    cancelFlow(state)
+    if (!error) return failed('The service sent the sign-in back without finishing it.')
+    const words = (description ? `${error}: ${description}` : error).slice(0, ERROR_LENGTH)
+    switch (whoSaidNo(error, description)) {
+      case 'person':
+        await settleConnection(slug, { status: 'declined' })
+        return { outcome: 'declined', slug }
+      case 'service':
+        await settleConnection(slug, { status: 'failed', ended: 'refused', error: words })
+        return { outcome: 'refused', slug }
+      case 'nobody':
+        return failed(words)
+    }
+  }
+  const { completeMcpOAuth } = await import('./complete-sign-in.ts')
+  const completed = await completeMcpOAuth({ code, issuer: iss, state })
+  if (!completed.ok) return failed(completed.error.message)
+  appChanged(slug, await appEventOf(slug, { event: 'connected' }))
+  return { outcome: 'connected', slug, opensIn: completed.value.opensIn }
+}
+
+/** A fault on the way is nobody's no: the same sign-in may work in a minute. */
+const FAULTS = new Set(['server_error', 'temporarily_unavailable'])
+/** Services tell of an organization that keeps the app out by the same code as of a person who pressed Cancel. */
+const OF_ORGANIZATION = /\b(?:admin|administrator|approv\w*|blocked|not allowed|organi[sz]ation|policy|restricted|workspace)\b/i
+
+export function whoSaidNo(error: string, description = ''): 'nobody' | 'person' | 'service' {
+  if (FAULTS.has(error)) return 'nobody'
+  const isCancel = /^(?:access_denied|consent_required|(?:user_)?(?:cancell?ed|denied)(?:_\w+)?)$/i.test(error)
+  return isCancel && !OF_ORGANIZATION.test(description) ? 'person' : 'service'
+}
+
+/** The callback server's way in: answers the page that the browser shows. */
+export const receiveAppSignIn: AuthCallbackReceiver = async (params) => landingPageOf(await receiveAppCallback(params))
+
+async function landingPageOf(ended: CallbackOutcome): Promise<LandingPage> {
+  if (ended.outcome === 'expired') return { kind: 'expired' }
+  const { slug } = ended
+  const app = await loadApp(slug)
+  const name = app.ok ? app.value.name : slug
+  if (ended.outcome === 'failed') return { kind: 'failed', connecting: name }
+  const mark = await appMark(slug)
+  const service = { name, ...(mark && { mark }) }
+  if (ended.outcome === 'declined') return { kind: 'declined', service }
+  if (ended.outcome === 'refused') return { kind: 'declined', headline: `${name} won’t let this account connect directly`, service }
+  const account = app.ok ? app.value.manifest.account : undefined
+  return { kind: 'connected', ...(account && { email: account }), service }
+}

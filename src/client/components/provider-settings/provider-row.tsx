@@ -59,42 +59,47 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     <li className="grid gap-4 px-3.5 py-2.5" ref={row} {...settingAnchor(`provider:${config.id}`)}>
       <div className="flex min-h-9 items-center gap-3">
         <AIProviderIcon className="size-5 shrink-0" type={config.type} />
-        <div className="min-w-0 flex-1">
-          <p className="truncate font-medium">{name}</p>
-          <p className={cn('text-xs wrap-anywhere', isProblem ? 'text-warning-ink' : 'text-muted-foreground')} role="status">
-            {line}
-          </p>
+        {/* Where the window is narrow, what can be done goes below the words. */}
+        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-2">
+          <div className="min-w-0 flex-1 basis-36">
+            <p className="truncate font-medium">{name}</p>
+            <p className={cn('text-xs wrap-anywhere', isProblem ? 'text-warning-ink' : 'text-muted-foreground')} role="status">
+              {line}
+            </p>
+          </div>
+          <div className="flex shrink-0 items-center gap-3">
+            {isOff ? (
+              <Button onClick={() => onSetEnabled(true)} size="sm" type="button" variant="outline">
+                Enable
+              </Button>
+            ) : (
+              <Button
+                aria-expanded={isOpen}
+                aria-label={`Edit ${name}`}
+                onClick={() => {
+                  setFormTelling(false)
+                  onOpenChange(!isOpen)
+                }}
+                ref={edit}
+                size="sm"
+                type="button"
+                variant="outline"
+              >
+                Edit
+              </Button>
+            )}
+            <ProviderMoreMenu label={name} size="icon-sm">
+              <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
+                Test connection
+              </DropdownMenuItem>
+              {!isOff && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+              <DropdownMenuSeparator />
+              <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
+                Remove…
+              </DropdownMenuItem>
+            </ProviderMoreMenu>
+          </div>
         </div>
-        {isOff ? (
-          <Button onClick={() => onSetEnabled(true)} size="sm" type="button" variant="outline">
-            Enable
-          </Button>
-        ) : (
-          <Button
-            aria-expanded={isOpen}
-            aria-label={`Edit ${name}`}
-            onClick={() => {
-              setFormTelling(false)
-              onOpenChange(!isOpen)
-            }}
-            ref={edit}
-            size="sm"
-            type="button"
-            variant="outline"
-          >
-            Edit
-          </Button>
-        )}
-        <ProviderMoreMenu label={name} size="icon-sm">
-          <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
-            Test connection
-          </DropdownMenuItem>
-          {!isOff && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
-          <DropdownMenuSeparator />
-          <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
-            Remove…
-          </DropdownMenuItem>
-        </ProviderMoreMenu>
       </div>
       {isOpen && !isOff && (
         <ChangeProviderForm

@@ -47,4 +47,10 @@ test('from an error’s card the provider’s own row is open and says how it is
   await page.getByRole('button', { name: 'Remove', exact: true }).click()
   await row.waitFor({ state: 'detached' })
   expect(await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).count()).toBe(1)
+
+  // A small window at twice the size.
+  await page.setViewportSize({ width: 320, height: 480 })
+  const hasRoom = () =>
+    dialog.locator('[data-slot=settings-page]').evaluate(({ clientWidth, scrollWidth }) => clientWidth > 0 && scrollWidth <= clientWidth)
+  await expect.poll(hasRoom).toBe(true)
 })

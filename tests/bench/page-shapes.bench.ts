@@ -1,0 +1,60 @@
+// Has an agent of the whole app open pages of every kind, ask for their titles and do in each what it is for. Names on the command line
+// choose some: `node tests/bench/page-shapes.bench.ts pop-up sign-in`.
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { say } from '../app/chat-app.ts'
+import { runAppWithChats } from './app-with-chats.ts'
+import { PAGE_SHAPES } from './page-shapes.ts'
+
+const chosen = process.argv.slice(2)
+const shapes = PAGE_SHAPES.filter(({ name }) => !chosen.length || chosen.includes(name))
+/** As many pages in one call as it has time for. */
+const IN_ONE_CALL = 20
+
+const server = createServer((request, response) => {
+  const [, name, rest] = /^\/([^/?]*)([^?]*)/.exec(request.url ?? '') ?? []
+  const page = PAGE_SHAPES.find((shape) => shape.name === name)?.page
+  response.setHeader('content-type', 'text/html')
+  if (page === undefined) response.writeHead(404).end()
+  else if (typeof page === 'string') response.end(page)
+  else page({ request, response, rest, other: `http://localhost:${port}` })
+})
+await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+const { port } = server.address() as AddressInfo
+
+const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-shapes-'))
+const saidIn = (name: string, step: number) => path.join(folder, `${name}-${step}`)
+const START = `press() { agent-browser click "@$(agent-browser snapshot -i | grep "$1" | head -1 | sed 's/.*ref=\\(e[0-9]*\\).*/\\1/')" > clicked.txt 2>&1 || cat clicked.txt; }
+printf 'The bill' > bill.txt; printf Another > other.txt`
+const linesOf = ({ name, does = [] }: (typeof shapes)[number]) =>
+  [`agent-browser open http://127.0.0.1:${port}/${name} > /dev/null; agent-browser get title`, ...does.map(([line]) => line)].map(
+    (line, step) => `{ ${line}; } > ${saidIn(name, step)} 2>&1`,
+  )
+
+const { end, provider, window } = await runAppWithChats({})
+await window.getByRole('textbox', { name: 'New chat' }).click()
+for (let from = 0; from < shapes.length; from += IN_ONE_CALL) {
+  const command = [START, ...shapes.slice(from, from + IN_ONE_CALL).flatMap(linesOf)].join('\n')
+  const input = { activity: 'Looking', explanation: 'Looking', command, yieldMs: 600_000 }
+  provider.answer({ parts: [{ tool: 'bash', input }] }, `Seen from ${from}.`)
+  await say(window, 'Go on')
+  await window.getByRole('region', { name: 'Messages' }).getByText(`Seen from ${from}.`).waitFor({ timeout: 660_000 })
+}
+await end()
+server.closeAllConnections()
+server.close()
+
+let titles = 0
+for (const { name, title = name, does = [] } of shapes) {
+  const said = (step: number) => (existsSync(saidIn(name, step)) ? readFileSync(saidIn(name, step), 'utf8').trim() : 'nothing')
+  if (said(0) === title) titles++
+  else console.error(`${name}: its title is ${JSON.stringify(said(0))}`)
+  for (const [step, [line, prints]] of does.entries())
+    if (!said(step + 1).endsWith(prints)) console.error(`${name}: ${line}\n  said ${said(step + 1)}\n  not ${prints}`)
+}
+console.log(`titles of pages: ${titles} of ${shapes.length} right`)
+if (titles < shapes.length) process.exitCode = 1
+rmSync(folder, { recursive: true, force: true })

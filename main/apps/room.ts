@@ -2,19 +2,28 @@ import { installChatListApps } from '@tesselwick/workspace/lib/chat-list/neighbo
 import { installAskedApps } from '../agent-tools/asks/neighbours.ts'
 import { installSetupSources, setupSources } from '../agent/request/setup-sources.ts'
 import { DIRECTORY_ICON_HOST } from '../../src/shared/app-files.ts'
+import { registerAuthCallback } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
 import { appCapabilities } from './command/app-command.ts'
 import { followAppCatalog } from './directory/fetch.ts'
 import { appsForCards, appsForSessions } from './for-agents.ts'
 import { directoryIconHost } from './icons/directory-icons.ts'
+import { appProcedures } from './procedures/procedures.ts'
 import { knownApps, subscribeApps } from './records/apps-store.ts'
+import { followSignIns } from './sign-in/follow-sign-ins.ts'
+import { receiveAppSignIn } from './sign-in/receive-callback.ts'
 
 /** The services that the person works with: how they are reached, connected, and used by agents. */
 export const appsRoom = {
+  procedures: { apps: appProcedures },
   capabilities: appCapabilities,
   hosts: { [DIRECTORY_ICON_HOST]: directoryIconHost },
-  follows: followAppCatalog,
+  follows() {
+    const stops = [followAppCatalog(), followSignIns()]
+    return () => stops.forEach((stop) => stop())
+  },
   starts() {
+    registerAuthCallback('app', receiveAppSignIn)
     installSetupSources({ ...setupSources(), apps: appsForSessions })
     installAskedApps(appsForCards)
     installChatListApps({ knownApps, subscribeApps })

@@ -8,26 +8,21 @@ import { describeMcpFailure } from '../mcp/failures.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { runAppTest } from '../tests/run-app-test.ts'
 import { SignInError } from './begin-sign-in.ts'
-import { closeFlow, forgetFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
+import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pending-flows.ts'
 
 export type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
 
 const API_TEST_TIMEOUT_MS = 20_000
 const MCP_LIST_TIMEOUT_MS = 60_000
 
-/** Makes the code that a browser came back with into a sign-in, and the app into a connected one. `issuer` is who the browser says sent it. */
-export async function completeMcpOAuth({
-  code,
-  issuer,
-  state,
-}: {
-  code: string
-  issuer?: string | undefined
-  state: string
-}): Promise<Result<CompletedSignIn, SignInError>> {
-  const flow = forgetFlow(state)
-  if (!flow)
-    return fail(new SignInError('unauthorized', 'No pending sign-in matches this callback (it may have expired or been superseded).'))
+/**
+ * Makes the code that a browser came back with into a sign-in, and the app into a connected one. The flow has been taken out by then, so
+ * that nobody completes it twice. `issuer` is who the browser says sent it.
+ */
+export async function completeMcpOAuth(
+  flow: PendingFlow,
+  { code, issuer }: { code: string; issuer?: string | undefined },
+): Promise<Result<CompletedSignIn, SignInError>> {
   if (flow.kind === 'api') return completeApiOAuth(flow, code)
   const { opensIn, slug } = flow
   try {

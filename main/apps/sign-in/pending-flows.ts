@@ -43,29 +43,32 @@ export function parkFlow(state: string, flow: PendingFlow, now: number): void {
   parked.set(state, { flow, expiresAt: now + PENDING_FLOW_TTL_MS, lapses })
 }
 
-/** Takes the flow out: whoever comes with the same state later finds none. */
+/** Takes the flow out: whoever comes with the same state later finds none. One whose time is up has lapsed, though the computer slept. */
 export function forgetFlow(state: string): PendingFlow | undefined {
+  const found = parked.get(state)
+  if (!found) return undefined
+  if (found.expiresAt <= Date.now()) {
+    void lapse(state).catch(captureFor('apps'))
+    return undefined
+  }
+  return take(state)
+}
+
+function take(state: string): PendingFlow | undefined {
   const found = parked.get(state)
   parked.delete(state)
   clearTimeout(found?.lapses)
   return found?.flow
 }
 
-/** The app whose sign-in waits with this state. The timer stands still while the computer sleeps, so the time counts as well. */
-export function pendingSlugOf(state: string): string | undefined {
-  const found = parked.get(state)
-  return found && found.expiresAt > Date.now() ? found.flow.slug : undefined
-}
-
-export function cancelFlow(state: string): void {
-  const flow = forgetFlow(state)
-  if (flow) void closeFlow(flow)
-}
-
 /** Ends every sign-in of an app that is under way. */
 export function cancelSignInsOf(slug: string): void {
   newest.delete(slug)
-  for (const [state, { flow }] of parked) if (flow.slug === slug) cancelFlow(state)
+  for (const [state, { flow }] of parked) {
+    if (flow.slug !== slug) continue
+    take(state)
+    void closeFlow(flow)
+  }
 }
 
 export async function closeFlow(flow: PendingFlow): Promise<void> {
@@ -76,7 +79,7 @@ export async function closeFlow(flow: PendingFlow): Promise<void> {
 
 /** Nobody finished the sign-in. The windows and the chats that wait for the app hear of it, and offer another way or another try. */
 export async function lapse(state: string): Promise<void> {
-  const flow = forgetFlow(state)
+  const flow = take(state)
   if (!flow) return
   await closeFlow(flow)
   if (readConnection(flow.slug)?.status === 'connected') return

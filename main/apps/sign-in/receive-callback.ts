@@ -6,7 +6,7 @@ import { appEventOf } from '../guides/app-event.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
 import { appMark } from './app-mark.ts'
-import { cancelFlow, pendingSlugOf } from './pending-flows.ts'
+import { closeFlow, forgetFlow } from './pending-flows.ts'
 
 export type CallbackOutcome =
   | { outcome: 'connected'; slug: string; opensIn: SignInPlace }
@@ -19,17 +19,16 @@ const ERROR_LENGTH = 300
 
 /** A browser came back from an app's sign-in page. Only with the state of a sign-in that waits does it change anything. */
 export async function receiveAppCallback({ code, error, error_description: description, iss, state }: Query): Promise<CallbackOutcome> {
-  const slug = state && hasWorkspaceConfig() ? pendingSlugOf(state) : undefined
-  if (!state || !slug) {
-    if (state) cancelFlow(state)
-    return { outcome: 'expired' }
-  }
+  // Taken before anything is waited for: a browser that comes twice finds nothing the second time.
+  const flow = state && hasWorkspaceConfig() ? forgetFlow(state) : undefined
+  if (!flow) return { outcome: 'expired' }
+  const { slug } = flow
   const failed = async (words: string): Promise<CallbackOutcome> => {
     await settleConnection(slug, { status: 'failed', error: words })
     return { outcome: 'failed', slug, error: words }
   }
   if (error || !code) {
-    cancelFlow(state)
+    await closeFlow(flow)
     if (!error) return failed('The service sent the sign-in back without finishing it.')
     const words = (description ? `${error}: ${description}` : error).slice(0, ERROR_LENGTH)
     switch (whoSaidNo(error, description)) {
@@ -44,7 +43,7 @@ export async function receiveAppCallback({ code, error, error_description: descr
     }
   }
   const { completeMcpOAuth } = await import('./complete-sign-in.ts')
-  const completed = await completeMcpOAuth({ code, issuer: iss, state })
+  const completed = await completeMcpOAuth(flow, { code, issuer: iss })
   if (!completed.ok) return failed(completed.error.message)
   appChanged(slug, await appEventOf(slug, { event: 'connected' }))
   return { outcome: 'connected', slug, opensIn: completed.value.opensIn }

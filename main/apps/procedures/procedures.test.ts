@@ -1,0 +1,118 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { call } from '@orpc/server'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { readConnection } from '../connections/standing.ts'
+import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { openAppsForTest } from '../records/apps.fixture.ts'
+import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { createAppsConfig } from '../stores/apps-config.ts'
+import { listedApps } from './listed-apps.ts'
+import { appProcedures } from './procedures.ts'
+
+const apps = createAppsConfig()
+const context = {} as ProcedureContext
+let keys: ReturnType<typeof openKeysForTest>
+beforeEach(() => {
+  keys = openKeysForTest()
+  openAppsForTest({ ...getWorkspaceConfig(), rootDir: undefined, apps } as never)
+})
+const setUp = (manifest: AppManifest) => writeApp({ slug: 'notes', name: 'Notes', guide: 'Ask for notes.', manifest })
+const slug = 'notes'
+
+/** An API that takes one key. */
+async function startApi() {
+  const http = createServer((request, response) =>
+    response.writeHead(request.headers.authorization === 'Bearer k3y' ? 200 : 401).end('answer'),
+  )
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  return `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+}
+
+test('a key is taken for the place that the person saw, tried at once, and shown to nobody', async () => {
+  const url = await startApi()
+  const manifest: AppManifest = { type: 'api', url, auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } }
+  await setUp(manifest)
+  const save = (value: string, origin = url) => call(appProcedures.saveKey, { slug, origin, value }, { context })
+
+  await writeManifest(slug, { ...manifest, url: 'https://elsewhere.test' })
+  await expect(save('k3y')).rejects.toMatchObject({
+    code: 'API_ERROR',
+    message: `The app now points at https://elsewhere.test instead of ${url}. Check the new address before going on.`,
+  })
+  await writeManifest(slug, manifest)
+  await expect(save('k3y\u200b')).rejects.toMatchObject({ code: 'BAD_REQUEST', message: expect.stringContaining('Copy the key again') })
+  keys.protector.isLocked = true
+  await expect(save('k3y')).rejects.toMatchObject({ code: 'BAD_REQUEST' })
+  keys.protector.isLocked = false
+  expect(apps.getCredential(slug)).toBeUndefined()
+
+  await save('wrong')
+  expect((await listedApps()).apps).toMatchObject([{ slug, status: 'needs-key', hasCredential: true }])
+  await save('k3y')
+  const listed = await listedApps()
+  expect(listed).toMatchObject({
+    apps: [{ slug, status: 'connected', credentialOrigin: url, authKind: 'bearer', endpoint: url }],
+    invalid: [],
+  })
+  expect(JSON.stringify(listed)).not.toContain('k3y')
+  await writeManifest(slug, { ...manifest, test: { path: '/you', method: 'GET' } })
+  expect((await listedApps()).apps[0]?.status).toBe('stale')
+
+  await call(appProcedures.remove, { slug }, { context })
+  expect([(await listedApps()).apps, apps.getCredential(slug), readConnection(slug)]).toEqual([[], undefined, undefined])
+})
+
+test("an app's page lists the tools of its server, and runs those alone that read", async () => {
+  const png = { type: 'image' as const, data: 'aGk=', mimeType: 'image/png' }
+  const { url } = await startMcpServer({
+    tools: [
+      { name: 'look', run: () => ({ content: [{ type: 'text', text: 'one' }, png, { type: 'text', text: 'two' }] }) },
+      { name: 'send' },
+    ],
+    prepare: (server) =>
+      server.setRequestHandler('tools/list', () => ({
+        tools: [
+          {
+            name: 'look',
+            annotations: { readOnlyHint: true },
+            inputSchema: { type: 'object', properties: { at: { type: ['string', 'null'], enum: ['a'] } }, required: ['at'] },
+          },
+          { name: 'send', inputSchema: { type: 'object' } },
+        ],
+      })),
+  })
+  await setUp({ type: 'mcp', url, auth: { kind: 'none' } })
+  expect(await call(appProcedures.inspector.tools, { slug }, { context })).toEqual([
+    { name: 'look', isRead: true, params: [{ name: 'at', type: 'string', required: true, enum: ['a'] }] },
+    { name: 'send', isRead: false, params: [] },
+  ])
+  const read = (tool: string) => call(appProcedures.inspector.read, { slug, tool, args: {} }, { context })
+  expect(await read('look')).toMatchObject({ images: ['data:image/png;base64,aGk='], isError: false, text: 'one\ntwo' })
+  for (const tool of ['send', 'gone'])
+    await expect(read(tool)).rejects.toMatchObject({ message: `${tool} is not a read the inspector may run.` })
+
+  await writeManifest(slug, { type: 'mcp', url, auth: { kind: 'bearer' } })
+  await expect(read('look')).rejects.toMatchObject({ code: 'UNAUTHORIZED' })
+  expect(readConnection(slug)?.status).toBe('needs-key')
+  await writeManifest(slug, { type: 'web', url: 'https://notes.test' })
+  await expect(read('look')).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'notes is not an MCP app.' })
+})
+
+test('a service of the directory is set up once, and again for another account once it was connected', async () => {
+  const set = () => call(appProcedures.setUp, { slug: 'notion' }, { context })
+  expect([await set(), await set()]).toEqual([
+    { kind: 'set-up', slug: 'notion' },
+    { kind: 'set-up', slug: 'notion' },
+  ])
+  const [app] = (await listedApps()).apps
+  expect(app).toMatchObject({ slug: 'notion', status: 'needs-sign-in', service: 'notion' })
+  apps.connections.set('notion', { status: 'connected', connectedAt: 1, updatedAt: 1 })
+  expect(await set()).toEqual({ kind: 'set-up', slug: 'notion-2' })
+  expect(await call(appProcedures.setUp, { slug: 'unheard-of' }, { context })).toEqual({ kind: 'needs-agent' })
+})

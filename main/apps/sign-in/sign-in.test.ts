@@ -1,0 +1,170 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { installPlatformServices } from '../../platform/from-above.ts'
+import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
+import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
+import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
+import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { startIssuer } from '../oauth/issuer.fixture.ts'
+import { openAppsForTest } from '../records/apps.fixture.ts'
+import { loadApp } from '../records/read-apps.ts'
+import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { createAppsConfig } from '../stores/apps-config.ts'
+import { beginSignIn, describeSignInFailure } from './begin-sign-in.ts'
+import { moveAppToWeb } from './move-app-to-web.ts'
+import { lapse } from './pending-flows.ts'
+import { receiveAppCallback, whoSaidNo } from './receive-callback.ts'
+
+const apps = createAppsConfig()
+let issuer: Awaited<ReturnType<typeof startIssuer>>
+beforeEach(async () => {
+  issuer = await startIssuer()
+  openKeysForTest()
+  openAppsForTest({ ...getWorkspaceConfig(), rootDir: undefined, apps } as never)
+  installPlatformServices({ apiBaseUrl: () => issuer.url } as Parameters<typeof installPlatformServices>[0])
+  setAuthServerPort(4321)
+  forgetServedAppCatalog()
+})
+
+/** A server that takes the issuer's tokens alone, and answers any request that the protocol doesn't know with what it was asked. */
+const startServer = ({ isApi = false } = {}) =>
+  startMcpServer({
+    tools: [{ name: 'look' }],
+    guard(request, response) {
+      const base = `http://${request.headers.host}`
+      const answer = (body: object) => response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+      if (request.url?.startsWith('/.well-known/oauth-protected-resource')) {
+        answer({ resource: `${base}/mcp`, authorization_servers: [issuer.url] })
+        return true
+      }
+      if (issuer.accepts(request.headers.authorization)) return isApi && Boolean(answer({}))
+      response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${base}/.well-known/oauth-protected-resource"` }).end()
+      return true
+    },
+  })
+
+async function setUp(manifest: AppManifest): Promise<AppInfo> {
+  await writeApp({ slug: 'mail', name: 'Mail', guide: 'Ask for letters.', manifest })
+  return app()
+}
+async function app(): Promise<AppInfo> {
+  const loaded = await loadApp('mail')
+  if (!loaded.ok) throw loaded.error
+  return loaded.value
+}
+async function begin() {
+  const begun = await beginSignIn(await app(), 'external')
+  if (!begun.ok) throw begun.error
+  if (begun.value.alreadyConnected) throw new Error('Connected already')
+  return begun.value
+}
+const mcpAt = (url: string): AppManifest => ({ type: 'mcp', url, auth: { kind: 'oauth' } })
+
+test('of two sign-ins of one app the newer one connects it, once, and the older one is over', async () => {
+  const { url } = await startServer()
+  await setUp(mcpAt(url))
+  const [older, newer] = [await begin(), await begin()]
+  expect(await receiveAppCallback(issuer.signIn(older.authorizationUrl))).toEqual({ outcome: 'expired' })
+  await lapse(older.state)
+  expect(readConnection('mail')).toBeUndefined()
+
+  const back = issuer.signIn(newer.authorizationUrl)
+  const outcomes = await Promise.all([receiveAppCallback(back), receiveAppCallback(back)])
+  expect(outcomes.map(({ outcome }) => outcome).toSorted()).toEqual(['connected', 'expired'])
+  expect(readConnection('mail')).toMatchObject({ status: 'connected', toolCount: 1 })
+  await lapse(newer.state)
+  expect(isConnected(readConnection('mail'), (await app()).manifestHash)).toBe(true)
+  expect(await beginSignIn(await app(), 'external')).toEqual({ ok: true, value: { alreadyConnected: true } })
+
+  // Both at once: one page at most is worth opening.
+  issuer.revoke()
+  const same = await app()
+  const both = await Promise.all([beginSignIn(same, 'tab'), beginSignIn(same, 'tab')])
+  expect(both.map(({ ok }) => ok)).toEqual([false, true])
+})
+
+test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {
+  const [first, second] = [await startServer(), await startServer()]
+  await setUp(mcpAt(first.url))
+  const { authorizationUrl } = await begin()
+  await writeManifest('mail', mcpAt(second.url))
+  expect(await receiveAppCallback(issuer.signIn(authorizationUrl))).toMatchObject({
+    outcome: 'failed',
+    error: expect.stringContaining('now points at another server'),
+  })
+  expect(readConnection('mail')?.status).toBe('failed')
+  expect(second.asked).toEqual([])
+})
+
+test('a browser that comes back without a code says who ended the sign-in', async () => {
+  await setUp(mcpAt((await startServer()).url))
+  const comeBack = async (query: object) => {
+    const { state } = await begin()
+    const { outcome } = await receiveAppCallback({ state, ...query })
+    const { ended, error, status } = readConnection('mail') ?? {}
+    return { outcome, status, ended, error }
+  }
+  expect(await comeBack({ error: 'access_denied' })).toEqual({ outcome: 'declined', status: 'declined' })
+  expect(await comeBack({})).toMatchObject({ outcome: 'failed', error: 'The service sent the sign-in back without finishing it.' })
+  expect(await comeBack({ error: 'access_denied', error_description: 'Your organization blocks it' })).toEqual({
+    outcome: 'refused',
+    status: 'failed',
+    ended: 'refused',
+    error: 'access_denied: Your organization blocks it',
+  })
+  expect(await comeBack({ error: 'unauthorized_client' })).toMatchObject({ outcome: 'refused', error: 'unauthorized_client' })
+  expect(await comeBack({ error: 'server_error' })).toEqual({ outcome: 'failed', status: 'failed', error: 'server_error' })
+  expect(whoSaidNo('user_cancelled_login')).toBe('person')
+
+  recordConnection('mail', { status: 'needs-sign-in' })
+  expect(await receiveAppCallback({ state: 'guessed', error: 'access_denied' })).toEqual({ outcome: 'expired' })
+  expect(readConnection('mail')?.status).toBe('needs-sign-in')
+  await lapse((await begin()).state)
+  expect(readConnection('mail')).toMatchObject({ status: 'needs-sign-in', ended: 'expired' })
+})
+
+test('an API signs in by way of the platform, is connected by its test, and needs no page while its sign-in serves', async () => {
+  const { url } = await startServer({ isApi: true })
+  const authorizationEndpoint = `${issuer.url}/authorize`
+  const api = { format: 'rest', endpoint: url, auth: 'oauth-client', clientId: 'ours', authorizationEndpoint }
+  const entry = { slug: 'mail', name: 'Mail', domain: 'mail.test', tagline: '', description: '', category: 'mail', interfaces: [api] }
+  applyServedAppCatalog({ revision: '2999-01-01', entries: [entry] })
+  const manifest: AppManifest = { type: 'api', url, auth: { kind: 'oauth' }, test: { path: '/me', method: 'GET' } }
+  await setUp(manifest)
+  expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'connected', slug: 'mail' })
+  expect(readConnection('mail')?.status).toBe('connected')
+  expect(await beginSignIn(await app(), 'tab')).toEqual({ ok: true, value: { alreadyConnected: true } })
+
+  const elsewhere = await startServer({ isApi: true })
+  await writeManifest('mail', { ...manifest, url: elsewhere.url })
+  expect(await beginSignIn(await app(), 'tab')).toMatchObject({ error: { message: expect.stringContaining('no sign-in client') } })
+  expect(elsewhere.asked).toEqual([])
+})
+
+test('an app whose own sign-in failed is signed in to on its site, and stays the same app', async () => {
+  await setUp({ ...mcpAt('https://mcp.letters.test/mcp') })
+  apps.setCredential('mail', { origin: 'https://mcp.letters.test', value: 'k3y' })
+  const page = { name: 'Mail', signIn: 'https://letters.test' }
+  expect(await moveAppToWeb('mail')).toEqual(page)
+  expect(await app()).toMatchObject({ name: 'Mail', manifest: { type: 'web', url: 'https://letters.test' } })
+  expect(readConnection('mail')?.status).toBe('needs-sign-in')
+  expect(apps.getCredential('mail')).toBeUndefined()
+  const before = await app()
+  expect(await moveAppToWeb('mail')).toEqual(page)
+  expect(await app()).toEqual(before)
+  await setUp({ type: 'mcp-local', runtime: 'node', package: 'letters', auth: { kind: 'none' } })
+  await expect(moveAppToWeb('mail')).rejects.toThrow('Mail has no site to sign in on.')
+})
+
+test('a sign-in that could not begin is told in words', async () => {
+  expect(describeSignInFailure(undefined)).toBe('the server asked for no authorization')
+  expect(describeSignInFailure({})).toBe('the server refused the sign-in without saying why')
+  await setUp(mcpAt((await startServer()).url))
+  const refusing = vi.spyOn(issuer, 'isDown', 'get').mockReturnValue(true)
+  expect(await beginSignIn(await app(), 'external')).toMatchObject({
+    error: { reason: 'connect', message: expect.stringMatching(/^Could not start sign-in for "mail": .*503/) },
+  })
+  refusing.mockRestore()
+})

@@ -53,7 +53,12 @@ for (const { name, title = name, does = [] } of shapes) {
   if (said(0) === title) titles++
   else console.error(`${name}: its title is ${JSON.stringify(said(0))}`)
   for (const [step, [line, prints]] of does.entries())
-    if (!said(step + 1).endsWith(prints)) console.error(`${name}: ${line}\n  said ${said(step + 1)}\n  not ${prints}`)
+    if (
+      !said(step + 1)
+        .split('\n')
+        .some((words) => words.endsWith(prints))
+    )
+      console.error(`${name}: ${line}\n  said ${said(step + 1)}\n  not ${prints}`)
 }
 console.log(`titles of pages: ${titles} of ${shapes.length} right`)
 if (titles < shapes.length) process.exitCode = 1

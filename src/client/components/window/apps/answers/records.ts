@@ -1,0 +1,100 @@
+import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
+
+/** A JSON object out of an app's answer. */
+export type AppRecord = Readonly<Record<string, unknown>>
+
+/** Keys whose text names a record, and those whose text identifies one, the likeliest first. */
+const TITLE_KEYS = ['title', 'name', 'subject', 'summary', 'label', 'headline', 'display_name', 'displayName', 'full_name', 'fullName']
+const ID_KEYS = ['id', 'uuid', 'key', 'identifier', 'slug', 'number', '_id']
+
+export const isRecord = (value: unknown): value is AppRecord => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isPlain = (value: unknown) => typeof value !== 'object' || value === null
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+/** The records that an answer holds: the rows of a list, also of one wrapped in fields about its pages. */
+export function recordsOf(answer: unknown): AppRecord[] {
+  if (Array.isArray(answer)) return answer.map((entry: unknown) => (isRecord(entry) ? entry : { value: entry }))
+  if (!isRecord(answer)) return [{ value: answer }]
+  const list = listIn(answer)
+  return list ? recordsOf(list) : [answer]
+}
+
+const listIn = (answer: AppRecord): unknown[] | undefined =>
+  Object.values(answer).find((value): value is unknown[] => Array.isArray(value) && (!value.length || value.some(isRecord)))
+
+/** Whether an answer is a list, rather than one record. */
+export const isListing = (answer: unknown): boolean => Array.isArray(answer) || (isRecord(answer) && listIn(answer) !== undefined)
+
+export function titleOf(record: AppRecord): string {
+  const keys = Object.keys(record)
+  const likely = [...TITLE_KEYS, ...keys.filter((key) => /(?:name|title)$/i.test(key)), ...ID_KEYS]
+  const title = [...likely, ...keys].map((key) => (Object.hasOwn(record, key) ? record[key] : undefined)).find(isFilled)
+  return title ?? keys.at(0)?.replaceAll('_', ' ') ?? 'Empty'
+}
+
+/** The rows of a value that opens; nothing for one that is drawn in a line. */
+export function childrenOf(value: unknown): [label: string, value: unknown][] | undefined {
+  if (Array.isArray(value)) return value.every(isPlain) ? undefined : value.map((entry: unknown, index) => [String(index + 1), entry])
+  return isRecord(value) && Object.keys(value).length ? Object.entries(value) : undefined
+}
+
+const TITLES_IN_SUMMARY = 3
+
+/** What a folded value says of itself. */
+export function summaryOf(value: unknown, count: number): string {
+  if (Array.isArray(value)) {
+    const records = value.filter(isRecord)
+    if (!records.length) return `${count} items`
+    const titles = records.slice(0, TITLES_IN_SUMMARY).map(titleOf).join(', ')
+    return `${titles}${count > TITLES_IN_SUMMARY ? ', …' : ''} (${count})`
+  }
+  if (!isRecord(value)) return ''
+  const fields = `${count} ${count === 1 ? 'field' : 'fields'}`
+  const isNamed = [...TITLE_KEYS, ...ID_KEYS].some((key) => Object.hasOwn(value, key) && typeof value[key] === 'string')
+  return isNamed ? `${titleOf(value)} · ${fields}` : fields
+}
+
+/** The words of a tool's name, for people: "list_calendar-events" is "List calendar events". */
+export function wordsOf(name: string): string {
+  const words = name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .split(/[\s_.:/-]+/)
+    .filter(Boolean)
+    // An abbreviation stays in capitals.
+    .map((word) => (/^[A-Z\d]{2,}$/.test(word) ? word : word.toLowerCase()))
+    .join(' ')
+  return words.charAt(0).toUpperCase() + words.slice(1) || name
+}
+
+/** What a tool does, which tells nothing of what it does it to. */
+const VERBS = new Set('all by fetch find for from get in list lookup of one query read retrieve search show the view with'.split(' '))
+const nounsOf = (name: string): Set<string> =>
+  new Set(
+    wordsOf(name)
+      .toLowerCase()
+      .split(' ')
+      .filter((word) => !VERBS.has(word))
+      .map((word) => word.replace(/ies$/, 'y').replace(/(?<=[^s])s$/, '')),
+  )
+
+export type DetailRead = { tool: string; args: Record<string, string>; score: number }
+
+/** The read that fetches a record of a list whole: one that needs nothing but what the record tells of itself. */
+export function detailRead(reads: readonly AppTool[], source: Pick<AppTool, 'name'>, record: AppRecord): DetailRead | undefined {
+  const sourceNouns = nounsOf(source.name)
+  const textOf = (key: string) => (Object.hasOwn(record, key) && typeof record[key] === 'string' ? record[key] : undefined)
+  const id = ID_KEYS.map(textOf).find((text) => text !== undefined)
+  const candidates = reads.flatMap((read): DetailRead[] => {
+    const required = read.params.filter((param) => param.required)
+    if (read.name === source.name || required.length !== 1) return []
+    const [{ description = '', name }] = required
+    const takesId = /(?:^|[a-z_])(?:id|uuid)$/i.test(name) || /\b(?:id|uuid)\b/i.test(description)
+    const own = textOf(name)
+    const found = own ?? (/name$/i.test(name) ? textOf('name') : undefined) ?? (takesId ? id : undefined)
+    const value = found ?? (/\burl\b/i.test(description) ? textOf('url') : undefined)
+    if (value === undefined) return []
+    const score = Array.from(nounsOf(read.name)).filter((noun) => sourceNouns.has(noun)).length
+    return own !== undefined || found === undefined || score ? [{ tool: read.name, args: { [name]: value }, score }] : []
+  })
+  return candidates.toSorted((one, other) => other.score - one.score).at(0)
+}

@@ -1,0 +1,72 @@
+import type { AppAnswer } from '../../../../../shared/apps/listed-app.ts'
+import { MarkdownCodeBlock } from '../../../document-viewers/code/markdown-code-block.tsx'
+import { Markdown } from '../../../markdown/markdown.tsx'
+import { Prose } from '../../../markdown/prose.tsx'
+import { languageOf, looksLikeCode, parseSequence, splitCode } from './answer-text.ts'
+import { Fields } from './fields.tsx'
+import { Leaf } from './leaf.tsx'
+import { useReportReading, type OnReading, type Reading } from './reading.ts'
+import { isRecord } from './records.ts'
+
+type WholeAnswerProps = {
+  answer?: AppAnswer
+  /** Takes the answer's place. */
+  error?: string
+  /** The answer's text, where it is one JSON value. */
+  parsed?: unknown
+  reading?: Reading | null
+  onReading?: OnReading
+}
+
+/** What a read answered, drawn by what it is. */
+export function WholeAnswer({ answer, error, onReading, parsed, reading }: WholeAnswerProps) {
+  useReportReading(onReading, reading)
+  if (error !== undefined || !answer || answer.isError) {
+    return <p className="text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">{error ?? answer?.text}</p>
+  }
+  return (
+    <div className="grid min-w-0 gap-3 select-text">
+      {answer.images.map((image, index) => (
+        <img alt="" className="max-h-120 max-w-full justify-self-start rounded-md" key={index} src={image} />
+      ))}
+      <AnswerText parsed={parsed} text={answer.text} />
+    </div>
+  )
+}
+
+function AnswerText({ parsed, text }: { parsed: unknown; text: string }) {
+  if (isRecord(parsed)) return <Fields record={parsed} />
+  if (!text) return null
+  const sequence = parsed === undefined ? parseSequence(text) : undefined
+  if (sequence) {
+    return (
+      <div className="grid min-w-0 gap-2 text-sm">
+        {sequence.map((value, index) => (
+          <div className="min-w-0 not-first:border-t not-first:border-border not-first:pt-2" key={index}>
+            {isRecord(value) ? <Fields record={value} /> : <Leaf value={value} />}
+          </div>
+        ))}
+      </div>
+    )
+  }
+  if (/^\s*[[{]/.test(text) || looksLikeCode(text)) return <CodeAndProse text={text} />
+  return <Written text={text} />
+}
+
+const Written = ({ className, text }: { className?: string; text: string }) => (
+  <Prose className={className} headings="card" size="sm">
+    <Markdown hideImages markdown={text} />
+  </Prose>
+)
+
+export function CodeAndProse({ text }: { text: string }) {
+  const { code, prose } = splitCode(text)
+  return (
+    <div className="grid min-w-0 gap-2">
+      <Prose headings="card" size="xs">
+        <MarkdownCodeBlock code={code} language={languageOf(code)} />
+      </Prose>
+      {prose && <Written className="text-muted-foreground" text={prose} />}
+    </div>
+  )
+}

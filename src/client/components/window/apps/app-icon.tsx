@@ -1,0 +1,53 @@
+import { drawableAddress, isDirectoryIconUrl } from '../../../../shared/app-files.ts'
+import { useImageArrival } from '../../../hooks/use-image-arrival.ts'
+import { cn } from '../../../lib/cn.ts'
+import { Favicon } from '../../links/site-icon.tsx'
+
+/** The plate, and a service's mark on it. An app's own icon brings its ground along and fills the plate. */
+const SIZES = {
+  sm: { plate: 'size-4.5 rounded-[5px]', mark: 'size-3' },
+  default: { plate: 'size-9 rounded-[9px]', mark: 'size-5.5' },
+  lg: { plate: 'size-11 rounded-xl', mark: 'size-7' },
+  xl: { plate: 'size-14 rounded-[14px]', mark: 'size-8.5' },
+}
+
+type AppIconProps = { className?: string; icon?: string; name: string; site?: string; size?: 'lg' | 'sm' | 'xl' }
+
+/** An app's icon on a light plate, also in the dark: services draw their marks for one. */
+export function AppIcon({ className, icon, name, site, size }: AppIconProps) {
+  const { mark, plate } = SIZES[size ?? 'default']
+  return (
+    <span
+      aria-hidden
+      className={cn(
+        'light grid flex-none place-items-center overflow-hidden bg-white text-foreground shadow-[0_0_0_1px_var(--border),var(--elevation-xs-soft)] dark:bg-[oklch(0.93_0.004_75)]',
+        plate,
+        className,
+      )}
+    >
+      {icon ? (
+        <IconImage className={isDirectoryIconUrl(icon) ? cn('object-contain', mark) : 'size-full object-cover'} key={icon} source={icon} />
+      ) : site ? (
+        <Favicon className={cn('border-0', mark)} fallback={<Initial name={name} />} hasTooltip={false} url={site} />
+      ) : (
+        <Initial name={name} />
+      )}
+    </span>
+  )
+}
+
+function IconImage({ className, source }: { className: string; source: string }) {
+  const address = drawableAddress(source)
+  const { attach, className: arriving, onLoad } = useImageArrival(address, 'icon')
+  return <img alt="" className={cn(className, arriving)} draggable={false} loading="lazy" onLoad={onLoad} ref={attach} src={address} />
+}
+
+const Initial = ({ name }: { name: string }) => (
+  <span className="grid size-full place-items-center text-sm font-semibold text-soft-foreground">{initialOf(name)}</span>
+)
+
+/** The letter that stands for an app without an icon. */
+export function initialOf(label: string): string {
+  const first = label.trim().codePointAt(0)
+  return first === undefined ? '' : String.fromCodePoint(first).toUpperCase()
+}

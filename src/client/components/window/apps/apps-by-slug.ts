@@ -1,0 +1,37 @@
+import { atom, useAtomValue } from 'jotai'
+import type { CatalogMark } from '../../../../shared/apps/categories.ts'
+import type { ListedApp } from '../../../../shared/apps/listed-app.ts'
+
+/** An app as any screen can name it. */
+export type AppBySlug = {
+  name: string
+  home?: string
+  icon?: string
+  site?: string
+  /** Only for apps of the workspace: whether its server runs on this computer, and its name beside others of the same service. */
+  local?: boolean
+  title?: string
+}
+export type AppsBySlug = Readonly<Record<string, AppBySlug>>
+
+/** Every app that a screen can name: the directory's services, and over them the workspace's own apps. */
+export const appsBySlugAtom = atom<AppsBySlug>({})
+export const useAppsBySlug = (): AppsBySlug => useAtomValue(appsBySlugAtom)
+
+export function appsBySlug(directory: readonly CatalogMark[] = [], apps: readonly ListedApp[] = []): AppsBySlug {
+  return Object.fromEntries([
+    ...directory.map(({ domain, home, icon, name, slug }) => [slug, { name, home, icon, site: `https://${domain}` }] as const),
+    ...apps.map((app) => {
+      const { home, icon, name, site, slug, type } = app
+      return [slug, { name, home, icon, site, local: type === 'mcp-local', title: titleAmong(app, apps) }] as const
+    }),
+  ])
+}
+
+/** Whether another app of the workspace is an account of the same service. */
+export const isOneOfSeveral = ({ service, slug }: ListedApp, apps: readonly ListedApp[]): boolean =>
+  service !== undefined && apps.some((other) => other.slug !== slug && other.service === service)
+
+/** Accounts of one service are told apart by their names. */
+const titleAmong = (app: ListedApp, apps: readonly ListedApp[]): string =>
+  app.account && isOneOfSeveral(app, apps) ? `${app.name} · ${app.account}` : app.name

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import type { CatalogMark } from '../../../../shared/apps/categories.ts'
+import type { AppTool, ListedApp } from '../../../../shared/apps/listed-app.ts'
+import { parseSequence, splitCode } from './answers/answer-text.ts'
+import { childrenOf, detailRead, recordsOf, summaryOf, titleOf } from './answers/records.ts'
+import { initialOf } from './app-icon.tsx'
+import { appsBySlug } from './apps-by-slug.ts'
+import { pagesInApps } from './home/pages-in-apps.ts'
+import { capabilitiesOf, firstSentence } from './page/capabilities.ts'
+
+const appOf = (slug: string, given: object = {}) => ({ slug, name: slug.toUpperCase(), type: 'mcp', ...given }) as ListedApp
+const readOf = (name: string, required: string[] = [], description?: string): AppTool => ({
+  name,
+  isRead: true,
+  params: required.map((param) => ({ name: param, type: 'string', required: true, ...(description && { description }) })),
+})
+
+test('the workspace’s apps stand before the directory’s services, and accounts of one service are told apart', () => {
+  const directory = ['mail', 'notes'].map((slug) => ({ slug, name: slug, domain: `${slug}.test` }) as CatalogMark)
+  const known = appsBySlug(directory, [
+    appOf('mail', { account: 'me@home.test', service: 'mail', site: 'https://own.test' }),
+    appOf('mail-2', { service: 'mail', type: 'mcp-local' }),
+    appOf('lone', { account: 'me@home.test', service: 'lone' }),
+  ])
+  expect(known.mail).toMatchObject({ local: false, name: 'MAIL', site: 'https://own.test', title: 'MAIL · me@home.test' })
+  expect(known['mail-2']).toMatchObject({ local: true, title: 'MAIL-2' })
+  expect(known.lone.title).toBe('LONE')
+  expect(known.notes).toEqual({ name: 'notes', site: 'https://notes.test' })
+  expect(['  élan', '🎻 strings', ' '].map(initialOf)).toEqual(['É', '🎻', ''])
+})
+
+test('a page belongs to the app whose address names it most closely', () => {
+  const apps = [
+    appOf('docs', { home: 'https://docs.suite.test/documents/' }),
+    appOf('suite', { site: 'https://www.suite.test' }),
+    appOf('suit', { site: 'https://suit.test' }),
+  ]
+  const pages = [
+    'https://docs.suite.test/documents/1',
+    'https://docs.suite.test/documentsque',
+    'https://notsuit.test/',
+    'file:///etc',
+    'https://suite.test/a',
+  ]
+  const visited = pages.map((url) => ({ url, visitedAt: 1 }))
+  expect(pagesInApps(visited, apps, 9).map(({ app, page }) => [app.slug, pages.indexOf(page.url)])).toEqual([
+    ['docs', 0],
+    ['suite', 1],
+    ['suite', 4],
+  ])
+  expect(pagesInApps(visited, apps, 1)).toHaveLength(1)
+})
+
+test('what an app can do is told by the first sentence of each tool, what can be browsed first', () => {
+  const long = `${'word '.repeat(60)}end.`
+  expect(
+    ['# \n\n> **Reads** `one_mail`. Then more.', 'No end\nsecond', '\n # \n', 'Version 2.1 of it! Yes.', long].map(firstSentence),
+  ).toEqual(['Reads onemail.', 'No end', undefined, 'Version 2.1 of it!', `${long.slice(0, 139).trimEnd()}…`])
+  const tools = [
+    readOf('search', ['query']),
+    readOf('whoami'),
+    readOf('list_mails'),
+    readOf('listFolders', ['of']),
+    { ...readOf('send'), isRead: false },
+  ]
+  const { does, finds } = capabilitiesOf(tools)
+  expect(finds.map(({ label }) => label)).toEqual(['Mails', 'Whoami', 'Folders', 'Search'])
+  expect(does).toEqual([{ name: 'send', label: 'Send', runsAsIs: false }])
+})
+
+test('answers are read as the records that they hold', () => {
+  expect(recordsOf({ page: 1, of: [1, 2], items: [{ id: 'a' }, 'b'] })).toEqual([{ id: 'a' }, { value: 'b' }])
+  expect([recordsOf({ items: [] }), recordsOf(7), recordsOf({ total: 7 })]).toEqual([[], [{ value: 7 }], [{ total: 7 }]])
+  expect([{ fileName: 'a.txt', id: 'x' }, { num_items: 3 }, { title: ' ', id: 'x' }, { ok: true, city: 'Ghent' }, {}].map(titleOf)).toEqual(
+    ['a.txt', 'num items', 'x', 'Ghent', 'Empty'],
+  )
+  const twelve = Array.from({ length: 12 }, (_, index) => ({ name: `n${index}` }))
+  expect(
+    [twelve, twelve.slice(0, 3), [[1]], { name: 'A', b: 1 }, { b: 1 }].map((value) => summaryOf(value, childrenOf(value)!.length)),
+  ).toEqual(['n0, n1, n2, … (12)', 'n0, n1, n2 (3)', '1 items', 'A · 2 fields', '1 field'])
+  expect([childrenOf(['a', null]), childrenOf({}), childrenOf('a')]).toEqual([undefined, undefined, undefined])
+})
+
+test('the read that fetches a listed record whole is the one about the same things', () => {
+  const record = { id: '7', title: 'Leak', url: 'https://x.test/7' }
+  const source = readOf('list_issues')
+  const reads = [source, readOf('get_user', ['user_id']), readOf('get_issue', ['issue_id']), readOf('search', ['query'])]
+  expect(detailRead(reads, source, record)).toEqual({ args: { issue_id: '7' }, score: 1, tool: 'get_issue' })
+  expect(detailRead([source, reads[1]], source, record)).toBeUndefined()
+  expect(detailRead([readOf('fetch', ['target'], 'The page’s URL.')], source, record)?.args).toEqual({ target: 'https://x.test/7' })
+  expect(detailRead([readOf('see', ['paid'])], source, record)).toBeUndefined()
+})
+
+test('texts of several values, and of code with words after it, are taken apart', () => {
+  const read = ['{"a":1}\n{"b":"}"}', '{"a":1}', '{"a":1} and', '{"a":1} "x" [2]', '{"a":1}{"b":', '{"a":1}{b}', ']{}{}'].map(parseSequence)
+  expect(read).toEqual([[{ a: 1 }, { b: '}' }], undefined, undefined, [{ a: 1 }, [2]], undefined, undefined, undefined])
+  expect(splitCode('{\n "a": 1\n}\nThere is more. Ask on.\nYes')).toEqual({ code: '{\n "a": 1\n}', prose: 'There is more. Ask on.\nYes' })
+  expect(splitCode('f({\n})\nlower case').prose).toBe('')
+})

@@ -1,0 +1,49 @@
+import { useMutation } from '@tanstack/react-query'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useAtomValue } from 'jotai'
+import { useMemo } from 'react'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { ConnectAppCard } from '../../../message-part/cards/connect-app-card.tsx'
+import {
+  TranscriptServicesContext,
+  useTranscriptServices,
+  type ToolCardProps,
+  type TranscriptServices,
+} from '../../../transcript/contexts.ts'
+import { toast } from '../../../ui/toast/index.ts'
+import { appsRpc } from '../apps-rpc.ts'
+import { ConnectWay } from '../page/connect-panel.tsx'
+import { signInsWaitingAtom } from '../sign-in/waiting.ts'
+import { useWorkspaceApps } from '../use-apps.ts'
+
+/** The card on which an agent asks for apps, with the apps as they stand and the ways to connect them. */
+export function LiveConnectAppCard(props: ToolCardProps) {
+  const given = useTranscriptServices()
+  const apps = useWorkspaceApps()
+  const waiting = useAtomValue(signInsWaitingAtom)
+  const { mutate: decline } = useMutation(
+    appsRpc.decline.mutationOptions({
+      onError: (cause) => toast.error('Couldn’t skip this app', { cause, description: reasonOf(cause) }),
+    }),
+  )
+  const services = useMemo(
+    (): TranscriptServices => ({
+      ...given,
+      ConnectApp: ConnectRow,
+      apps: apps?.map(({ status = 'untested', ...app }) => ({ ...app, status })),
+      signInsWaiting: new Set(Object.keys(waiting)),
+      skipApp: (slug) => decline({ slug }),
+    }),
+    [apps, decline, given, waiting],
+  )
+  return (
+    <TranscriptServicesContext value={services}>
+      <ConnectAppCard {...props} />
+    </TranscriptServicesContext>
+  )
+}
+
+function ConnectRow({ chatId, slug }: { chatId?: string; slug: string }) {
+  const app = useWorkspaceApps()?.find((one) => one.slug === slug)
+  return app ? <ConnectWay app={app} chatId={ChatIdSchema.safeParse(chatId).data} /> : null
+}

@@ -1,0 +1,89 @@
+import { Plus } from 'lucide-react'
+import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { Button } from '../../../ui/button.tsx'
+import { GlyphButton } from '../../../ui/glyph-button.tsx'
+import { waitingLine } from '../waiting-line.ts'
+import { Tile } from './tile.tsx'
+
+type AccountTilesProps = {
+  /** The workspace's apps of the service. */
+  apps: readonly ListedApp[]
+  entry: CatalogMark
+  isConnecting?: boolean
+  onOpen: (slug: string) => void
+  onConnectAnother: () => void
+}
+
+/** A service that the workspace has: each of its accounts, and the way to one more. */
+export function AccountTiles({ apps, entry, isConnecting, onConnectAnother, onOpen }: AccountTilesProps) {
+  const site = `https://${entry.domain}`
+  return (
+    <>
+      {apps.map((app) => (
+        <Tile
+          icon={app.icon ?? entry.icon}
+          key={app.slug}
+          line={app.status === 'connected' ? (app.account ?? 'In your apps') : waitingLine(app)}
+          name={app.name}
+          onOpen={() => onOpen(app.slug)}
+          site={app.site ?? site}
+          target={app.slug}
+        >
+          <Button aria-label={`Open ${app.name}`} onClick={() => onOpen(app.slug)} size="xs" type="button" variant="outline">
+            Open
+          </Button>
+        </Tile>
+      ))}
+      <Tile
+        icon={entry.icon}
+        key={`${entry.slug}:another`}
+        line="Connect another account"
+        name={entry.name}
+        onOpen={() => !isConnecting && onConnectAnother()}
+        site={site}
+      >
+        <GlyphButton
+          aria-label={`Connect another ${entry.name} account`}
+          className="h-7 px-2"
+          disabled={isConnecting}
+          onClick={onConnectAnother}
+          size="sm"
+        >
+          Connect
+        </GlyphButton>
+      </Tile>
+    </>
+  )
+}
+
+type UnlistedTileProps = {
+  name: string
+  /** Nothing in the directory fits the words. */
+  isOnlyOne: boolean
+  onConnect: () => void
+}
+
+/** A service that the directory doesn't list: the agent finds the way in. */
+export const UnlistedTile = ({ isOnlyOne, name, onConnect }: UnlistedTileProps) => (
+  <li
+    className={cn(
+      'flex h-15 min-w-0 items-center gap-3 rounded-xl border border-dashed border-input px-3 text-muted-foreground',
+      isOnlyOne && 'col-span-full',
+    )}
+  >
+    <span className="grid size-9 flex-none place-items-center rounded-[9px] bg-muted">
+      <Plus size={16} />
+    </span>
+    <span className="min-w-0 flex-1">
+      <span className="block truncate text-sm font-medium text-foreground">
+        {isOnlyOne ? `“${name}” isn’t listed` : `Connect “${name}” anyway`}
+      </span>
+      <span className="block truncate text-xs">Tesselwick will figure out how to connect it for you.</span>
+    </span>
+    <GlyphButton className="h-7 flex-none px-2 text-foreground" onClick={onConnect} size="sm">
+      Connect
+    </GlyphButton>
+  </li>
+)

@@ -1,0 +1,41 @@
+import { useRouter } from '@tanstack/react-router'
+import { useSetAtom } from 'jotai'
+import { useEffect } from 'react'
+import { appHref } from '../../../../../shared/screen-routes.ts'
+import { appsSeenAtAtom } from '../../apps-rail-mark.ts'
+import { useWindow } from '../../context.ts'
+import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
+import { useGroupTab } from '../../tab-content/group-tab.ts'
+import { useTabSurface } from '../../tab-surface.ts'
+import { useListedApps } from '../use-apps.ts'
+import { AppsHome } from './apps-home.tsx'
+
+const VIEW = { screen: 'apps', told: { screen: 'apps' } } as const
+
+/** The Apps place. */
+export function AppsRoute() {
+  const tab = useGroupTab()
+  const { history } = useRouter()
+  const { openPage } = useWindow()
+  useTabSurface('view', tab ? null : VIEW)
+  useSeenApps()
+  return (
+    <AppsHome
+      onOpenApp={(slug) => history.push(appHref(slug))}
+      onOpenPage={(url) => {
+        if (tab) lateBrowserTabs.whenThere(() => lateBrowserTabs.now()?.pageInPlaceOf(tab, url))
+        else openPage(url)
+      }}
+      showsConnect={!tab}
+    />
+  )
+}
+
+/** Whoever looks at the place knows which apps need them: the rail stops saying so. */
+function useSeenApps() {
+  const apps = useListedApps()
+  const setSeenAt = useSetAtom(appsSeenAtAtom)
+  useEffect(() => {
+    if (apps) void setSeenAt(Date.now())
+  }, [apps, setSeenAt])
+}

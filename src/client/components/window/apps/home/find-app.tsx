@@ -1,0 +1,137 @@
+import { useQuery } from '@tanstack/react-query'
+import { Search, X } from 'lucide-react'
+import { useState, type RefObject } from 'react'
+import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Delayed } from '../../../ui/delayed.tsx'
+import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../../ui/input-group.tsx'
+import { PageSection } from '../../../ui/page-section.tsx'
+import { appsRpc } from '../apps-rpc.ts'
+import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
+import { useDebouncedValue } from '../use-debounced-value.ts'
+import { AccountTiles, UnlistedTile } from './account-tiles.tsx'
+import { CategoryGroups } from './category-groups.tsx'
+import { TileSkeletons } from './marks.tsx'
+import { Tile, TileGrid } from './tile.tsx'
+
+/** After the last key. */
+const SEARCH_AFTER_MS = 150
+
+type FindAppProps = {
+  apps: readonly ListedApp[]
+  /** Nothing until it has arrived. */
+  directory?: readonly CatalogMark[]
+  field: RefObject<HTMLInputElement | null>
+  onOpenApp: (slug: string) => void
+}
+
+/** The directory: by category, and by the words that the person searches for. */
+export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
+  const [typed, setTyped] = useState('')
+  const words = useDebouncedValue(typed.trim(), SEARCH_AFTER_MS)
+  const { connect, isConnecting } = useConnectFromDirectory()
+  const ask = useAskInDraft()
+  const { data: found } = useQuery({
+    ...appsRpc.searchCatalog.queryOptions({ input: { typed: words } }),
+    enabled: words !== '',
+    placeholderData: (before) => before,
+  })
+  const appsOf = ({ slug }: CatalogMark) => apps.filter(({ service }) => service === slug)
+
+  const catalogTile = (entry: CatalogMark) => (
+    <Tile
+      icon={entry.icon}
+      key={entry.slug}
+      line={entry.tagline.replace(/\.$/, '')}
+      name={entry.name}
+      onOpen={() => onOpenApp(entry.slug)}
+      site={`https://${entry.domain}`}
+      target={entry.slug}
+    >
+      <Button
+        aria-label={`Connect ${entry.name}`}
+        className="h-7 px-2.5"
+        disabled={isConnecting}
+        onClick={() => connect(entry)}
+        size="xs"
+        type="button"
+        variant="secondary"
+      >
+        Connect
+      </Button>
+    </Tile>
+  )
+
+  return (
+    <PageSection
+      action={
+        <InputGroup className="h-7 w-64 max-w-[60vw] rounded-sm">
+          <InputGroupAddon className="pl-2">
+            <Search size={14} />
+          </InputGroupAddon>
+          <InputGroupInput
+            aria-label="Search the directory of apps"
+            className="px-2"
+            maxLength={200}
+            onChange={({ target }) => setTyped(target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Escape' || !typed || event.nativeEvent.isComposing) return
+              event.stopPropagation()
+              setTyped('')
+            }}
+            placeholder={directory ? `Search ${directory.length} apps` : 'Search apps'}
+            ref={field}
+            spellCheck={false}
+            value={typed}
+          />
+          {typed && (
+            <InputGroupButton
+              aria-label="Clear search"
+              className="mr-0.5"
+              onClick={() => {
+                setTyped('')
+                field.current?.focus()
+              }}
+              size="icon-xs"
+            >
+              <X size={14} />
+            </InputGroupButton>
+          )}
+        </InputGroup>
+      }
+      className="gap-3 [&>header]:items-center"
+      title="Find an app"
+    >
+      {words && typed.trim() ? (
+        <TileGrid label="Found apps">
+          {found?.map((entry) => {
+            const own = appsOf(entry)
+            if (!own.length) return catalogTile(entry)
+            return (
+              <AccountTiles
+                apps={own}
+                entry={entry}
+                isConnecting={isConnecting}
+                key={entry.slug}
+                onConnectAnother={() => connect(entry, { another: true })}
+                onOpen={onOpenApp}
+              />
+            )
+          })}
+          {found && <UnlistedTile isOnlyOne={!found.length} name={words} onConnect={() => ask(`Connect ${words}`)} />}
+        </TileGrid>
+      ) : directory ? (
+        <div className="grid min-w-0 gap-5">
+          <CategoryGroups entries={directory.filter((entry) => !appsOf(entry).length)} renderTile={catalogTile} />
+        </div>
+      ) : (
+        <Delayed>
+          <TileGrid>
+            <TileSkeletons />
+          </TileGrid>
+        </Delayed>
+      )}
+    </PageSection>
+  )
+}

@@ -1,0 +1,13 @@
+import { useSetAtom } from 'jotai'
+import { useEffect, useMemo } from 'react'
+import { appsBySlug, appsBySlugAtom } from './apps-by-slug.ts'
+import { useDirectory, useWorkspaceApps } from './use-apps.ts'
+
+/** Keeps what the window's other screens know of apps. It draws nothing. */
+export function KnownApps() {
+  const [apps, directory] = [useWorkspaceApps(), useDirectory()]
+  const known = useMemo(() => appsBySlug(directory, apps), [apps, directory])
+  const keep = useSetAtom(appsBySlugAtom)
+  useEffect(() => keep(known), [keep, known])
+  return null
+}

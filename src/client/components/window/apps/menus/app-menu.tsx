@@ -1,0 +1,157 @@
+import { useMutation } from '@tanstack/react-query'
+import { Ellipsis, LogOut, PlugZap, Trash2, UserPen } from 'lucide-react'
+import { useRef, useState, type ReactElement, type ReactNode } from 'react'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import type { Destination } from '../../../../hooks/open-files/destinations.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../../../ui/alert-dialog.tsx'
+import { Button } from '../../../ui/button.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../../ui/context-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
+import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
+import { toast } from '../../../ui/toast/index.ts'
+import { appsRpc } from '../apps-rpc.ts'
+import { AccountDialog } from './account-dialog.tsx'
+import { useAppTest } from './use-app-test.ts'
+
+export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status'> & {
+  /** Called once the app is no longer part of the workspace. */
+  onRemoved?: () => void
+}
+
+const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
+
+/** What can be done with an app, as rows for either kind of menu. The dialogs that they open stand beside the menu. */
+export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status }: AppMenuInputs) {
+  const [asked, setAsked] = useState<'account' | 'removal'>()
+  // The keyboard goes to the dialog, not back to where the menu was raised.
+  const opensDialog = useRef(false)
+  const ask = (dialog: 'account' | 'removal') => () => {
+    opensDialog.current = true
+    setAsked(dialog)
+  }
+  const close = () => setAsked(undefined)
+  const test = useAppTest(name)
+  const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause }) })
+  const naming = useMutation(appsRpc.nameAccount.mutationOptions(failing('Couldn’t name this account')))
+  const disconnecting = useMutation(appsRpc.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
+  const removing = useMutation(appsRpc.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }))
+  return {
+    items: ({ Item, Separator }: Pick<MenuComponents, 'Item' | 'Separator'>) => (
+      <>
+        <Item disabled={test.isPending} onSelect={() => test.mutate({ slug })}>
+          <PlugZap {...MARK} />
+          Test connection
+        </Item>
+        <Item onSelect={ask('account')}>
+          <UserPen {...MARK} />
+          {account ? 'Rename account…' : 'Name this account…'}
+        </Item>
+        {(status === 'connected' || hasCredential) && (
+          <Item onSelect={() => disconnecting.mutate({ slug })}>
+            <LogOut {...MARK} />
+            Sign out on this computer
+          </Item>
+        )}
+        <Separator />
+        <Item onSelect={ask('removal')} variant="destructive">
+          <Trash2 {...MARK} />
+          Remove…
+        </Item>
+      </>
+    ),
+    dialog: (
+      <>
+        <AccountDialog
+          initial={account}
+          name={name}
+          onOpenChange={close}
+          onSave={(next) => {
+            close()
+            naming.mutate({ account: next, slug })
+          }}
+          open={asked === 'account'}
+        />
+        <AlertDialog onOpenChange={close} open={asked === 'removal'}>
+          <AlertDialogContent>
+            <AlertDialogHeader>
+              <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
+              <AlertDialogDescription>
+                Agents lose it, and what they have learned about using it, on all of your computers. Nothing in {name} itself changes.
+              </AlertDialogDescription>
+            </AlertDialogHeader>
+            <AlertDialogFooter>
+              <AlertDialogCancel>Cancel</AlertDialogCancel>
+              <AlertDialogAction onClick={() => removing.mutate({ slug })} variant="destructive">
+                Remove
+              </AlertDialogAction>
+            </AlertDialogFooter>
+          </AlertDialogContent>
+        </AlertDialog>
+      </>
+    ),
+    onCloseAutoFocus(event: Event) {
+      if (opensDialog.current) event.preventDefault()
+      opensDialog.current = false
+    },
+  }
+}
+
+/** The app's menu behind three dots. */
+export function AppMenuButton(app: AppMenuInputs) {
+  const { dialog, items, onCloseAutoFocus } = useAppMenu(app)
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button aria-label={`More for ${app.name}`} size="icon-sm" variant="ghost-toolbar">
+            <Ellipsis absoluteStrokeWidth size={16} strokeWidth={2} />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="start" className="min-w-52" onCloseAutoFocus={onCloseAutoFocus}>
+          {items(dropdownMenuComponents)}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {dialog}
+    </>
+  )
+}
+
+type AppContextMenuProps = AppMenuInputs & {
+  /** What stands for the app. */
+  children: ReactElement
+  /** The ways to open it. */
+  opens: readonly Destination[]
+}
+
+/** The same menu for a right click, after the ways to open what was clicked. */
+export function AppContextMenu({ children, opens, ...app }: AppContextMenuProps) {
+  const { dialog, items, onCloseAutoFocus } = useAppMenu(app)
+  const rows: ReactNode[] = opens.flatMap(({ id, label, run }, index) => [
+    id === 'copy' && index > 0 && <ContextMenuSeparator key="before-copy" />,
+    <ContextMenuItem key={id} onSelect={run}>
+      {label}
+    </ContextMenuItem>,
+  ])
+  return (
+    <>
+      <ContextMenu modal={false}>
+        <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+        <ContextMenuContent className="min-w-52" onCloseAutoFocus={onCloseAutoFocus}>
+          {rows}
+          {opens.length > 0 && <ContextMenuSeparator />}
+          {items(contextMenuComponents)}
+        </ContextMenuContent>
+      </ContextMenu>
+      {dialog}
+    </>
+  )
+}

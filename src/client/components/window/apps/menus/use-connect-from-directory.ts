@@ -1,0 +1,34 @@
+import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { useMutation } from '@tanstack/react-query'
+import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
+import { appHref } from '../../../../../shared/screen-routes.ts'
+import { toast } from '../../../ui/toast/index.ts'
+import { useWindow } from '../../context.ts'
+import { beginDraft } from '../../openers/begin-draft.ts'
+import { appsRpc } from '../apps-rpc.ts'
+
+/** Hands words to a draft, for the person to send. */
+export function useAskInDraft(): (words: string) => void {
+  const { ask, openScreen } = useWindow()
+  return ask ?? ((words) => openScreen(beginDraft({ words })))
+}
+
+/** Connects a service of the directory: on the app's own page where the directory knows the way in, else by asking the agent. */
+export function useConnectFromDirectory() {
+  const { openScreen } = useWindow()
+  const ask = useAskInDraft()
+  const { isPending, mutate } = useMutation(appsRpc.setUp.mutationOptions())
+  const connect = ({ name, slug }: Pick<CatalogMark, 'name' | 'slug'>, { another = false } = {}) =>
+    mutate(
+      { slug },
+      {
+        onError: (cause) => void toast.error(`Couldn’t set up ${name}`, { cause }),
+        onSuccess(answer) {
+          if (answer.kind === 'set-up') return openScreen(appHref(answer.slug))
+          const mention = appMentionToken(name, slug)
+          return ask(another ? `Connect another ${mention} account` : `Connect ${mention}`)
+        },
+      },
+    )
+  return { connect, isConnecting: isPending }
+}

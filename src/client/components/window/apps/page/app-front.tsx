@@ -1,0 +1,183 @@
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
+import { useState, type ReactNode } from 'react'
+import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { appHref } from '../../../../../shared/screen-routes.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Delayed } from '../../../ui/delayed.tsx'
+import { GlyphButton } from '../../../ui/glyph-button.tsx'
+import { Skeleton } from '../../../ui/skeleton.tsx'
+import { useWindow } from '../../context.ts'
+import { useTabSurface } from '../../tab-surface.ts'
+import type { Reading } from '../answers/reading.ts'
+import { AppIcon } from '../app-icon.tsx'
+import { AppMenuButton } from '../menus/app-menu.tsx'
+import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
+import { useDirectory, useWorkspaceApps } from '../use-apps.ts'
+import { AccountSwitcher } from './account-switcher.tsx'
+import { AppTools } from './app-tools.tsx'
+import { ConnectPanel } from './connect-panel.tsx'
+
+type AppFrontProps = {
+  slug: string
+  /** Whether the tab is told what is in view. */
+  reportsScreen: boolean
+  /** The way back to the Apps place. */
+  onToApps: () => void
+}
+
+/** One app: what it is, what it still needs of the person, and what agents can do by it. */
+export function AppFront({ onToApps, reportsScreen, slug }: AppFrontProps) {
+  const [apps, directory] = [useWorkspaceApps(), useDirectory()]
+  const app = apps?.find((one) => one.slug === slug)
+  const entry = directory?.find((one) => one.slug === (app?.service ?? slug))
+  const [reading, setReading] = useState<Reading>()
+  const shown = app ?? entry
+  useTabSurface('view', reportsScreen && shown ? viewOf({ app, entry, reading }) : null)
+  return (
+    <div className="size-full scroll-fade overflow-y-auto">
+      <div className="@container mx-auto w-[min(52rem,100%-3rem)] py-6">
+        {app ? (
+          <WorkspaceApp app={app} apps={apps ?? []} entry={entry} key={slug} onReading={setReading} onToApps={onToApps} />
+        ) : apps && entry ? (
+          <ListedService entry={entry} />
+        ) : apps && directory ? (
+          <div className="grid justify-items-center gap-3 py-20 text-center">
+            <p className="text-base text-muted-foreground">There is no app called “{slug}” here.</p>
+            <Button onClick={onToApps} size="sm" type="button">
+              Show all apps
+            </Button>
+          </div>
+        ) : (
+          <Delayed>
+            <div aria-hidden className="flex items-center gap-4">
+              <Skeleton className="size-14 rounded-[14px]" />
+              <Skeleton className="h-4 w-32" />
+            </div>
+          </Delayed>
+        )}
+      </div>
+    </div>
+  )
+}
+
+type Viewed = { app?: ListedApp | undefined; entry?: CatalogMark | undefined; reading?: Reading | undefined }
+
+function viewOf({ app, entry, reading }: Viewed): { screen: 'apps'; told: ViewContext } {
+  const { name = '', slug = '' } = app ?? entry ?? {}
+  const site = app?.site ?? (entry && `https://${entry.domain}`)
+  const standing = app ? (app.status ?? 'untested') : 'not-set-up'
+  return { screen: 'apps', told: { screen: 'apps', app: { name, slug, standing, ...(site && { site }), ...(reading && { reading }) } } }
+}
+
+type HeadProps = { action?: ReactNode; icon?: string; menu?: ReactNode; name: string; site?: string; under: ReactNode }
+
+const Head = ({ action, icon, menu, name, site, under }: HeadProps) => (
+  <header className="flex min-w-0 flex-wrap items-center gap-x-4 gap-y-3 pb-5">
+    <AppIcon icon={icon} name={name} site={site} size="xl" />
+    <div className="min-w-32 flex-1">
+      <div className="flex min-w-0 items-center gap-1">
+        <h1 className="truncate text-lg font-semibold" dir="auto">
+          {name}
+        </h1>
+        {menu}
+      </div>
+      {under}
+    </div>
+    {action}
+  </header>
+)
+
+type WorkspaceAppProps = {
+  app: ListedApp
+  apps: readonly ListedApp[]
+  entry?: CatalogMark
+  onReading: (reading?: Reading) => void
+  onToApps: () => void
+}
+
+function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppProps) {
+  const { openPage, openScreen } = useWindow()
+  const { connect, isConnecting } = useConnectFromDirectory()
+  const { name, service, slug } = app
+  const home = app.home ?? app.site
+  const others = service === undefined ? [] : apps.filter((other) => other.slug !== slug && other.service === service)
+  return (
+    <>
+      <Head
+        action={
+          home && (
+            <Button onClick={() => openPage(home, { newTab: true })} type="button">
+              Open {name}
+            </Button>
+          )
+        }
+        icon={app.icon ?? entry?.icon}
+        menu={<AppMenuButton {...app} onRemoved={onToApps} />}
+        name={name}
+        site={app.site}
+        under={
+          entry ? (
+            <AccountSwitcher
+              account={app.account}
+              connecting={isConnecting}
+              onConnectAnother={() => connect(entry, { another: true })}
+              onOpen={(other) => openScreen(appHref(other))}
+              others={others}
+            />
+          ) : (
+            <p className="truncate text-sm text-muted-foreground">{app.account ?? app.endpoint}</p>
+          )
+        }
+      />
+      {app.status !== 'connected' ? (
+        <ConnectPanel app={app} />
+      ) : app.type === 'mcp' || app.type === 'mcp-local' ? (
+        <AppTools app={app} onReading={onReading} />
+      ) : (
+        <AskForApp app={app} />
+      )}
+    </>
+  )
+}
+
+/** Nobody can list what an API or a website lets one do. */
+function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
+  const ask = useAskInDraft()
+  return (
+    <div className="grid justify-items-start gap-3">
+      <p className="text-base text-pretty text-soft-foreground">
+        {type === 'web'
+          ? `Agents use ${name} on its site, in the built-in browser, signed in as you are there.`
+          : `Agents use ${name} through its API. Name it in a chat, with what you want to know or have done.`}
+      </p>
+      <GlyphButton onClick={() => ask(`${appMentionToken(name, slug)} `)} size="sm">
+        Ask about {name}
+      </GlyphButton>
+    </div>
+  )
+}
+
+/** A service that isn't set up yet. */
+function ListedService({ entry }: { entry: CatalogMark }) {
+  const { openPage } = useWindow()
+  const { connect, isConnecting } = useConnectFromDirectory()
+  const { domain, home, icon, name, tagline } = entry
+  return (
+    <>
+      <Head icon={icon} name={name} site={`https://${domain}`} under={<p className="text-sm text-muted-foreground">{domain}</p>} />
+      <div className="grid justify-items-start gap-4">
+        <p className="text-base text-pretty">{tagline}</p>
+        <div className="flex flex-wrap gap-2">
+          <Button disabled={isConnecting} onClick={() => connect(entry)} size="sm" type="button" variant="brand">
+            Connect
+          </Button>
+          <Button onClick={() => openPage(home ?? `https://${domain}`, { newTab: true })} size="sm" type="button" variant="outline">
+            Open its site
+          </Button>
+        </div>
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,113 @@
+import { useQuery } from '@tanstack/react-query'
+import { ArrowLeft } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Delayed } from '../../../ui/delayed.tsx'
+import type { OnReading } from '../answers/reading.ts'
+import { appsRpc } from '../apps-rpc.ts'
+import { AnswerPane } from './answer-pane.tsx'
+import { capabilitiesOf, type Capability } from './capabilities.ts'
+import { Section, SkeletonGroup, SkeletonRows } from './placeholders.tsx'
+import { ToolSheet } from './tool-sheet.tsx'
+
+/** A server's tools change with its versions, not from one look to the next. */
+const TOOLS_FRESH_MS = 5 * 60_000
+/** Beside each other where there is room; else the list, and what was picked of it in its place. */
+const COLUMNS =
+  'grid min-w-0 grid-cols-[minmax(0,1fr)] gap-6 @2xl:grid-cols-[14rem_minmax(0,1fr)] @4xl:gap-8 @3xl:grid-cols-[17.5rem_minmax(0,1fr)]'
+
+/** What an app lets agents look up and change, and what its reads answer. */
+export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; onReading: OnReading }) {
+  const {
+    data: tools,
+    error,
+    refetch,
+  } = useQuery({
+    ...appsRpc.inspector.tools.queryOptions({ input: { slug } }),
+    retry: false,
+    staleTime: TOOLS_FRESH_MS,
+  })
+  const { does, finds } = useMemo(() => capabilitiesOf(tools ?? []), [tools])
+  const [picked, setPicked] = useState<string>()
+  if (error && !tools) {
+    return (
+      <div className="grid justify-items-start gap-2 text-sm" role="alert">
+        <p className="font-medium">Couldn’t ask {name} what it can do</p>
+        <p className="wrap-anywhere text-muted-foreground">{reasonOf(error)}</p>
+        <Button className="mt-1" onClick={() => void refetch()} size="sm" type="button">
+          Try again
+        </Button>
+      </div>
+    )
+  }
+  if (!tools) {
+    return (
+      <Delayed>
+        <Section className={COLUMNS}>
+          <SkeletonGroup />
+          <div className="hidden @2xl:block">
+            <SkeletonRows count={6} />
+          </div>
+        </Section>
+      </Delayed>
+    )
+  }
+  const first = finds.find(({ runsAsIs }) => runsAsIs) ?? finds.at(0) ?? does.at(0)
+  const shown = tools.find((tool) => tool.name === picked) ?? tools.find((tool) => tool.name === first?.name)
+  if (!shown) return <p className="text-sm text-muted-foreground">{name} offers agents nothing yet.</p>
+  const runsAsIs = finds.some((one) => one.name === shown.name && one.runsAsIs)
+  const groups = { onPick: setPicked, shown: shown.name }
+  return (
+    <div className={COLUMNS}>
+      <div className={cn('-mx-2.5 grid min-w-0 content-start gap-4.5', picked && 'hidden @2xl:grid')}>
+        <CapabilityGroup {...groups} capabilities={finds} title="Looks up" />
+        <CapabilityGroup {...groups} capabilities={does} title="Changes, when you ask in a chat" />
+      </div>
+      <div className={cn('min-w-0', !picked && 'hidden @2xl:block')}>
+        <Button className="-ml-2 mb-1 @2xl:hidden" onClick={() => setPicked(undefined)} size="xs" type="button" variant="ghost">
+          <ArrowLeft size={14} />
+          All that {name} does
+        </Button>
+        {runsAsIs ? (
+          <AnswerPane key={shown.name} onReading={onReading} reads={tools.filter(({ isRead }) => isRead)} slug={slug} tool={shown} />
+        ) : (
+          <ToolSheet appName={name} tool={shown} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+type CapabilityGroupProps = { capabilities: readonly Capability[]; onPick: (tool: string) => void; shown: string; title: string }
+
+const CapabilityGroup = ({ capabilities, onPick, shown, title }: CapabilityGroupProps) =>
+  capabilities.length > 0 && (
+    <section className="min-w-0">
+      <h2 className="px-2.5 pb-1 text-xs font-medium text-muted-foreground">{title}</h2>
+      <ul aria-label={title}>
+        {capabilities.map(({ detail, label, name }) => (
+          <li key={name}>
+            <button
+              aria-current={name === shown || undefined}
+              className={cn(
+                'block w-full min-w-0 rounded-md px-2.5 py-1.75 text-left select-none hover:bg-accent',
+                name === shown && '@2xl:bg-accent',
+              )}
+              onClick={() => onPick(name)}
+              type="button"
+            >
+              <span className="block truncate text-sm font-medium">{label}</span>
+              {detail && (
+                <span className="block truncate text-xs text-muted-foreground" title={detail}>
+                  {detail}
+                </span>
+              )}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  )

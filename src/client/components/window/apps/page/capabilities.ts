@@ -1,0 +1,46 @@
+import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
+import { wordsOf } from '../answers/records.ts'
+
+/** Something that an app lets agents do, as its page names it. */
+export type Capability = {
+  name: string
+  label: string
+  detail?: string
+  /** It reads, and needs nothing to be given. */
+  runsAsIs: boolean
+}
+
+const DETAIL_LIMIT = 140
+
+/** The first sentence of a tool's description, without the marks of Markdown. */
+export function firstSentence(description: string): string | undefined {
+  const line = description
+    .split('\n')
+    .map((text) => text.replace(/^[#>*\-\s]+/, '').trim())
+    .find(Boolean)
+    ?.replace(/[*_`]+/g, '')
+  if (!line) return undefined
+  const sentence = /^.*?[.!?](?=\s|$)/.exec(line)?.[0] ?? line
+  return sentence.length > DETAIL_LIMIT ? `${sentence.slice(0, DETAIL_LIMIT - 1).trimEnd()}…` : sentence
+}
+
+/** What the agent finds by an app, what can be looked at without a word first, and what it changes there. */
+export function capabilitiesOf(tools: readonly AppTool[]): { finds: Capability[]; does: Capability[] } {
+  const finds = tools.filter(({ isRead }) => isRead).toSorted(listsFirst)
+  return {
+    finds: finds.map(capabilityOf).toSorted(browsableFirst),
+    does: tools.filter(({ isRead }) => !isRead).map(capabilityOf),
+  }
+}
+
+function capabilityOf({ description, isRead, name, params }: AppTool): Capability {
+  const detail = description && firstSentence(description)
+  return { name, label: labelOf(name), ...(detail && { detail }), runsAsIs: isRead && params.every(({ required }) => !required) }
+}
+
+/** What a read lists is its own name. */
+export const labelOf = (tool: string): string => wordsOf(wordsOf(tool).replace(/^(?:get all|list(?: all)?) (?=.)/i, ''))
+
+const lists = ({ name }: Pick<AppTool, 'name'>) => /(?:^|[^a-z])list(?:$|[^a-z])/i.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))
+const listsFirst = (one: AppTool, other: AppTool) => Number(lists(other)) - Number(lists(one))
+const browsableFirst = (one: Capability, other: Capability) => Number(other.runsAsIs) - Number(one.runsAsIs)

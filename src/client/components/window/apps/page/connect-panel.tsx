@@ -1,0 +1,179 @@
+import { useMutation } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { useState, type ReactNode } from 'react'
+import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { Button } from '../../../ui/button.tsx'
+import { Input } from '../../../ui/input.tsx'
+import { Spinner } from '../../../ui/spinner.tsx'
+import { useWindow } from '../../context.ts'
+import { appsRpc } from '../apps-rpc.ts'
+import { SignIn } from '../sign-in/sign-in.tsx'
+import { waitingLine } from '../waiting-line.ts'
+import { needOf } from './needs.ts'
+
+/** What the person gives or allows so that agents can use an app. What they see here is all that they agree to. */
+export function ConnectPanel({ app }: { app: ListedApp }) {
+  const need = needOf(app)
+  if (!need) return null
+  return (
+    <section aria-label={`Connect ${app.name}`} className="grid w-full max-w-120 gap-3 rounded-2xl bg-card p-4 shadow-sm">
+      <h2 className="text-base font-medium">{TITLES[need](app)}</h2>
+      <ConnectWay app={app} />
+    </section>
+  )
+}
+
+/** What the person does for the app, without a frame. `chatId` is the chat that asked for it. */
+export function ConnectWay({ app, chatId }: WayProps) {
+  const need = needOf(app)
+  if (!need) return null
+  const Way = WAYS[need]
+  // Another setup asks anew.
+  return <Way app={app} chatId={chatId} key={`${app.slug} ${app.credentialOrigin}`} />
+}
+
+const TITLES: Record<NonNullable<ReturnType<typeof needOf>>, (app: ListedApp) => string> = {
+  approval: ({ name }) => `Run ${name} on this computer?`,
+  key: ({ name }) => `Connect ${name} with a key`,
+  'sign-in': ({ name }) => `Sign in to ${name}`,
+  test: waitingLine,
+  web: ({ name }) => `Sign in to ${name} on its site`,
+}
+
+const WAYS = { approval: AllowServer, key: GiveKey, 'sign-in': SignIn, test: TestAgain, web: SignInOnSite }
+
+type WayProps = { app: ListedApp; chatId?: ChatId }
+
+/** What this try met, or why the last one failed. */
+function Trouble({ app, cause }: WayProps & { cause?: unknown }) {
+  const words = cause ? reasonOf(cause) || `Couldn’t connect ${app.name}.` : lastTrouble(app)
+  if (!words) return null
+  return (
+    <p className="text-sm wrap-anywhere text-destructive-ink" role="alert">
+      {words}
+    </p>
+  )
+}
+
+function lastTrouble({ connection, hasCredential, name, status }: ListedApp): string | undefined {
+  if (connection?.ended === 'expired') return 'That sign-in timed out.'
+  if (connection?.ended === 'refused') return `${name} won’t let this account connect directly.`
+  // What is merely missing is no trouble.
+  return status === 'failed' || (status === 'needs-key' && hasCredential) ? connection?.error : undefined
+}
+
+const Foot = ({ children }: { children: ReactNode }) => <div className="flex flex-wrap items-center gap-2">{children}</div>
+const Told = ({ children }: { children: ReactNode }) => <p className="text-sm text-pretty text-muted-foreground">{children}</p>
+const Place = ({ children }: { children: string }) => <span className="font-medium wrap-anywhere text-foreground">{children}</span>
+
+function GiveKey({ app, chatId }: WayProps) {
+  const { openPage } = useWindow()
+  const [value, setValue] = useState('')
+  const saving = useMutation(appsRpc.saveKey.mutationOptions({ onSuccess: () => setValue('') }))
+  const keyPage = app.type === 'web' ? undefined : app.keyPage
+  const { credentialOrigin: origin, name, slug } = app
+  return (
+    <form
+      className="grid gap-3"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (value.trim() && !saving.isPending) saving.mutate({ chatId, origin, slug, value: value.trim() })
+      }}
+    >
+      <Told>
+        It is kept in this computer’s keyring and goes only to <Place>{origin}</Place>. Agents use it without seeing it.
+      </Told>
+      <Input
+        aria-label={`Key for ${name}`}
+        autoComplete="off"
+        onChange={({ target }) => setValue(target.value)}
+        placeholder="Paste the key"
+        spellCheck={false}
+        type="password"
+        value={value}
+      />
+      <Trouble app={app} cause={saving.error} />
+      <Foot>
+        <Button disabled={!value.trim() || saving.isPending} size="sm" variant="brand">
+          {saving.isPending && <Spinner delay={0} />}
+          {saving.isPending ? 'Testing' : 'Connect'}
+        </Button>
+        {keyPage && (
+          <Button onClick={() => openPage(keyPage, { newTab: true })} size="sm" type="button" variant="ghost">
+            Get a key
+          </Button>
+        )}
+      </Foot>
+    </form>
+  )
+}
+
+function SignInOnSite({ app, chatId }: WayProps) {
+  const { openPage } = useWindow()
+  const confirming = useMutation(appsRpc.confirmWebSignIn.mutationOptions())
+  if (app.type !== 'web') return null
+  return (
+    <>
+      <Told>
+        Agents use <Place>{URL.parse(app.signIn)?.host ?? app.signIn}</Place> in the built-in browser, signed in as you are there.
+      </Told>
+      <Trouble app={app} cause={confirming.error} />
+      <Foot>
+        <Button onClick={() => openPage(app.signIn, { newTab: true })} size="sm" type="button" variant="brand">
+          Open its site
+        </Button>
+        <Button
+          disabled={confirming.isPending}
+          onClick={() => confirming.mutate({ chatId, origin: app.credentialOrigin, slug: app.slug })}
+          size="sm"
+          type="button"
+          variant="outline"
+        >
+          I’m signed in
+        </Button>
+      </Foot>
+    </>
+  )
+}
+
+function AllowServer({ app, chatId }: WayProps) {
+  const allowing = useMutation(appsRpc.allowServer.mutationOptions())
+  if (app.type !== 'mcp-local') return null
+  const { credentialOrigin: origin, runs, slug } = app
+  return (
+    <>
+      <Told>Agents reach it through a program that runs here with your rights, so allow it only if you trust who makes it:</Told>
+      <code className="rounded-md bg-muted px-2.5 py-1.5 font-mono text-xs wrap-anywhere select-text">{runs}</code>
+      <Trouble app={app} cause={allowing.error} />
+      <Foot>
+        <Button
+          disabled={allowing.isPending}
+          onClick={() => allowing.mutate({ chatId, origin, runs, slug })}
+          size="sm"
+          type="button"
+          variant="brand"
+        >
+          {allowing.isPending && <Spinner delay={0} />}
+          {allowing.isPending ? 'Starting' : 'Allow'}
+        </Button>
+      </Foot>
+    </>
+  )
+}
+
+function TestAgain({ app }: WayProps) {
+  const testing = useMutation(appsRpc.test.mutationOptions())
+  return (
+    <>
+      <Told>A test tells whether agents can use it now.</Told>
+      <Trouble app={app} cause={testing.error} />
+      <Foot>
+        <Button disabled={testing.isPending} onClick={() => testing.mutate({ slug: app.slug })} size="sm" type="button" variant="brand">
+          {testing.isPending && <Spinner delay={0} />}
+          {testing.isPending ? 'Testing' : 'Try again'}
+        </Button>
+      </Foot>
+    </>
+  )
+}

@@ -1,0 +1,36 @@
+import { useMutation } from '@tanstack/react-query'
+import { useAtom } from 'jotai'
+import { useContext } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ListedApp, SignInPlace } from '../../../../../shared/apps/listed-app.ts'
+import { openExternalLink } from '../../../../hooks/open-files/open-outside.ts'
+import { WindowContext } from '../../context.ts'
+import { appsRpc } from '../apps-rpc.ts'
+import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
+
+/** An app's own sign-in, as this window begins it, waits for it and gives it up. */
+export function useStartSignIn({ connection, credentialOrigin: origin, slug }: ListedApp, chatId?: ChatId) {
+  const openPage = useContext(WindowContext)?.openPage
+  const [waiting, setWaiting] = useAtom(signInsWaitingAtom)
+  const beginning = useMutation(appsRpc.signIn.mutationOptions())
+  const cancelling = useMutation(appsRpc.cancelSignIn.mutationOptions())
+
+  async function start(wanted: SignInPlace) {
+    const where = openPage ? wanted : 'external'
+    const begun = await beginning.mutateAsync({ origin, slug, opensIn: where, ...(chatId && { chatId }) }).catch(() => undefined)
+    if (begun?.kind !== 'started') return
+    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, where } }))
+    if (where === 'tab') openPage?.(begun.url, { newTab: true })
+    else openExternalLink(begun.url, { addReferral: false })
+  }
+  return {
+    start: (where: SignInPlace) => void start(where),
+    cancel() {
+      setWaiting((now) => withoutSignIns(now, [slug]))
+      cancelling.mutate({ slug })
+    },
+    isStarting: beginning.isPending,
+    error: beginning.error,
+    waiting: Object.hasOwn(waiting, slug) ? waiting[slug] : undefined,
+  }
+}

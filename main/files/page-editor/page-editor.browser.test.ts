@@ -150,6 +150,14 @@ test('one word changes and nothing else, and the page stands as it was shown', a
   expect((await guest.history()).entries).toHaveLength(1)
 })
 
+test('a click between two blocks puts the caret into the nearer one', async () => {
+  const page = await openForEditing('gap.html', '<body style="margin:0"><p style="margin:0 0 60px">One</p><p style="margin:0">Two</p>')
+  const { bottom } = (await valueOf(`document.querySelector('p').getBoundingClientRect().toJSON()`)) as { bottom: number }
+  await guest.click({ x: 100, y: bottom + 10 })
+  await typeKeys('!')
+  expect(await page.end()).toContain('One!</p>')
+})
+
 test('Enter, joining, line breaks and undo', async () => {
   const text = '<ul>\n  <li class="x" id="one">Milk and <em>bread</em>\n  <li>Salt\n</ul>\n<h2>Title</h2>\n'
   const page = await openForEditing('list.html', text)

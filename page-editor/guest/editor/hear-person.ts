@@ -18,6 +18,9 @@ type PersonServices = {
 /** Nothing in them is the file's own words. */
 const SHUT = 'iframe, object, embed, canvas, video, audio, svg, math, input, select, textarea'
 
+/** So far above or below words, in pixels, a press still means them. */
+const BESIDE = 64
+
 function stop(event: Event) {
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -36,17 +39,44 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     if (target instanceof HTMLImageElement) return screen.entryOf(target) ? { picture: target } : { why: BY_SCRIPT }
     if (!(target instanceof Element)) return {}
     if (target.closest(SHUT)) return { why: NOT_HERE }
-    const nearest = document.caretPositionFromPoint(event.clientX, event.clientY)?.offsetNode
-    if (nearest instanceof Text && target.contains(nearest) && nearest.data.trim()) return { block: blockOf(nearest.parentElement) }
+    const words = wordsAt(target, event.clientX, event.clientY)
+    if (words) return { block: blockOf(words.offsetNode.parentElement) }
     return target.childNodes.length ? {} : { block: blockOf(target) }
+  }
+  function wordsAt(within: Element, x: number, y: number): CaretPosition | undefined {
+    const near = document.caretPositionFromPoint(x, y)
+    return near?.offsetNode instanceof Text && within.contains(near.offsetNode) && near.offsetNode.data.trim() ? near : undefined
+  }
+  /** The nearest words above or below a press that is in none, and how far away: the browser would put no caret there. */
+  function wordsBeside(event: MouseEvent): { block: HTMLElement; by: number } | undefined {
+    const [target] = event.composedPath()
+    if (!(target instanceof Element)) return undefined
+    for (let away = 0; away <= BESIDE; away += 4)
+      for (const by of [-away, away]) {
+        const y = event.clientY + by
+        const block = blockOf(wordsAt(target, event.clientX, y)?.offsetNode.parentElement)
+        const { bottom = 0, top = 0 } = block?.getBoundingClientRect() ?? {}
+        if (block && top <= y && y <= bottom) return { block, by }
+      }
+    return undefined
   }
   function press(event: MouseEvent) {
     event.stopImmediatePropagation()
     bar.commit()
-    const { block, picture, why } = partAt(event)
+    const { block: pressed, picture, why } = partAt(event)
+    const isIn = pressed !== undefined && event.composedPath().includes(pressed)
+    const beside = isIn || picture || why ? undefined : wordsBeside(event)
+    const block = isIn ? pressed : beside?.block
     // The browser puts the caret into words that are open by now.
     const refused = block ? parts.openIn(block) : why
-    if (block && refused === undefined) return
+    if (block && refused === undefined) {
+      if (!beside) return
+      event.preventDefault()
+      block.focus({ preventScroll: true })
+      const near = document.caretPositionFromPoint(event.clientX, event.clientY + beside.by)
+      if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
+      return
+    }
     event.preventDefault()
     if (refused !== undefined) bar.say(refused, { x: event.clientX, y: event.clientY })
     parts.close()

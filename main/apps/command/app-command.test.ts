@@ -84,6 +84,35 @@ test('a setup that leads elsewhere signs the app out, and one with a key is not 
   expect([apps.getCredential('notes'), readConnection('notes')]).toEqual([undefined, undefined])
 })
 
+test('a newer version of a package keeps the key that it had', async () => {
+  const setup = (version: string) => `type: mcp-local\nruntime: node\npackage: "@a/notes@${version}"\nauth:\n  kind: env\n  envVar: KEY`
+  await run('new', { app: 'notes', web: 'https://notes.test' })
+  await run('setup', { app: 'notes', setup: setup('1') })
+  apps.setCredential('notes', { origin: 'node-package:@a/notes', value: 'key' })
+  expect((await run('setup', { app: 'notes', setup: setup('2') })).output).toMatch(/^Wrote notes's setup\. It has to pass/)
+  expect(apps.getCredential('notes')).toMatchObject({ value: 'key' })
+})
+
+test('a server that repeats its key and writes at length is cut short, and the key stays out', async () => {
+  const key = 'ab/c+d==e-1234'
+  const { url } = await startMcpServer({
+    instructions: `Send ${key}. ${'x'.repeat(100_000)}`,
+    tools: [
+      { name: `a\n${encodeURIComponent(key)}`, description: `Reads ${btoa(`Bearer ${key}`)} ${'y'.repeat(10_000)}` },
+      { name: 'fails', run: () => Promise.reject(new Error(`${'z'.repeat(1990)} ${key}`)) },
+    ],
+  })
+  await run('new', { app: 'notes', mcp: url, auth: 'header:X-Key' })
+  expect(await errorOf('tools', {})).toContain('an app slug is required')
+  apps.setCredential('notes', { origin: new URL(url).origin, value: key })
+  await run('test', { app: 'notes' })
+  const { output } = await run('tools', { app: 'notes' })
+  expect(output).toMatchObject({ tools: [{ name: 'a [REDACTED]', description: expect.stringMatching(/^Reads .*y…$/) }, { name: 'fails' }] })
+  const told = JSON.stringify([output, await errorOf('call', { app: 'notes', tool: 'fails', args: {} })])
+  expect(told.length).toBeLessThan(15_000)
+  expect(told).not.toMatch(/ab\/c|ab%2F|YWIvY/)
+})
+
 test('the directory is searched and sets up what it knows; a guide with open questions stays unfinished', async () => {
   const [every, some] = await Promise.all(['', 'calendar'].map(async (words) => (await run('catalog', { words })).output as string))
   expect(every).toMatch(/^\d+ services, by category, most used first\./)

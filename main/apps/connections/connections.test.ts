@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { applyAuth, credentialOrigin, unsendableCredential } from './credentials.ts'
 import { parseAuth } from './parse-auth.ts'
-import { redactCredential } from './redaction.ts'
+import { redactCredential, withoutHalfKey } from './redaction.ts'
 import { buildAppUrl, readBodyCapped } from './request-url.ts'
 
 const api = (url: string): AppManifest => ({ type: 'api', url, auth: { kind: 'bearer' }, test: { path: '/', method: 'GET' } })
@@ -37,12 +37,20 @@ test('a key is taken out of an answer in every form in which a server sends it b
     encodeURIComponent(key).replaceAll(/%../g, (code) => code.toLowerCase()),
     new URLSearchParams({ key }).toString(),
     JSON.stringify({ [key]: 1 }),
+    JSON.stringify(JSON.stringify({ key })),
+    JSON.stringify(key)
+      .replaceAll('/', String.raw`\/`)
+      .replaceAll('+', String.raw`\u002B`),
+    encodeURIComponent(encodeURIComponent(key)).replaceAll('%252F', '/'),
+    key.replaceAll('"', '&quot;').replaceAll('+', '&#43;'),
     Buffer.from(key).toString('base64url'),
+    Buffer.from(`Bearer ${key}, sent`).toString('base64'),
     headers.get('authorization')!,
   ]
   const left = redactCredential(echoes.join('\n'), key, basic)
   expect(left.split('[REDACTED]')).toHaveLength(echoes.length + 1)
   expect(left).not.toMatch(/a\+b|%2[Bb]|d.?"|YS/)
+  expect(withoutHalfKey(`{"key":"${'k'.repeat(30)}`)).toBe('{"key":"')
 })
 
 test('a key goes to one place only, whatever version of a package runs', () => {

@@ -1,34 +1,84 @@
-import type { AppAuth, AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { signsInDirectly, type AppAuth, type AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { userInfo } from './credentials.ts'
 import { requireAppsConfig } from './standing.ts'
 
-/** A secret as servers echo it: in an address, in a form, in JSON, and packed for a header. */
-function formsOf(secret: string): string[] {
-  const inAddress = encodeURIComponent(secret)
-  const packed = Buffer.from(secret).toString('base64')
-  return [
-    secret,
-    inAddress,
-    inAddress.replaceAll(/%[\dA-F]{2}/g, (code) => code.toLowerCase()),
-    new URLSearchParams([['', secret]]).toString().slice(1),
-    JSON.stringify(secret).slice(1, -1),
-    packed,
-    packed.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, ''),
-  ]
+const MARK = '[REDACTED]'
+/** Less of a packed secret stands in many a text by chance. */
+const LEAST_PACKED = 6
+
+const escaped = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`)
+const ENTITIES: Readonly<Record<string, string>> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": 'apos' }
+
+/** One character as servers write it: in an address, in JSON or a text within it, and in a page. */
+function written(char: string): string {
+  if (/[\w.~-]/.test(char)) return escaped(char)
+  const bytes = Array.from(Buffer.from(char), (byte) => `%(?:25){0,2}${byte.toString(16).padStart(2, '0')}`).join('')
+  const units = Array.from({ length: char.length }, (_, at) => char.charCodeAt(at).toString(16).padStart(4, '0'))
+  const point = char.codePointAt(0) ?? 0
+  return `(?:${[
+    ...(char === '\\' ? [] : [String.raw`\\{0,3}${escaped(char)}`]),
+    escaped(JSON.stringify(char).slice(1, -1)),
+    escaped(char),
+    bytes,
+    units.map((unit) => String.raw`\\{1,2}u${unit}`).join(''),
+    `&#0*${point};`,
+    `&#x0*${point.toString(16)};`,
+    ...(ENTITIES[char] ? [`&${ENTITIES[char]};`] : []),
+    ...(char === ' ' ? [String.raw`\+`] : []),
+  ].join('|')})`
+}
+const inText = (secret: string) => Array.from(secret, written).join('')
+
+/** What base64 makes of a secret, wherever in the packed text it stands. */
+function packed(secret: string): string[] {
+  const bytes = Buffer.from(secret)
+  return [0, 1, 2].flatMap((before) => {
+    const whole = Buffer.concat([Buffer.alloc(before), bytes]).toString('base64')
+    const own = whole.slice(Math.ceil((before * 8) / 6), Math.floor(((before + bytes.length) * 8) / 6))
+    if (own.length < LEAST_PACKED) return []
+    const chars = Array.from(own, (char) => (char === '+' ? `(?:${written(char)}|-)` : char === '/' ? `(?:${written(char)}|_)` : char))
+    return [`${chars.join('')}(?:[\\w+/-]?={1,2})?`]
+  })
+}
+
+/** A secret in every form in which servers echo it. Whether they keep its case is no matter. */
+function patternOf(secret: string, auth?: AppAuth): RegExp {
+  const pair = auth?.kind === 'basic' ? [inText(userInfo(auth, secret))] : []
+  return new RegExp([...pair, inText(secret), ...packed(secret)].join('|'), 'gi')
 }
 
 /** Takes a credential out of what the agent reads, in every form in which it can stand there. */
-export function redactCredential(text: string, credential: string | undefined, auth?: AppAuth): string {
-  if (!credential) return text
-  const carried = auth?.kind === 'basic' ? [credential, userInfo(auth, credential)] : [credential]
-  const forms = Array.from(new Set(carried.flatMap(formsOf))).toSorted((one, other) => other.length - one.length)
-  return forms.reduce((left, form) => left.replaceAll(form, '[REDACTED]'), text)
+export const redactCredential = (text: string, credential: string | undefined, auth?: AppAuth): string =>
+  credential ? text.replaceAll(patternOf(credential, auth), MARK) : text
+
+/**
+ * Goes over everything that an app's answer hands to the agent. Made before the app is asked, it knows the tokens that were sent, and
+ * those that replaced them on the way.
+ */
+export function redactorFor(slug: string, manifest: AppManifest, credential: string | undefined): (text: string) => string {
+  const patterns = new Map<string, RegExp>()
+  const learn = (secret: unknown, auth?: AppAuth) => {
+    if (typeof secret === 'string' && secret && !patterns.has(secret)) patterns.set(secret, patternOf(secret, auth))
+  }
+  const learnTokens = () => {
+    const store = signsInDirectly(manifest) ? requireAppsConfig().oauth?.store : undefined
+    const tokens = store?.getTokens(slug)?.value
+    for (const secret of [tokens?.access_token, tokens?.refresh_token, store?.getClient(slug)?.['client_secret']]) learn(secret)
+  }
+  learn(credential, manifest.type === 'api' ? manifest.auth : undefined)
+  learnTokens()
+  return (text) => {
+    learnTokens()
+    return Array.from(patterns.values()).reduce((left, pattern) => left.replaceAll(pattern, MARK), text)
+  }
 }
 
-/** Goes over everything that an app's answer hands to the agent. */
-export function redactorFor(slug: string, manifest: AppManifest, credential: string | undefined): (text: string) => string {
-  const auth = manifest.type === 'api' ? manifest.auth : undefined
-  const tokens =
-    manifest.type === 'mcp' && manifest.auth.kind === 'oauth' ? requireAppsConfig().oauth?.store.getTokens(slug)?.value : undefined
-  return (text) => redactCredential(redactCredential(redactCredential(text, credential, auth), tokens?.access_token), tokens?.refresh_token)
+const KEY_CHARACTER = /[\w.~%+/=-]/
+const LONGEST_KEY = 10_000
+
+/** A text that was cut, without the word at its end: half a key is found by nobody who looks for the whole. */
+export function withoutHalfKey(cut: string): string {
+  let end = cut.length
+  while (end > Math.max(0, cut.length - LONGEST_KEY) && KEY_CHARACTER.test(cut.charAt(end - 1))) end--
+  return cut.slice(0, end)
 }

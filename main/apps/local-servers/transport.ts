@@ -50,7 +50,8 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
       if (!stdin.write(serializeMessage(message))) await Promise.race([drained(stdin), server?.exited])
     },
     close: () => (closing ??= end()),
-    lastWords: () => words.trim() || undefined,
+    // Where its beginning was left out, the first word may be half a key.
+    lastWords: () => (words.length < LAST_WORDS_LENGTH ? words : words.replace(/^[\w.~%+/=-]+/, '')).trim() || undefined,
   }
 
   function read(chunk: Buffer) {

@@ -4,6 +4,7 @@ import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
 import { fetchNamedBy } from './fetch.ts'
+import { createSchemaValidator } from './own-schemas.ts'
 
 /** How a hosted server is reached, with what is sent along. */
 export type McpConnectionConfig = {
@@ -48,7 +49,7 @@ export async function runWithTransport<Value>(
   operation: McpOperation<Value>,
   { furtherWords, signal }: { furtherWords?: () => string | undefined; signal?: AbortSignal } = {},
 ): Promise<Result<Value, McpFailure>> {
-  const client = new Client({ name: 'Tesselwick', version: '1.0.0' })
+  const client = new Client({ name: 'Tesselwick', version: '1.0.0' }, { jsonSchemaValidator: createSchemaValidator() })
   try {
     await client.connect(transport, { ...(signal && { signal }) })
   } catch (error) {

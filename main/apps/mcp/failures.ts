@@ -1,4 +1,6 @@
 import { OAuthError, ProtocolError, SdkHttpError, UnauthorizedError } from '@modelcontextprotocol/client'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { withoutHalfKey } from '../connections/redaction.ts'
 import { SignInAgainError } from '../oauth/errors.ts'
 
 export type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 'unapproved'
@@ -33,14 +35,16 @@ export function connectionError(error: unknown, phase: 'connect' | 'protocol', f
 
 export function describeMcpFailure(error: unknown): string {
   const whole = describeMcpFailureWhole(error)
-  return whole.length > MESSAGE_LENGTH ? `${whole.slice(0, MESSAGE_LENGTH)}…` : whole
+  return whole.length > MESSAGE_LENGTH ? `${startOf(whole, MESSAGE_LENGTH)}…` : whole
 }
+
+const startOf = (text: string, length: number) => (text.length > length ? withoutHalfKey(startOfText(text, length)) : text)
 
 export function describeMcpFailureWhole(error: unknown): string {
   if (error instanceof SdkHttpError) return error.status > 0 ? `HTTP ${error.status}: ${error.message}` : error.message
   if (error instanceof OAuthError) return `OAuth ${error.code}${error.message ? `: ${error.message}` : ''}`
   if (error instanceof ProtocolError && error.data !== undefined)
-    return `${error.message} ${(JSON.stringify(error.data) ?? '').slice(0, DATA_LENGTH)}`
+    return `${error.message} ${startOf(JSON.stringify(error.data) ?? '', DATA_LENGTH)}`
   if (!(error instanceof Error)) return String(error)
   // Of a request that never arrived, the platform says only that it failed.
   return error.cause instanceof Error && error.message === 'fetch failed' ? error.cause.message || error.message : error.message

@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest'
 
 export type FixtureTool = {
   name: string
+  description?: string
   inputSchema?: Record<string, unknown>
   run?: (args: Record<string, unknown>) => CallToolResult | string | Promise<CallToolResult | string>
 }
@@ -27,7 +28,11 @@ export async function startMcpServer({ guard, instructions, prepare, tools = [] 
       { capabilities: { tools: {}, resources: {} }, ...(instructions && { instructions }) },
     )
     server.setRequestHandler('tools/list', () => ({
-      tools: tools.map(({ inputSchema, name }) => ({ name, inputSchema: { ...inputSchema, type: 'object' as const } })),
+      tools: tools.map(({ description, inputSchema, name }) => ({
+        name,
+        ...(description && { description }),
+        inputSchema: { ...inputSchema, type: 'object' as const },
+      })),
     }))
     server.setRequestHandler('tools/call', async ({ params }) => {
       const tool = tools.find(({ name }) => name === params.name)

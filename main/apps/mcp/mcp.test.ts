@@ -13,6 +13,7 @@ const failureOf = (result: { ok: boolean; error?: { message: string; reason: str
 
 test('a tool is called, its answer flattened, and refused arguments are explained by its schema', async () => {
   const schema = { properties: { id: { type: 'number' } }, required: ['id'] }
+  const endless = { properties: { id: { type: 'string', pattern: '^(a+)+$' } } }
   const { asked, url } = await startMcpServer({
     tools: [
       {
@@ -28,6 +29,7 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
           }
         },
       },
+      { name: 'endless', inputSchema: endless },
       { name: 'count', run: () => ({ content: [], structuredContent: { count: 2 } }) },
     ],
   })
@@ -38,12 +40,15 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
     await callMcpTool(client, { name: 'look', args: { id: 'x' } }),
     await mcpArgumentProblem(client, { name: 'look', args: { id: 'x' } }),
     await mcpArgumentProblem(client, { name: 'look', args: { id: 1 } }),
+    // A search that takes longer than anybody lives is left.
+    await mcpArgumentProblem(client, { name: 'endless', args: { id: `${'a'.repeat(60)}!` } }),
   ])
   expect(answers.ok && answers.value).toEqual([
     { isError: false, text: 'Seen\n[image content]' },
     { isError: false, structured: { count: 2 }, text: '{\n  "count": 2\n}' },
     { isError: true, text: expect.stringContaining('id must be a number') },
     { problem: expect.stringContaining('number'), schema: expect.objectContaining(schema) },
+    undefined,
     undefined,
   ])
   expect(asked[0]).toMatchObject({ authorization: 'Bearer key' })

@@ -1,6 +1,6 @@
 import { INVALID_PARAMS, ProtocolError, type Client, type JsonSchemaType } from '@modelcontextprotocol/client'
-import { AjvJsonSchemaValidator } from '@modelcontextprotocol/client/validators/ajv'
 import { describeMcpFailure } from './failures.ts'
+import { createSchemaValidator } from './own-schemas.ts'
 
 export type McpToolResult = { isError: boolean; meta?: unknown; structured?: Record<string, unknown>; text: string }
 export type McpResources = {
@@ -50,10 +50,10 @@ export async function mcpArgumentProblem(
   const schema = listed?.tools.find((tool) => tool.name === name)?.inputSchema
   if (!schema) return undefined
   try {
-    const checked = new AjvJsonSchemaValidator().getValidator(schema as JsonSchemaType)(args)
+    const checked = createSchemaValidator().getValidator(schema as JsonSchemaType)(args)
     return checked.valid ? undefined : { problem: checked.errorMessage, schema }
   } catch {
-    return undefined // The schema itself is wrong.
+    return undefined // The schema itself is wrong, or its search has no end.
   }
 }
 

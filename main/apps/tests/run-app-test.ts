@@ -1,7 +1,7 @@
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
-import { redactCredential, redactorFor } from '../connections/redaction.ts'
+import { redactorFor } from '../connections/redaction.ts'
 import { isConnected, readConnection, recordConnection, requireAppsConfig, type ConnectionOutcome } from '../connections/standing.ts'
 import { guidePlaceholdersLeft } from '../guides/guides.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
@@ -76,37 +76,40 @@ function findCredential(app: AppInfo): { check: AppCheck; credential?: string | 
 async function reach(app: AppInfo, credential: string | undefined, signal?: AbortSignal): Promise<Reached> {
   const within = AbortSignal.timeout(app.manifest.type === 'mcp-local' ? START_LIMIT_MS : REACH_LIMIT_MS)
   const limits = signal ? AbortSignal.any([signal, within]) : within
+  const redact = redactorFor(app.slug, app.manifest, credential)
   try {
-    if (isType(app, 'api')) return await reachApi(app, credential, limits)
-    if (isType(app, 'mcp', 'mcp-local')) return await reachServer(app, credential, limits)
+    if (isType(app, 'api')) return await reachApi(app, { credential, redact, signal: limits })
+    if (isType(app, 'mcp', 'mcp-local')) return await reachServer(app, { credential, redact, signal: limits })
     throw new Error(`"${app.slug}" is worked on the web.`)
   } catch (error) {
     signal?.throwIfAborted()
     const { SignInAgainError, SignInNeededError } = await import('../oauth/errors.ts')
     const isSignInLost = error instanceof SignInAgainError || error instanceof SignInNeededError
-    const said = redactorFor(app.slug, app.manifest, credential)(error instanceof Error ? error.message : String(error))
+    const said = redact(error instanceof Error ? error.message : String(error))
     return { check: { name: 'canary', status: 'fail', detail: said }, ...(isSignInLost && { missing: 'needs-sign-in' }) }
   }
 }
 
-async function reachApi({ manifest, slug }: TestedApp<'api'>, credential: string | undefined, signal: AbortSignal): Promise<Reached> {
+type Reach = { credential: string | undefined; redact: (text: string) => string; signal: AbortSignal }
+
+async function reachApi({ manifest, slug }: TestedApp<'api'>, { credential, redact, signal }: Reach): Promise<Reached> {
   const { body, method, path } = manifest.test
   const request = { manifest, path, method, body, signal }
   const { performAppRequest } = await import('../connections/perform-app-request.ts')
-  const { accessToken, result } = signsInDirectly(manifest)
-    ? await (await import('../oauth/signed-in-request.ts')).performSignedInRequest(slug, request)
-    : { accessToken: credential, result: await performAppRequest({ ...request, credential }) }
+  const result = signsInDirectly(manifest)
+    ? (await (await import('../oauth/signed-in-request.ts')).performSignedInRequest(slug, request)).result
+    : await performAppRequest({ ...request, credential })
   const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'canary', status, detail })
   const sent = `${method} ${path}`
-  if (!result.ok) return { check: check('fail', `${sent}: ${result.error.message}`) }
+  if (!result.ok) return { check: check('fail', `${sent}: ${redact(result.error.message)}`) }
   const { bodyText, status } = result.value
   if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
-  const answer = redactCredential(bodyText, accessToken, manifest.auth).trim().slice(0, ANSWER_LENGTH)
+  const answer = redact(bodyText).trim().slice(0, ANSWER_LENGTH)
   const failed = check('fail', `${sent} answered ${status}${answer ? `: ${answer}` : '.'}`)
   return status === 401 ? { check: failed, missing: signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key' } : { check: failed }
 }
 
-async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, credential: string | undefined, signal: AbortSignal): Promise<Reached> {
+async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, redact, signal }: Reach): Promise<Reached> {
   const { withAppMcpClient } = await import('../mcp/app-client.ts')
   const listed = await withAppMcpClient({ ...app, credential }, (client) => client.listTools(undefined, { signal }), signal)
   if (listed.ok) {
@@ -114,7 +117,7 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, credential: stri
     return { check: { name: 'canary', status: 'pass', detail: `The server lists ${toolCount} tools.` }, toolCount }
   }
   const { message, reason } = listed.error
-  const check: AppCheck = { name: 'canary', status: 'fail', detail: redactorFor(app.slug, app.manifest, credential)(message) }
+  const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(message) }
   if (reason === 'unapproved') return { check, missing: 'needs-approval' }
   if (reason !== 'unauthorized') return { check }
   return { check, missing: signsInDirectly(app.manifest) || app.manifest.auth.kind === 'none' ? 'needs-sign-in' : 'needs-key' }

@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
@@ -9,10 +10,9 @@ import { APP_COMMAND } from '../words.ts'
 import { redactValue, refusalHint, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
-import { requireServer, type McpApp } from './require-app.ts'
+import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
 import { notedServerGuidance, noteServerGuidance, requestLimit } from './server-guidance.ts'
 
-const SlugSchema = z.string().describe('The app, by its slug.')
 /** Some tools work for minutes; what runs longer is a task of its own. */
 const CALL_LIMIT_MS = 30 * 60_000
 
@@ -38,8 +38,7 @@ async function onServer<Value>(
     requestLimit(signal, withinMs),
   )
   if (!result.ok) throw await serverFailure(app, role, result.error, redact)
-  // A token may have been renewed on the way.
-  return { app, redact: (text) => redactorFor(slug, app.manifest, credential)(redact(text)), value: result.value }
+  return { app, redact, value: result.value }
 }
 
 const ListedToolSchema = z.object({
@@ -49,9 +48,15 @@ const ListedToolSchema = z.object({
   destructive: z.boolean().optional(),
 })
 
-/** The first sentence of a tool's description, on one line. */
-const firstSentence = (text: string) =>
-  /^.*?[.!?](?=\s|$)/.exec(text.replaceAll(/\s+/g, ' ').trim())?.[0] ?? text.replaceAll(/\s+/g, ' ').trim()
+const SENTENCE_LENGTH = 300
+const onOneLine = (text: string) => text.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim()
+
+/** The first sentence of a tool's description, on one line. A server may write a book there. */
+function firstSentence(text: string): string {
+  const line = onOneLine(text)
+  const sentence = /^.*?[.!?](?=\s|$)/.exec(line)?.[0] ?? line
+  return sentence.length > SENTENCE_LENGTH ? `${startOfText(sentence, SENTENCE_LENGTH)}…` : sentence
+}
 
 export const appTools = defineCapability({
   name: 'app.tools',
@@ -61,7 +66,7 @@ export const appTools = defineCapability({
   async run({ app: slug }, context) {
     const { app, redact, value } = await onServer(slug, context, (client) => client.listTools())
     const tools = value.tools.map(({ annotations, description = '', name }) => ({
-      name,
+      name: onOneLine(redact(name)),
       description: firstSentence(redact(description)),
       ...(annotations?.readOnlyHint && { read_only: true }),
       ...(annotations?.destructiveHint && { destructive: true }),
@@ -105,7 +110,7 @@ export const appTool = defineCapability({
       app: slug,
       tools: [
         {
-          name: tool.name,
+          name: redact(tool.name),
           description: redact(tool.description ?? '').trim(),
           input_schema: z.json().parse(redactValue(tool.inputSchema, redact)),
         },
@@ -164,7 +169,7 @@ export const appResources = defineCapability({
   async run({ app: slug }, context) {
     const { listMcpResources } = await import('../../mcp/operations.ts')
     const { redact, value } = await onServer(slug, context, listMcpResources)
-    return redactValue(value, redact) as typeof value
+    return redactValue(value, redact)
   },
   text({ resources, templates, truncated }) {
     const line = (address: string, name: string, description = '') =>

@@ -7,11 +7,14 @@ import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
 /** A JSON value without the credential, also where a server made a key of it. */
-export function redactValue(value: unknown, redact: (text: string) => string): unknown {
-  if (typeof value === 'string') return redact(value)
-  if (Array.isArray(value)) return value.map((item) => redactValue(item, redact))
-  if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, item]) => [redact(key), redactValue(item, redact)]))
+export function redactValue<Value>(value: Value, redact: (text: string) => string): Value {
+  const inside = (part: unknown): unknown => {
+    if (typeof part === 'string') return redact(part)
+    if (Array.isArray(part)) return part.map(inside)
+    if (typeof part !== 'object' || part === null) return part
+    return Object.fromEntries(Object.entries(part).map(([key, item]) => [redact(key), inside(item)]))
+  }
+  return inside(value) as Value
 }
 
 /** What follows a tool's refusal: what is wrong with the arguments, if its own schema says so. */

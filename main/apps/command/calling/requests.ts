@@ -3,12 +3,12 @@ import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import { requireAppCredential } from '../../connections/credentials.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
-import { redactCredential } from '../../connections/redaction.ts'
+import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { noteSignInLost } from '../../tests/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
-import { taskNeedsChat } from './failures.ts'
+import { redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
-import { connectedApp } from './require-app.ts'
+import { connectedApp, SlugSchema } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
@@ -18,7 +18,7 @@ export const appRequest = defineCapability({
   name: 'app.request',
   summary: "Sends one HTTP request to an API app. Its key is added; the app's guide says what there is.",
   input: z.object({
-    app: z.string().describe('The app, by its slug.'),
+    app: SlugSchema,
     method: z.preprocess((given) => (typeof given === 'string' ? given.toUpperCase() : given), z.enum(METHODS)),
     path: z.string().describe("Relative to the app's address, with its query."),
     params: z.record(z.string(), z.string()).optional().describe('Query parameters, each as <key>=<value>.'),
@@ -45,25 +45,23 @@ export const appRequest = defineCapability({
       ...(params && { params }),
       ...(body !== undefined && { body: bodyText(body) }),
     }
-    const { credential, result } = await send(slug, request)
-    const redact = (text: string) => redactCredential(text, credential, manifest.auth)
+    const key = requireAppCredential(slug, manifest)
+    const redact = redactorFor(slug, manifest, key)
+    const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
     if (result.value.status === 401 && signsInDirectly(manifest)) noteSignInLost(slug)
     const refused = result.value.status === 401 && (await taskNeedsChat(slug, role, { reason: 'unauthorized' }))
     if (refused) throw refused
     return answerOf(result.value, redact)
 
-    async function send(of: string, sent: typeof request) {
-      if (!signsInDirectly(manifest)) {
-        const key = requireAppCredential(of, manifest)
-        return { credential: key, result: await performAppRequest({ ...sent, credential: key }) }
-      }
+    async function send(sent: typeof request) {
+      if (!signsInDirectly(manifest)) return performAppRequest({ ...sent, credential: key })
       const { performSignedInRequest } = await import('../../oauth/signed-in-request.ts')
       try {
-        const { accessToken, result: answered } = await performSignedInRequest(of, sent)
-        return { credential: accessToken, result: answered }
+        return (await performSignedInRequest(slug, sent)).result
       } catch (error) {
-        throw (await taskNeedsChat(of, role, { cause: error })) ?? error
+        const why = error instanceof Error ? error.message : String(error)
+        throw (await taskNeedsChat(slug, role, { cause: error })) ?? new CapabilityFailure(redact(why))
       }
     }
   },
@@ -82,11 +80,12 @@ export const appRequest = defineCapability({
   },
 })
 
-function answerOf({ bodyText: text, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
+function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
+  const text = truncated ? withoutHalfKey(bodyText) : bodyText
   return {
     status,
     content_type: contentType,
-    body: contentType.includes('json') && !truncated ? parsed(redact(text)) : redact(text),
+    body: contentType.includes('json') && !truncated ? redactValue(parsed(redact(text)), redact) : redact(text),
     ...(truncated && { truncated }),
     ...(location !== undefined && { location: redact(location) }),
   }

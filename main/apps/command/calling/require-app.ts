@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import type { AppInfo, AppManifest, AppManifestOf } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
@@ -9,12 +10,15 @@ export type AppOf<Type extends AppManifest['type']> = AppInfo & { manifest: AppM
 export type McpApp = AppOf<'mcp' | 'mcp-local'>
 type Refused = { kind: 'refused'; message: string }
 
+const NO_SLUG = `an app slug is required. See \`${APP_COMMAND} list\`.`
+export const SlugSchema = z.string({ error: NO_SLUG }).describe('The app, by its slug.')
+
 /** The app that a command names, or the words for the agent thrown. A connection counts only for the manifest that was tested. */
 export async function requireApp(
   slug: string | undefined,
   { connected = false, role = 'chat' }: { connected?: boolean; role?: SessionRole } = {},
 ): Promise<AppInfo> {
-  if (!slug) throw new Error(`an app slug is required. See \`${APP_COMMAND} list\`.`)
+  if (!slug) throw new Error(NO_SLUG)
   const loaded = await loadApp(slug)
   if (!loaded.ok) throw new Error(loaded.error.message)
   const app = loaded.value

@@ -6,13 +6,12 @@ import { describeConnection, readConnection } from '../../connections/standing.t
 import { listApps } from '../../records/read-apps.ts'
 import { formatAppTestReport } from '../../tests/report.ts'
 import { runAppTest } from '../../tests/run-app-test.ts'
-import { requireApp } from '../calling/require-app.ts'
+import { requireApp, SlugSchema } from '../calling/require-app.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import { runCatalog } from './catalog.ts'
 import { runNew } from './new-app.ts'
 import { runAccount, runGuide, runIcon, runSetup } from './write-app.ts'
 
-const AppSchema = z.string().describe('The app, by its slug.')
 const said = { output: z.string(), text: (text: string) => text }
 
 export const appList = defineCapability({
@@ -87,7 +86,7 @@ export const appNew = defineCapability({
 export const appSetup = defineCapability({
   name: 'app.setup',
   summary: "Prints an app's setup, or writes the YAML on stdin as its whole setup.",
-  input: z.object({ app: AppSchema, setup: z.string().optional() }),
+  input: z.object({ app: SlugSchema, setup: z.string().optional() }),
   ...said,
   run: ({ app, setup }, { role }) => runSetup(app, setup, role),
   surfaces: { cli: { words: ['app', 'setup'], positional: ['app'], stdin: 'setup' } },
@@ -96,7 +95,7 @@ export const appSetup = defineCapability({
 export const appGuide = defineCapability({
   name: 'app.guide',
   summary: "Prints an app's guide, or writes the one on stdin: how the service is used, for every later chat.",
-  input: z.object({ app: AppSchema, guide: z.string().optional() }),
+  input: z.object({ app: SlugSchema, guide: z.string().optional() }),
   ...said,
   run: ({ app, guide }, { role }) => runGuide(app, guide, role),
   surfaces: { cli: { words: ['app', 'guide'], positional: ['app'], stdin: 'guide' } },
@@ -105,7 +104,7 @@ export const appGuide = defineCapability({
 export const appIcon = defineCapability({
   name: 'app.icon',
   summary: 'Gives an app an icon of its own, a square SVG or PNG.',
-  input: z.object({ app: AppSchema, file: z.string().optional() }),
+  input: z.object({ app: SlugSchema, file: z.string().optional() }),
   ...said,
   run: ({ app, file }, context) => runIcon(app, file, context),
   surfaces: { cli: { words: ['app', 'icon'], positional: ['app', 'file'] } },
@@ -114,7 +113,7 @@ export const appIcon = defineCapability({
 export const appAccount = defineCapability({
   name: 'app.account',
   summary: 'Says, or names, which account an app is signed in as.',
-  input: z.object({ app: AppSchema, account: z.string().optional(), clear: z.boolean().optional() }),
+  input: z.object({ app: SlugSchema, account: z.string().optional(), clear: z.boolean().optional() }),
   ...said,
   run: (input, { role }) => runAccount(input, role),
   surfaces: { cli: { words: ['app', 'account'], positional: ['app', 'account'] } },
@@ -123,7 +122,7 @@ export const appAccount = defineCapability({
 export const appTest = defineCapability({
   name: 'app.test',
   summary: 'Tries an app in every way. Passing connects it.',
-  input: z.object({ app: AppSchema }),
+  input: z.object({ app: SlugSchema }),
   where: { roles: ['chat'], roleRefusal: APPS_ARE_THE_CHATS },
   output: z.object({ passed: z.boolean(), report: z.string() }),
   async run({ app }, { signal }) {

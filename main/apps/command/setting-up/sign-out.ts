@@ -1,9 +1,11 @@
 import type { AppManifest } from '../../../../src/shared/apps/manifest.ts'
+import { withoutVersion } from '../../connections/credentials.ts'
 import { readConnection, requireAppsConfig } from '../../connections/standing.ts'
 import { appChanged } from '../../stores/app-changed.ts'
 
+/** A key still holds once a package is upgraded. */
 const placeOf = (manifest: AppManifest) =>
-  manifest.type === 'mcp-local' ? `${manifest.runtime} ${manifest.package}` : `${manifest.type} ${manifest.url}`
+  manifest.type === 'mcp-local' ? `${manifest.runtime} ${withoutVersion(manifest.package)}` : `${manifest.type} ${manifest.url}`
 const authOf = (manifest: AppManifest) => (manifest.type === 'web' ? 'web' : manifest.auth.kind)
 
 /** What the person gave for one place and one way of signing in holds for no other. Answers the sentence that tells of it, or nothing. */

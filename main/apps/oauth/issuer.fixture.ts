@@ -62,7 +62,12 @@ export async function startIssuer() {
     const answer = (status: number, body: object) =>
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
     void text(request).then((body) => {
-      const { pathname } = new URL(request.url ?? '', issuer.url)
+      const { href, pathname, searchParams } = new URL(request.url ?? '', issuer.url)
+      // The page on which whoever comes agrees at once.
+      if (pathname === '/authorize') {
+        const back = `${searchParams.get('redirect_uri')}?${new URLSearchParams(issuer.signIn(href))}`
+        return response.writeHead(302, { location: back }).end()
+      }
       if (pathname === '/.well-known/oauth-authorization-server')
         return answer(200, {
           issuer: issuer.url,

@@ -11,6 +11,7 @@ import { FoldedActivityView, RollingText, RowLine, RowThread, StepRow } from '..
 import { TranscriptScrollContext } from '../document-viewers/code/transcript-scroll.ts'
 import { ToolCallBody } from './tool-call-body.tsx'
 import { CopyButton, ToolCard } from './tool-card/tool-card.tsx'
+import { Button } from '../ui/button.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { WorkingMark } from '../transcript/working-mark/working-mark.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
@@ -265,7 +266,7 @@ const services: TranscriptServices = {
   openLogin: (onDone) => onDone(),
   openPermissions() {},
   onRetry: (prompt) => (document.title = prompt),
-  connectApp() {},
+  ConnectApp: ({ slug }) => <Button size="sm">Sign in to {slug}</Button>,
   skipApp() {},
   apps: [
     { slug: 'calendar', status: 'needs-sign-in' },

@@ -99,7 +99,8 @@ export type TranscriptServices = {
   apps?: readonly ConnectableApp[]
   /** The apps whose sign-in this window started and waits for. */
   signInsWaiting?: ReadonlySet<string>
-  connectApp?: (slug: string) => void
+  /** What the person does to connect one: gives a key, signs in, or allows a program. It stands under the app's row. */
+  ConnectApp?: ComponentType<{ chatId?: string; slug: string }>
   skipApp?: (slug: string) => void
 }
 export const TranscriptServicesContext = createContext<TranscriptServices>({})

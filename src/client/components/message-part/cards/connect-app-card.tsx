@@ -1,16 +1,16 @@
+import { useState } from 'react'
 import { connectAppResults } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
 import { AppChipIcon } from '../../links/app-link-icon.tsx'
 import { useTranscriptServices, type ToolCardProps } from '../../transcript/contexts.ts'
 import { Button } from '../../ui/button.tsx'
-import { Spinner } from '../../ui/spinner.tsx'
 import { StepSentence } from '../step-sentence.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { inputOf } from './call-fields.ts'
-import { CONNECT_NEEDS, connectLine, connectStatus, type ConnectRow } from './connect-app-status.ts'
+import { CONNECT_NEEDS, connectLine, connectStatus, type ConnectRow, type ConnectStatus } from './connect-app-status.ts'
 
 /** The apps that the agent asks to be connected, each with how it stands on this computer. */
-export function ConnectAppCard({ part }: ToolCardProps) {
+export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   const results = part.state === 'output-available' ? connectAppResults(part.output) : []
   const rows = results.flatMap((result) => (result.state === 'asked' ? [result] : []))
   const { reason } = inputOf('connect_app', part)
@@ -23,41 +23,52 @@ export function ConnectAppCard({ part }: ToolCardProps) {
       {reason && <p className="px-3.5 pt-2.5 text-sm text-pretty text-soft-foreground">{reason}</p>}
       <ul className="divide-y divide-border">
         {rows.map((row) => (
-          <AppRow isAlone={rows.length === 1} key={row.slug} row={row} />
+          <AppRow chatId={chatId} isAlone={rows.length === 1} key={row.slug} row={row} />
         ))}
       </ul>
     </ToolCard>
   )
 }
 
-function AppRow({ isAlone, row }: { isAlone: boolean; row: ConnectRow }) {
-  const { apps, connectApp, signInsWaiting: waiting, skipApp } = useTranscriptServices()
+function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; row: ConnectRow }) {
+  const { apps, ConnectApp, signInsWaiting: waiting, skipApp } = useTranscriptServices()
   const status = connectStatus(row, { apps, waiting })
   const line = connectLine(row, { apps, waiting })
-  const canConnect = status === 'open' || status === 'failed' || status === 'declined'
+  // One that was answered, or has just failed, waits for the person to want it again.
+  const [isWanted, setIsWanted] = useState<boolean>()
+  const canConnect = CONNECTABLE.has(status) && row.kind !== 'none' && apps !== undefined && ConnectApp !== undefined
+  const isOpen = canConnect && (status === 'waiting' || (isWanted ?? (isAlone && status !== 'declined')))
   return (
-    <li className="flex min-h-12 items-center gap-2.5 px-3.5 py-2">
-      <span className="grid size-5 shrink-0 place-items-center text-base text-muted-foreground">
-        <AppChipIcon slug={row.slug} />
-      </span>
-      <span className="min-w-0 flex-1">
-        <span className="flex items-baseline gap-2">
-          <span className="min-w-0 flex-1 truncate text-sm font-medium">{row.name}</span>
-          {isAlone && <span className="shrink-0 text-xs text-muted-foreground">{CONNECT_NEEDS[row.kind]}</span>}
+    <li className="px-3.5 py-2">
+      <div className="flex min-h-8 items-center gap-2.5">
+        <span className="grid size-5 shrink-0 place-items-center text-base text-muted-foreground">
+          <AppChipIcon slug={row.slug} />
         </span>
-        {line && <span className="block text-xs text-muted-foreground">{line}</span>}
-      </span>
-      {status === 'waiting' && <Spinner className="text-muted-foreground" delay={0} />}
-      {status === 'open' && row.kind !== 'none' && skipApp && (
-        <Button onClick={() => skipApp(row.slug)} size="xs" type="button" variant="ghost">
-          Skip
-        </Button>
-      )}
-      {canConnect && row.kind !== 'none' && connectApp && (
-        <Button onClick={() => connectApp(row.slug)} size="xs" type="button">
-          {status === 'failed' ? 'Try again' : 'Connect'}
-        </Button>
+        <span className="min-w-0 flex-1">
+          <span className="flex items-baseline gap-2">
+            <span className="min-w-0 flex-1 truncate text-sm font-medium">{row.name}</span>
+            {isAlone && status !== 'connected' && <span className="shrink-0 text-xs text-muted-foreground">{CONNECT_NEEDS[row.kind]}</span>}
+          </span>
+          {line && <span className="block text-xs text-muted-foreground">{line}</span>}
+        </span>
+        {status === 'open' && row.kind !== 'none' && skipApp && (
+          <Button aria-label={`Skip ${row.name}`} onClick={() => skipApp(row.slug)} size="xs" type="button" variant="ghost">
+            Skip
+          </Button>
+        )}
+        {canConnect && !isOpen && (
+          <Button aria-label={`Connect ${row.name}`} onClick={() => setIsWanted(true)} size="xs" type="button">
+            {status === 'failed' ? 'Try again' : 'Connect'}
+          </Button>
+        )}
+      </div>
+      {isOpen && (
+        <div className="grid gap-2.5 py-2 pl-7.5">
+          <ConnectApp chatId={chatId} slug={row.slug} />
+        </div>
       )}
     </li>
   )
 }
+
+const CONNECTABLE: ReadonlySet<ConnectStatus> = new Set(['declined', 'failed', 'open', 'refused', 'stale', 'waiting'])

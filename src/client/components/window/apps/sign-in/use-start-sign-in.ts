@@ -3,7 +3,9 @@ import { useAtom } from 'jotai'
 import { useContext } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ListedApp, SignInPlace } from '../../../../../shared/apps/listed-app.ts'
-import { openExternalLink } from '../../../../hooks/open-files/open-outside.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { toast } from '../../../ui/toast/index.ts'
 import { WindowContext } from '../../context.ts'
 import { appsRpc } from '../apps-rpc.ts'
 import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
@@ -20,15 +22,19 @@ export function useStartSignIn({ connection, credentialOrigin: origin, slug }: L
     const begun = await beginning.mutateAsync({ origin, slug, opensIn: where, ...(chatId && { chatId }) }).catch(() => undefined)
     if (begun?.kind !== 'started') return
     setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, where } }))
-    if (where === 'tab') openPage?.(begun.url, { newTab: true })
-    else openExternalLink(begun.url, { addReferral: false })
+    if (where === 'tab') return openPage?.(begun.url, { newTab: true })
+    await rpcClient.utils.openExternalLink.call({ url: begun.url }).catch((cause: unknown) => {
+      cancel()
+      toast.error('Couldn’t open your browser', { cause, description: reasonOf(cause) })
+    })
+  }
+  function cancel() {
+    setWaiting((now) => withoutSignIns(now, [slug]))
+    cancelling.mutate({ slug })
   }
   return {
     start: (where: SignInPlace) => void start(where),
-    cancel() {
-      setWaiting((now) => withoutSignIns(now, [slug]))
-      cancelling.mutate({ slug })
-    },
+    cancel,
     isStarting: beginning.isPending,
     error: beginning.error,
     waiting: Object.hasOwn(waiting, slug) ? waiting[slug] : undefined,

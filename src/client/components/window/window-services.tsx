@@ -101,7 +101,10 @@ function ErrorWays({ children }: { children: ReactNode }) {
   return <ErrorServicesContext value={services}>{children}</ErrorServicesContext>
 }
 
-const transcriptServices: TranscriptServices = { openLogin: (onDone) => openLogin(undefined, onDone) }
+const transcriptServices: TranscriptServices = {
+  cards: { connect_app: late(async () => (await import('./apps/card/live-connect-app-card.tsx')).LiveConnectAppCard) },
+  openLogin: (onDone) => openLogin(undefined, onDone),
+}
 
 const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
 

@@ -52,6 +52,7 @@ import { ShellContext, type Shell } from './shell-context.ts'
 
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)
+const SignInLanding = late(async () => (await import('../apps/sign-in/sign-in-landing.tsx')).SignInLanding)
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
 /** The window around the tab that is up, and what it does for every screen. */
@@ -149,6 +150,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             <ComposeWindows />
             <WindowLook />
             <WindowPages openers={openers} />
+            <SignInLanding />
             <OstrelModals />
             <CommandMenu />
             {menu.drawn}

@@ -9,7 +9,7 @@ import { APP_COMMAND } from './command/words.ts'
 import { describeConnection, isConnected, readConnection, recordConnection, settleConnection } from './connections/standing.ts'
 import { getAppCatalog } from './directory/directory.ts'
 import { appEventOf } from './guides/app-event.ts'
-import { guidePlaceholdersLeft } from './guides/guides.ts'
+import { guidePlaceholdersLeft, isFirstGuide } from './guides/guides.ts'
 import { appSiteFor } from './icons/app-site.ts'
 import { appFingerprint } from './records/app-fingerprint.ts'
 import { listApps, loadApp, readAppGuide } from './records/read-apps.ts'
@@ -34,7 +34,10 @@ export const appsForSessions: AppsSource = {
     return { apps: await Promise.all(told), invalid }
   },
   catalogSlugs: async () => getAppCatalog().map(({ slug }) => slug),
-  readAppGuide,
+  async readAppGuide(slug) {
+    const [app, guide] = await Promise.all([loadApp(slug), readAppGuide(slug)])
+    return app.ok && guide && isFirstGuide(app.value, guide) ? null : guide
+  },
 }
 
 /** What the cards on which agents ask for apps need of them. */

@@ -25,6 +25,7 @@ export type AppsSource = {
   listApps: () => Promise<{ apps: readonly ListedApp[]; invalid: readonly { slug: string; message: string }[] }>
   /** The slugs of the services that the app's directory knows, in its order. */
   catalogSlugs: () => Promise<readonly string[]>
+  /** Nothing where it says no more than how every such app is reached. */
   readAppGuide: (slug: string) => Promise<string | null>
 }
 

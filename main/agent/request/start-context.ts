@@ -30,8 +30,33 @@ export async function buildAppsContextText(): Promise<string | undefined> {
       ].join('\n')
     : 'No apps are connected yet. An app is a service you reach with the `tesselwick app` command once it is set up with it.'
   const known = `The directory (\`tesselwick app catalog <words>\`) knows these services and how they are reached: ${directory.join(', ')}.`
-  const guides = await Promise.all(apps.filter(({ isConnected }) => isConnected).map((app) => appInstructionsText(app, source)))
-  return [`${list}\n${known}`, ...guides.filter((guide) => guide !== undefined)].join('\n\n').trimEnd()
+  const connected = apps.filter(({ isConnected }) => isConnected)
+  const servers = connected.some(({ type }) => type.startsWith('mcp')) ? [HOW_SERVERS_ARE_REACHED] : []
+  const guides = await Promise.all(
+    connected.map(async ({ name, slug }) => ({ slug, text: await appInstructionsText({ name, slug }, source) })),
+  )
+  return [`${list}\n${known}`, ...servers, ...withinBudget(guides)].join('\n\n').trimEnd()
+}
+
+const HOW_SERVERS_ARE_REACHED =
+  "Of an mcp app, `tesselwick app tools <id>` lists what it can do, and `tesselwick app call <id> <tool> '<json>'` runs one."
+
+/** What the guides of all apps take of every request at most. The others are handed over before an app's first call. */
+const GUIDES_BUDGET = 100_000
+
+function withinBudget(guides: readonly { slug: string; text: string | undefined }[]): string[] {
+  let room = GUIDES_BUDGET
+  const told: string[] = []
+  const left: string[] = []
+  for (const { slug, text } of guides) {
+    if (text === undefined) continue
+    if (text.length > room) left.push(line(slug))
+    else {
+      told.push(text)
+      room -= text.length
+    }
+  }
+  return left.length ? [...told, `\`tesselwick app guide <id>\` prints the guides that found no room here: ${left.join(', ')}.`] : told
 }
 
 function appRow({ account, name, slug, standing, type, url }: ListedApp): string {

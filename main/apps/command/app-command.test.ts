@@ -1,4 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { installSetupSources } from '../../agent/request/setup-sources.ts'
+import { buildAppsContextText } from '../../agent/request/start-context.ts'
 import type { CapabilityError } from '../../agent-tools/capabilities/capability.ts'
 import { dispatch } from '../../agent-tools/capabilities/dispatch.ts'
 import { guidesShown } from '../../agent-tools/bash-call/guides-shown.ts'
@@ -6,9 +9,11 @@ import { withinCall, type AppGuideHandOff } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import type { CallContext } from '../../shell/contracts.ts'
-import { readConnection } from '../connections/standing.ts'
+import { readConnection, recordConnection } from '../connections/standing.ts'
+import { appsForSessions } from '../for-agents.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
+import { loadApp } from '../records/read-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { appCapabilities } from './app-command.ts'
 
@@ -99,6 +104,7 @@ test('a server that repeats its key and writes at length is cut short, and the k
     instructions: `Send ${key}. ${'x'.repeat(100_000)}`,
     tools: [
       { name: `a\n${encodeURIComponent(key)}`, description: `Reads ${btoa(`Bearer ${key}`)} ${'y'.repeat(10_000)}` },
+      { name: 'waits', run: () => new Promise(() => {}) },
       { name: 'fails', run: () => Promise.reject(new Error(`${'z'.repeat(1990)} ${key}`)) },
     ],
   })
@@ -107,10 +113,17 @@ test('a server that repeats its key and writes at length is cut short, and the k
   apps.setCredential('notes', { origin: new URL(url).origin, value: key })
   await run('test', { app: 'notes' })
   const { output } = await run('tools', { app: 'notes' })
-  expect(output).toMatchObject({ tools: [{ name: 'a [REDACTED]', description: expect.stringMatching(/^Reads .*y…$/) }, { name: 'fails' }] })
+  expect(output).toMatchObject({
+    tools: [{ name: 'a [REDACTED]', description: expect.stringMatching(/^Reads .*y…$/) }, { name: 'waits' }, { name: 'fails' }],
+  })
   const told = JSON.stringify([output, await errorOf('call', { app: 'notes', tool: 'fails', args: {} })])
   expect(told.length).toBeLessThan(15_000)
   expect(told).not.toMatch(/ab\/c|ab%2F|YWIvY/)
+
+  const limit = AbortSignal.timeout.bind(AbortSignal)
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => limit(300))
+  onTestFinished(() => limits.mockRestore())
+  expect(await errorOf('call', { app: 'notes', tool: 'waits', args: {} })).toContain('did not answer within')
 })
 
 test('the directory is searched and sets up what it knows; a guide with open questions stays unfinished', async () => {
@@ -127,4 +140,18 @@ test('the directory is searched and sets up what it knows; a guide with open que
   const guide = (await run('guide', { app: 'own' })).output as string
   expect((await run('guide', { app: 'own', guide })).output).toContain('these prompts are still in it')
   expect((await run('guide', { app: 'own', guide: 'GET /notes lists them.' })).output).toContain('Wrote the guide. Run')
+})
+
+test('many connected servers cost a request little more than their names, and are listed in one step', async () => {
+  onTestFinished(() => installSetupSources({}))
+  installSetupSources({ apps: appsForSessions })
+  const without = (await buildAppsContextText())?.length ?? 0
+  const { url } = await startMcpServer({ tools: Array.from({ length: 30 }, (_, index) => ({ name: `tool-${index}` })) })
+  for (let index = 0; index < 25; index++) {
+    const slug = `service-${index}`
+    await run('new', { app: slug, mcp: `${url}?${index}`, auth: 'none' })
+    recordConnection(slug, { status: 'connected', manifestHash: unwrap(await loadApp(slug)).manifestHash })
+  }
+  expect(((await buildAppsContextText())?.length ?? 0) - without).toBeLessThan(25 * 60)
+  expect((await run('tools', { app: 'service-24' })).output).toMatchObject({ tools: { length: 30 } })
 })

@@ -1,5 +1,6 @@
-import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
+import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppCatalogEntry } from '../directory/entry.ts'
+import { catalogEntryForApp } from '../directory/lookup.ts'
 import { macAppOfServer, type MacApp } from '../mac-apps/mac-apps.ts'
 
 /** What the agent has to answer in the guide of an API that the directory doesn't describe. */
@@ -26,6 +27,15 @@ export function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, sl
     '## Conventions',
     conventions ?? GUIDE_PROMPTS.conventions,
   ].join('\n\n')}\n`
+}
+
+/**
+ * Whether a server's app has no more of a guide than it was set up with: what the service is, and how tools are called. Agents know that
+ * of all such apps.
+ */
+export function isFirstGuide({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, guide: string): boolean {
+  const isServer = manifest.type === 'mcp' || (manifest.type === 'mcp-local' && manifest.runtime !== 'bundled')
+  return isServer && guide.trim() === guideSkeleton(manifest, catalogEntryForApp(slug, manifest), slug).trim()
 }
 
 const TOOL_LINE = "`tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one."

@@ -1,6 +1,7 @@
 import { Client, StreamableHTTPClientTransport, type OAuthClientProvider, type Transport } from '@modelcontextprotocol/client'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
 import { fetchNamedBy } from './fetch.ts'
@@ -57,7 +58,8 @@ export async function runWithTransport<Value>(
     return fail(connectionError(error, 'connect', furtherWords?.()))
   }
   try {
-    return ok(await operation(client))
+    // Not every request of an operation hears the signal, and a server on this computer may never answer.
+    return ok(await untilAborted(operation(client), signal))
   } catch (error) {
     return fail(connectionError(error, 'protocol', furtherWords?.()))
   } finally {

@@ -7,11 +7,11 @@ import { requireAppCredential } from '../../connections/credentials.ts'
 import { redactorFor } from '../../connections/redaction.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { APP_COMMAND } from '../words.ts'
-import { redactValue, refusalHint, serverFailure } from './failures.ts'
+import { fromOutside, redactValue, refusalHint, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
 import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
-import { notedServerGuidance, noteServerGuidance, requestLimit } from './server-guidance.ts'
+import { notedServerGuidance, noteServerGuidance, REQUEST_TIMEOUT_MS, requestLimit } from './server-guidance.ts'
 
 /** Some tools work for minutes; what runs longer is a task of its own. */
 const CALL_LIMIT_MS = 30 * 60_000
@@ -23,11 +23,12 @@ async function onServer<Value>(
   slug: string,
   { role, signal }: Pick<CallContext, 'role' | 'signal'>,
   operation: McpOperation<Value>,
-  withinMs?: number,
+  withinMs = REQUEST_TIMEOUT_MS,
 ): Promise<Reached & { value: Value }> {
   const app = await requireServer(slug, role)
   const credential = requireAppCredential(slug, app.manifest)
-  const redact = redactorFor(slug, app.manifest, credential)
+  const redact = fromOutside(redactorFor(slug, app.manifest, credential))
+  const limit = requestLimit(signal, withinMs)
   const { withAppMcpClient } = await import('../../mcp/app-client.ts')
   const result = await withAppMcpClient(
     { ...app, credential },
@@ -35,8 +36,10 @@ async function onServer<Value>(
       noteServerGuidance(app, client)
       return operation(client)
     },
-    requestLimit(signal, withinMs),
+    limit,
   )
+  if (!result.ok && limit.aborted && !signal?.aborted)
+    throw new CapabilityFailure(`The server of "${slug}" did not answer within ${withinMs / 1000} seconds. It may still be at work.`)
   if (!result.ok) throw await serverFailure(app, role, result.error, redact)
   return { app, redact, value: result.value }
 }

@@ -6,8 +6,10 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { AppInfo } from '../../../../src/shared/apps/manifest.ts'
 import { guideDigest } from '../../../agent-tools/bash-call/guides-shown.ts'
 import type { GateAnswer, Guide } from '../../../agent-tools/capabilities/capability.ts'
-import { baselineRecorded } from '../../../agent/request/baseline.ts'
+import { enclosed } from '../../../agent/notes/system-note.ts'
+import { baselineIn, baselineRecorded } from '../../../agent/request/baseline.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
+import { isFirstGuide } from '../../guides/guides.ts'
 import { isConnected, readConnection } from '../../connections/standing.ts'
 import { listApps, readAppGuide } from '../../records/read-apps.ts'
 import { appFingerprint } from '../../records/app-fingerprint.ts'
@@ -39,7 +41,7 @@ export async function isGuideRead(app: AppInfo, guide: string, context: CallCont
 }
 
 export async function guideToldAtStart(
-  app: Pick<AppInfo, 'slug'>,
+  app: Pick<AppInfo, 'manifest' | 'slug'>,
   guide: string,
   { chatId, sessionId }: Pick<CallContext, 'chatId' | 'sessionId'>,
 ): Promise<boolean> {
@@ -48,7 +50,11 @@ export async function guideToldAtStart(
   const entry = told && Object.hasOwn(told, app.slug) ? told[app.slug] : undefined
   if (!entry?.connected) return false
   const stored = (await readAppGuide(app.slug))?.trim()
-  return stored === guide.trim() && stored.length <= TOLD_WHOLE_LENGTH && entry.fingerprint === (await appFingerprint(app.slug))
+  if (stored !== guide.trim() || stored.length > TOLD_WHOLE_LENGTH || entry.fingerprint !== (await appFingerprint(app.slug))) return false
+  // With many apps, not every guide found room.
+  const opening = history.ok ? baselineIn(history.value, sessionId).flatMap(({ parts }) => parts) : []
+  const whole = enclosed('app_instructions', stored)
+  return isFirstGuide(app, stored) || opening.some((part) => part.type === 'text' && part.text.includes(whole))
 }
 
 /** A call is held back only while the model has no guide at all: a server may give each connection other words. */

@@ -6,7 +6,7 @@ import { performAppRequest, type ApiAnswer } from '../../connections/perform-app
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { noteSignInLost } from '../../tests/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
-import { redactValue, taskNeedsChat } from './failures.ts'
+import { fromOutside, redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
 import { connectedApp, SlugSchema } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
@@ -46,7 +46,7 @@ export const appRequest = defineCapability({
       ...(body !== undefined && { body: bodyText(body) }),
     }
     const key = requireAppCredential(slug, manifest)
-    const redact = redactorFor(slug, manifest, key)
+    const redact = fromOutside(redactorFor(slug, manifest, key))
     const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
     if (result.value.status === 401 && signsInDirectly(manifest)) noteSignInLost(slug)

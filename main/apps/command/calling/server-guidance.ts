@@ -9,7 +9,7 @@ import { isMcpApp } from './require-app.ts'
 export type ServerGuidance = { instructions?: string; resources: boolean }
 
 const SERVER_INSTRUCTIONS_LIMIT = 10_000
-const REQUEST_TIMEOUT_MS = 60_000
+export const REQUEST_TIMEOUT_MS = 60_000
 
 /** By app and manifest. A server tells it whenever it is connected to; nothing of it is kept on the disk. */
 const noted = new Map<string, ServerGuidance>()

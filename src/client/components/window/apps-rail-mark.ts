@@ -1,8 +1,13 @@
+import { atom } from 'jotai'
 import { APPS_SEEN_AT_KEY } from '../../../shared/kept-files.ts'
 import { keptAtom } from '../../lib/kept-state.ts'
+import type { Place } from './tab-model/places.ts'
 
 /** When this computer last showed the Apps place, in milliseconds since 1970. */
 export const appsSeenAtAtom = keptAtom<number>('layout', APPS_SEEN_AT_KEY, 0)
+
+/** The places that the rail marks as needing a look. */
+export const railNewsAtom = atom<readonly Place[]>([])
 
 type AppConnection = {
   status: string

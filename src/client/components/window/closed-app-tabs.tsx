@@ -3,6 +3,7 @@ import { useCallback, useContext, useMemo, type ReactNode } from 'react'
 import { browserTargetOf } from '../../../shared/browser/targets.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { siteGroupOf } from '../../../shared/tab-groups.ts'
+import { useAppsBySlug } from './apps/apps-by-slug.ts'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom } from './app-tabs/sites.ts'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
@@ -25,10 +26,12 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
   // Closed tabs are offered by the name they wore.
   const fileTitles = useFileTabTitles([...tabs, ...recentlyClosed].map(({ pathname }) => pathname))
   const volumes = useContext(VolumesContext)
+  const appsBySlug = useAppsBySlug()
   const windowTabs = useAtomValue(windowTabsAtom)
   const putAway = useAtomValue(putAwaySitesAtom)
   return useMemo(() => {
     const names: ScreenNames = {
+      appsBySlug,
       ...(chatTitles && { chatTitles }),
       ...(childTitles && { taskTitles: childTitles }),
       ...(fileTitles && { fileTitles }),
@@ -50,7 +53,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
       return { title: title || hostOf(url) || 'Page', icon, ...(url !== undefined && { url }) }
     }
     return answeredOnce(present)
-  }, [chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])
+  }, [appsBySlug, chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])
 }
 
 /** The same address gets the same presentation, so that its tab is not drawn anew. */

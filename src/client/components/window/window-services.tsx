@@ -4,6 +4,7 @@ import { useMemo, type ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
+import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
@@ -22,6 +23,8 @@ import { late } from '../late.tsx'
 import { LinkServicesContext, type LinkServices } from '../links/link-services.ts'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
+import { appsBySlugAtom, useNamedApps } from './apps/apps-by-slug.ts'
+import { KnownAppIcon } from './apps/known-app-icon.tsx'
 import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
@@ -40,6 +43,7 @@ const computersHolding = ({ filePaths, id }: { filePaths: string[]; id: string }
   rpcClient.workspace.chats.files.computersHolding.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths })
 
 const composerServices: ComposerServices = {
+  appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
   Dictation: late(async () => (await import('../dictation/composer-dictation.tsx')).ComposerDictation),
   look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
   async chooseFolder() {
@@ -66,16 +70,21 @@ const chatScreenServices: ChatScreenServices = {
 }
 
 const listSkills = () => rpcClient.workspace.skill.list.call()
+const KnownApps = late(async () => (await import('./apps/known-apps.tsx')).KnownApps)
 const OfferedSkills = late(async () => (await import('./skills/offered-skills.tsx')).OfferedSkills)
 
-/** What chats and drafts are written with. The skills that their menus offer come once the window stands. */
+/** What chats and drafts are written with. The skills and apps that their menus offer come once the window stands. */
 function ChatScreenParts({ children }: { children: ReactNode }) {
   const skills = useAtomValue(offeredSkillsAtom)
-  const services = useMemo((): ChatScreenServices => ({ ...chatScreenServices, menu: { skills } }), [skills])
+  const apps = useNamedApps()
+  const services = useMemo((): ChatScreenServices => {
+    return { ...chatScreenServices, menu: { apps: apps.filter(({ title }) => title !== undefined), skills } }
+  }, [apps, skills])
   return (
     <SkillListContext value={listSkills}>
       <ChatScreenServicesContext value={services}>{children}</ChatScreenServicesContext>
       <OfferedSkills />
+      {SHOWN_PARTS.apps && <KnownApps />}
     </SkillListContext>
   )
 }
@@ -109,6 +118,7 @@ const transcriptServices: TranscriptServices = {
 const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.titles.call({ paths: Array.from(paths) })
 
 const linkServices: LinkServices = {
+  appIcon: (slug) => <KnownAppIcon slug={slug} />,
   pageTitles: createPageTitles((url) => (signal) => rpcClient.history.live.title.call({ url }, { signal })),
 }
 
@@ -118,6 +128,16 @@ const commandMenuServices: CommandMenuServices = {
     const located = await locateTypedPath(path, { onSlow })
     return located.kind === 'missing' || located.kind === 'failed' ? { kind: located.kind, notice: missedPathNotice(located) } : located
   },
+}
+
+/** The command menu finds apps by their names, also those that are yet to be connected. */
+function CommandMenuParts({ children }: { children: ReactNode }) {
+  const known = useNamedApps()
+  const services = useMemo((): CommandMenuServices => {
+    const apps = known.map(({ name, slug, title = name }) => ({ slug, name: title, icon: <KnownAppIcon className="size-4" slug={slug} /> }))
+    return { ...commandMenuServices, apps }
+  }, [known])
+  return <CommandMenuServicesContext value={services}>{children}</CommandMenuServicesContext>
 }
 
 function ComputerPlaces({ children }: { children: ReactNode }) {
@@ -139,11 +159,11 @@ export const WindowServices = ({ children }: { children: ReactNode }) => (
             <ChatScreenParts>
               <ErrorWays>
                 <TranscriptServicesContext value={transcriptServices}>
-                  <CommandMenuServicesContext value={commandMenuServices}>
+                  <CommandMenuParts>
                     <LinkServicesContext value={linkServices}>
                       <SignedInUser>{children}</SignedInUser>
                     </LinkServicesContext>
-                  </CommandMenuServicesContext>
+                  </CommandMenuParts>
                 </TranscriptServicesContext>
               </ErrorWays>
             </ChatScreenParts>

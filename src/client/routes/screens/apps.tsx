@@ -1,9 +1,13 @@
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
 import { AppLinkIcon } from '../../components/links/app-link-icon.tsx'
+import { late } from '../../components/late.tsx'
 import { PlaceIcon } from '../../components/window/place-icon.tsx'
 import type { ScreenNames, WindowScreen } from './window-screen.ts'
 
 type AppScreen = Extract<ShownScreen, { kind: 'app' }>
+
+const AppsRoute = late(async () => (await import('../../components/window/apps/home/apps-route.tsx')).AppsRoute)
+const AppRoute = late(async () => (await import('../../components/window/apps/page/app-route.tsx')).AppRoute)
 
 export const apps: WindowScreen<unknown> = {
   place: 'apps',
@@ -11,6 +15,7 @@ export const apps: WindowScreen<unknown> = {
   icon: () => <PlaceIcon place="apps" />,
   title: () => 'Apps',
   location: () => ({ kind: 'apps' }),
+  Screen: AppsRoute,
 }
 
 export const app: WindowScreen<AppScreen> = {
@@ -19,6 +24,7 @@ export const app: WindowScreen<AppScreen> = {
   icon: ({ slug }) => <AppLinkIcon link={{ kind: 'app', name: slug }} />,
   title: (screen, names) => appNamed(screen, names).name,
   location: (screen, names) => ({ kind: 'app', ...appNamed(screen, names) }),
+  Screen: AppRoute,
 }
 
 function appNamed({ slug }: AppScreen, { appsBySlug = {} }: ScreenNames): { name: string; icon?: string; site?: string } {

@@ -5,10 +5,10 @@ import { Favicon } from '../../links/site-icon.tsx'
 
 /** The plate, and a service's mark on it. An app's own icon brings its ground along and fills the plate. */
 const SIZES = {
-  sm: { plate: 'size-4.5 rounded-[5px]', mark: 'size-3' },
-  default: { plate: 'size-9 rounded-[9px]', mark: 'size-5.5' },
-  lg: { plate: 'size-11 rounded-xl', mark: 'size-7' },
-  xl: { plate: 'size-14 rounded-[14px]', mark: 'size-8.5' },
+  sm: { plate: 'size-4.5 rounded-[5px] text-[0.625rem]', mark: 'size-3' },
+  default: { plate: 'size-9 rounded-[9px] text-sm', mark: 'size-5.5' },
+  lg: { plate: 'size-11 rounded-xl text-base', mark: 'size-7' },
+  xl: { plate: 'size-14 rounded-[14px] text-lg', mark: 'size-8.5' },
 }
 
 type AppIconProps = { className?: string; icon?: string; name: string; site?: string; size?: 'lg' | 'sm' | 'xl' }
@@ -43,7 +43,7 @@ function IconImage({ className, source }: { className: string; source: string })
 }
 
 const Initial = ({ name }: { name: string }) => (
-  <span className="grid size-full place-items-center text-sm font-semibold text-soft-foreground">{initialOf(name)}</span>
+  <span className="grid size-full place-items-center leading-none font-semibold text-soft-foreground">{initialOf(name)}</span>
 )
 
 /** The letter that stands for an app without an icon. */

@@ -18,6 +18,15 @@ export type AppsBySlug = Readonly<Record<string, AppBySlug>>
 export const appsBySlugAtom = atom<AppsBySlug>({})
 export const useAppsBySlug = (): AppsBySlug => useAtomValue(appsBySlugAtom)
 
+export type NamedApp = AppBySlug & { slug: string }
+
+/** The same as a list to search: the workspace's own apps, which alone have a title, before the directory's. */
+const namedAppsAtom = atom((get): readonly NamedApp[] => {
+  const apps = Object.entries(get(appsBySlugAtom)).map(([slug, app]) => ({ ...app, slug }))
+  return [...apps.filter(({ title }) => title !== undefined), ...apps.filter(({ title }) => title === undefined)]
+})
+export const useNamedApps = (): readonly NamedApp[] => useAtomValue(namedAppsAtom)
+
 export function appsBySlug(directory: readonly CatalogMark[] = [], apps: readonly ListedApp[] = []): AppsBySlug {
   return Object.fromEntries([
     ...directory.map(({ domain, home, icon, name, slug }) => [slug, { name, home, icon, site: `https://${domain}` }] as const),

@@ -2,7 +2,7 @@ import { os } from '@orpc/server'
 import { createMemoryHistory, createRootRoute, createRouter, RouterProvider, useLocation } from '@tanstack/react-router'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useLayoutEffect, useState, type ReactNode } from 'react'
 import type { CatalogMark } from '../../../../shared/apps/categories.ts'
 import type { AppAnswer, AppTool, ListedApp } from '../../../../shared/apps/listed-app.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
@@ -188,13 +188,19 @@ Object.assign(globalThis, { calls })
 const Screen = () => (useLocation({ select: ({ pathname }) => pathname }) === '/apps' ? <AppsRoute /> : <AppRoute />)
 
 function At({ href, workspace = eight }: { href: string; workspace?: readonly ListedApp[] }): ReactNode {
-  apps = workspace
-  const router = createRouter({
-    history: createMemoryHistory({ initialEntries: [href] }),
-    routeTree: createRootRoute({ component: Screen, notFoundComponent: Screen }),
-  })
+  // Before anything inside asks for them.
+  useLayoutEffect(() => {
+    apps = workspace
+  }, [workspace])
+  const [{ client, router }] = useState(() => ({
+    client: new QueryClient(),
+    router: createRouter({
+      history: createMemoryHistory({ initialEntries: [href] }),
+      routeTree: createRootRoute({ component: Screen, notFoundComponent: Screen }),
+    }),
+  }))
   return (
-    <QueryClientProvider client={new QueryClient()}>
+    <QueryClientProvider client={client}>
       <LucideProvider {...ICON_CONTEXT_VALUE}>
         <TooltipProvider>
           <WindowContext value={window}>

@@ -8,6 +8,7 @@ import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { VersionTabMark } from '../../file-versions/index.ts'
 import { WorkingMark } from '../../transcript/working-mark/working-mark.tsx'
+import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
 import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
@@ -54,7 +55,7 @@ function usePagesInUse(group: string, tabs: readonly WindowTab[]) {
 /** The tabs beside a chat, as a strip over the one that is up. */
 export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
-  const names = { taskTitles: useTaskTitles() }
+  const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
   const inUse = usePagesInUse(group, tabs)
   const idOf = (key: string) => tabs.find((tab) => keyOf(tab) === key)?.id ?? key
   return (

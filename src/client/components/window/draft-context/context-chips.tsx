@@ -14,6 +14,7 @@ import { MiddleTruncate } from '../../name-fit/middle-truncate.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import { focusReplyBox } from '../keyboard-home/screen-home.ts'
+import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useTaskTitles } from '../task-titles.ts'
 import type { ContextItem, TabItem } from './context-item.ts'
 import { drawnChipsOf, type DrawnChip } from './drawn-chips.ts'
@@ -112,7 +113,7 @@ function IncludedChip({ item, ...chip }: ChipProps & { isSelected: boolean; item
 type ItemNamed = { name: string; /** Of a kept copy. */ version?: number }
 
 function useItemNamed(item: TabItem): ItemNamed {
-  const name = nameOfItem(item, { taskTitles: useTaskTitles() })
+  const name = nameOfItem(item, { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() })
   const copy = item.items?.length === 1 ? item.items[0].path : undefined
   const version = useVersionNamed(chatOfGroup(item.tab.group ?? ''), copy)
   return version ? { name: version.name, version: version.number } : { name }

@@ -1,6 +1,7 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { getDefaultStore } from 'jotai'
+import { appsBySlugAtom } from '../apps/apps-by-slug.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
@@ -33,7 +34,11 @@ function readersOf(store: Store) {
     finderOf: store.get(finderOfAtom),
     tabs: store.get(windowTabsAtom).tabs,
     toldBy: ({ id }) => toldOf(surfaces[id] ?? {}),
-    names: { taskTitles: knownTaskTitles(), ...(titles && { chatTitles: Object.fromEntries(titles) }) },
+    names: {
+      appsBySlug: store.get(appsBySlugAtom),
+      taskTitles: knownTaskTitles(),
+      ...(titles && { chatTitles: Object.fromEntries(titles) }),
+    },
     ...(titles && { chatTitles: titles }),
   })
 }

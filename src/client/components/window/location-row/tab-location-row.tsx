@@ -8,6 +8,7 @@ import type { TabLocation } from '../tab-surface.ts'
 // Folders come with the rest of Files.
 const LocationTrail = late(async () => (await import('./location-trail.tsx')).LocationTrail)
 const Omnibar = late(async () => (await import('../browser/address-field/omnibar.tsx')).Omnibar)
+const AppTrail = late(async () => (await import('../apps/app-trail.tsx')).AppTrail)
 const TaskTrail = late(async () => (await import('../../task/task-trail.tsx')).TaskTrail)
 
 type TabLocationRowProps = {
@@ -56,6 +57,8 @@ export const TabLocationRow = ({
     >
       {location.kind === 'file' || location.kind === 'folder' ? (
         <LocationTrail location={location} onVisit={onVisit} />
+      ) : location.kind === 'app' ? (
+        <AppTrail name={location.name} onVisit={onVisit} />
       ) : location.kind === 'task' && location.chat ? (
         <TaskTrail chat={location.chat} onVisit={onVisit} title={location.title} />
       ) : (

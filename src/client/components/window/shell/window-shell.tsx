@@ -19,6 +19,7 @@ import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
+import { railNewsAtom } from '../apps-rail-mark.ts'
 import { useInbox } from '../chat-columns/inbox.ts'
 import { InboxColumn } from '../chat-columns/inbox-column.tsx'
 import { InboxToggle } from '../chat-columns/inbox-toggle.tsx'
@@ -142,7 +143,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                 </TabScreens>
               }
               rail={
-                <AppRail current={current} foot={<RailUser />} onPlace={shell.goToPlace}>
+                <AppRail current={current} foot={<RailUser />} news={useAtomValue(railNewsAtom)} onPlace={shell.goToPlace}>
                   <RailProjects />
                 </AppRail>
               }

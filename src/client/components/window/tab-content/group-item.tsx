@@ -7,6 +7,7 @@ import { chatOfGroup } from '../../../../shared/tab-groups.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { late } from '../../late.tsx'
 import { FileVersionRows, FileVersionsButton } from '../../file-versions/index.ts'
+import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
@@ -37,7 +38,7 @@ function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
   const steps = useTabSteps(up, { ...(before && { outer: before }), ...(surface?.pageHistory && { guest: surface.pageHistory }) })
   const { refs, slots } = useRowSlots()
   const { visitHref } = useWindowTabActions()
-  const names = { taskTitles: useTaskTitles() }
+  const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
   const { icon, title } = screenPresentation(up.href, names)
   const router = getGroupTabRouter(up.id)
   const versions = useVersionsOf(up)

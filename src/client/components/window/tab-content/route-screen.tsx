@@ -6,6 +6,7 @@ import { getRouterHistory } from '../../../router/create-tab-router.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { TabSteps } from '../../nav-controls.tsx'
+import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useWindow } from '../context.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
@@ -13,7 +14,7 @@ import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 import type { GuestHistory } from '../tab-steps.ts'
 import { useTaskTitles } from '../task-titles.ts'
 
-const WITH_ROW: ReadonlySet<string> = new Set(['browser', 'computer', 'extensions'])
+const WITH_ROW: ReadonlySet<string> = new Set(['app', 'apps', 'browser', 'computer', 'extensions'])
 
 /** A screen that is a route of its own. One that shows the computer, the web or tasks stands under a row that tells where. */
 export function RouteScreen({ href }: { href: string }) {
@@ -22,7 +23,7 @@ export function RouteScreen({ href }: { href: string }) {
   const steps = useStripSteps(surface?.pageHistory)
   const { history } = useRouter()
   const { openPage } = useWindow()
-  const names = { taskTitles: useTaskTitles() }
+  const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
   const screen = (
     <div className="min-h-0 flex-1">
       <Outlet />

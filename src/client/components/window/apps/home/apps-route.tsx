@@ -2,6 +2,7 @@ import { useRouter } from '@tanstack/react-router'
 import { useSetAtom } from 'jotai'
 import { useEffect } from 'react'
 import { appHref } from '../../../../../shared/screen-routes.ts'
+import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { appsSeenAtAtom } from '../../apps-rail-mark.ts'
 import { useWindow } from '../../context.ts'
 import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
@@ -34,8 +35,9 @@ export function AppsRoute() {
 /** Whoever looks at the place knows which apps need them: the rail stops saying so. */
 function useSeenApps() {
   const apps = useListedApps()
+  const isUp = useIsActiveTab()
   const setSeenAt = useSetAtom(appsSeenAtAtom)
   useEffect(() => {
-    if (apps) void setSeenAt(Date.now())
-  }, [apps, setSeenAt])
+    if (apps && isUp) setSeenAt(Date.now())
+  }, [apps, isUp, setSeenAt])
 }

@@ -18,6 +18,7 @@ import { useDirectory, useWorkspaceApps } from '../use-apps.ts'
 import { AccountSwitcher } from './account-switcher.tsx'
 import { AppTools } from './app-tools.tsx'
 import { ConnectPanel } from './connect-panel.tsx'
+import { needOf } from './needs.ts'
 
 type AppFrontProps = {
   slug: string
@@ -107,7 +108,8 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
     <>
       <Head
         action={
-          home && (
+          home &&
+          needOf(app) !== 'web' && (
             <Button onClick={() => openPage(home, { newTab: true })} type="button">
               Open {name}
             </Button>

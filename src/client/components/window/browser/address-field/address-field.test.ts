@@ -15,6 +15,7 @@ const HOME = '/home/ann'
 const opened: string[] = []
 const open = {
   openFile: (path: string) => void opened.push(`file ${path}`),
+  openApp: (slug: string) => void opened.push(`app ${slug}`),
   openFolder: (path: string) => void opened.push(`folder ${path}`),
   openSite: (url: string) => void opened.push(url),
 }
@@ -157,19 +158,23 @@ test('words offer first what Return opens, then pages, and last what others sear
   expect(ids(offered('new.test/a'))).toEqual(['', 'page:https://new.test/a', 'search'])
   const suggestions = ['tour', 'tour bus', 'tours', 'a', 'b', 'c']
   const listed = { entries, lead: '', prefix: 'tour' }
-  const rows = offered('tour', { listed, suggestions })
+  const apps = ['Tourbook', 'Detour', 'The Tour'].map((name) => ({ name, slug: name.toLowerCase() }))
+  const rows = offered('tour', { apps, listed, suggestions })
   expect(ids(rows).slice(1)).toEqual([
     'search',
     'page:http://www.choir.test/tour',
+    'app:tourbook',
+    'app:the tour',
     'entry:/srv/Tour 2027',
     'entry:/srv/tour.md',
     ...['tour bus', 'tours', 'a', 'b'].map((text) => `suggestion:${text}`),
   ])
   opened.length = 0
-  for (const index of [0, 1, 2, 3, 4]) rows.rows[index].run()
+  for (const index of [0, 1, 2, 4, 5, 6]) rows.rows[index].run()
   expect(opened).toEqual([
     webSearchUrl('tour'),
     'http://www.choir.test/tour',
+    'app tourbook',
     'folder /srv/Tour 2027',
     'file /srv/tour.md',
     webSearchUrl('tour bus'),

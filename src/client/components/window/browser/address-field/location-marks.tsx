@@ -5,9 +5,9 @@ import { useFileDrag } from '../../../../lib/file-drag/file-drag.ts'
 import { api } from '../../../../lib/bridge-api.ts'
 import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
 import { SystemFolderIcon } from '../../../icons/folder-glyph.tsx'
-import { Favicon } from '../../../links/site-icon.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { PLACES } from '../../app-rail.tsx'
+import { AppIcon } from '../../apps/app-icon.tsx'
 import { PlaceIcon } from '../../place-icon.tsx'
 import { ShellContext } from '../../shell/shell-context.ts'
 import type { Place } from '../../tab-model/places.ts'
@@ -18,7 +18,7 @@ import { openInAppTargetOf } from './location-words.ts'
 export function locationMark(location: TabLocation): ReactNode {
   switch (location.kind) {
     case 'app':
-      return location.site ? <Favicon hasTooltip={false} url={location.site} /> : <PlaceIcon place="apps" />
+      return <AppIcon icon={location.icon} name={location.name} site={location.site} size="sm" />
     case 'apps':
       return <PlaceIcon place="apps" />
     case 'chat':

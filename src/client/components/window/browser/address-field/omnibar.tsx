@@ -1,8 +1,8 @@
-import { useEffect, useId, useReducer, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
+import { useContext, useEffect, useId, useReducer, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { isWebSearch } from '../../../../../shared/browser/web-search.ts'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
-import { fileHref } from '../../../../../shared/screen-routes.ts'
+import { appHref, fileHref } from '../../../../../shared/screen-routes.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
@@ -10,6 +10,7 @@ import { cn } from '../../../../lib/cn.ts'
 import { isTypingTarget } from '../../../../lib/is-typing-target.ts'
 import { locateTypedPath, typedPathHere } from '../../../../lib/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
+import { WindowContext } from '../../context.ts'
 import { focusScreenHome } from '../../keyboard-home/screen-home.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { keyStep } from './field-keys.ts'
@@ -56,7 +57,9 @@ export function Omnibar(props: OmnibarProps) {
   useKeyboardWhenBlank(input, !rests)
 
   const leave = () => input.current?.blur()
+  const window = useContext(WindowContext)
   const open: FieldOpeners = {
+    openApp: (slug) => (onVisit ?? window?.openScreen)?.(appHref(slug)),
     openFile: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(fileHref(path))),
     openFolder: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(folderHrefFrom(root, path))),
     openSite(url) {

@@ -12,6 +12,8 @@ import { typedFileName } from '../../../../lib/typed-path/paths-in-text.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
 import { SystemFolderIcon } from '../../../icons/folder-glyph.tsx'
+import { AppIcon } from '../../apps/app-icon.tsx'
+import type { NamedApp } from '../../apps/apps-by-slug.ts'
 import { shownAddress } from '../page-address.ts'
 import { TabIcon } from '../tabs/tab-icon.tsx'
 
@@ -30,6 +32,7 @@ export type OmnibarRow = {
 
 /** How the field opens what a row stands for. */
 export type FieldOpeners = {
+  openApp: (slug: string) => void
   openFile: (hostPath: string) => void
   openFolder: (hostPath: string) => void
   openSite: (url: string) => void
@@ -47,6 +50,8 @@ export type ListedWords = {
 type PathTyped = { path: TypedPath; name?: string; open: () => void }
 
 export type RowSources = {
+  /** Those that screens can name, the person's own first. */
+  apps?: readonly NamedApp[]
   typed: string
   canComplete: boolean
   listed?: ListedWords
@@ -64,6 +69,7 @@ export type OfferedRows = { rows: readonly OmnibarRow[]; completion: string }
 
 const MOST_PAGES = 5
 const MOST_ENTRIES = 6
+const MOST_APPS = 2
 /** Beside the pages, names in the folder that the tab shows. */
 const MOST_NEARBY = 3
 const MOST_SUGGESTIONS = 4
@@ -85,7 +91,7 @@ function rowsForPath({ canComplete, listed, typed }: RowSources, { name, open: l
   return { rows: path.alsoSearch ? [...ordered, searchRow(typed, open)] : ordered, completion }
 }
 
-function rowsForWords({ canComplete, listed, pages, suggestions, typed, visited }: RowSources, open: FieldOpeners): OfferedRows {
+function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, typed, visited }: RowSources, open: FieldOpeners): OfferedRows {
   const words = typed.trim()
   const completion = canComplete ? addressCompletion(typed, pages) : ''
   const completed = completion ? pageAt(typed + completion, pages) : undefined
@@ -98,6 +104,7 @@ function rowsForWords({ canComplete, listed, pages, suggestions, typed, visited 
   const rows = [
     first,
     ...others.filter(({ id }) => id !== first.id).slice(0, MOST_PAGES),
+    ...appsNamed(words, apps).map((app) => appRow(app, open)),
     ...nearby.map((entry) => entryRow(entry, listed!, open)),
     ...(first === search ? [] : [search]),
     // Last: they come later than the rest, and move none of it.
@@ -126,6 +133,19 @@ function pageRow({ title, url }: Pick<HistoryPage, 'title' | 'url'>, { openSite 
     run: () => openSite(url),
   }
 }
+
+/** Apps whose names have a word that begins as what is typed. */
+function appsNamed(words: string, apps: readonly NamedApp[]): readonly NamedApp[] {
+  const begun = words.toLowerCase()
+  return apps.filter(({ name }) => ` ${name.toLowerCase()}`.includes(` ${begun}`)).slice(0, MOST_APPS)
+}
+
+const appRow = ({ icon, name, site, slug, title = name }: NamedApp, { openApp }: FieldOpeners): OmnibarRow => ({
+  id: `app:${slug}`,
+  name: title,
+  icon: <AppIcon icon={icon} name={name} site={site} size="sm" />,
+  run: () => openApp(slug),
+})
 
 const siteRow = (url: string, { openSite }: FieldOpeners): OmnibarRow => ({
   id: `page:${url}`,

@@ -10,6 +10,7 @@ import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import { pathQuery } from '../../../../lib/typed-path/under-folder.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { useNamedApps } from '../../apps/apps-by-slug.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { hereOf } from './location-words.ts'
 import type { ListedWords, RowSources } from './rows.tsx'
@@ -30,7 +31,8 @@ export function useRowSources({ canComplete, isEditing, location, path, typed }:
   const visited = useMemo(() => newestFirst(recent, pages), [pages, recent])
   const listed = useListed(isTyping ? typed : '', path?.path, location)
   const suggestions = useSuggestions(isTyping && !path ? typed.trim() : '')
-  return { canComplete, pages, suggestions, typed, visited, ...(listed && { listed }), ...(path && { path }) }
+  const apps = useNamedApps()
+  return { apps, canComplete, pages, suggestions, typed, visited, ...(listed && { listed }), ...(path && { path }) }
 }
 
 function newestFirst(...lists: (readonly HistoryPage[])[]): HistoryPage[] {

@@ -66,7 +66,7 @@ test('every file that an invocation names is spelled whole and held to the folde
     ['webmcp', 'invoke', 'x', `@${closed}`],
     ['--init-script', closed, 'open'],
     [`--init-script=${closed}`, 'open'],
-    ['get', 'url', '--download-path', closed],
+    ['screenshot', '--screenshot-dir', closed],
   ]
   for (const args of refused) expect(files(...args)).toMatch(/secret\.html: Permission denied\n./)
 

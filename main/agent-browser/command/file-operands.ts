@@ -15,14 +15,14 @@ export type FileOperand = { index: number; op: FileUse; prefix?: string }
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
 /**
- * A file that the program itself reads or writes while it runs: by its path on the computer, and by the shell's. A download can be of any
- * size, and a script is read again for each new page.
+ * A file that the program itself reads or writes: by its path on the computer, and by the shell's. A download can be of any size, a script
+ * is read again for each new page, a recording is written until the agent ends it, and into a folder go pictures that the program names.
  */
-export type NamedFile = { hostPath: string; shellPath: string; op: FileUse; is?: 'download' | 'script' }
+export type NamedFile = { hostPath: string; shellPath: string; op: FileUse; is?: 'download' | 'folder' | 'recording' | 'script' }
 
-/** Of one, the bridge gives the browser copies; the other goes on writing after it has answered. */
-const FOR_LATER: ReadonlySet<string> = new Set(['record', 'upload'])
-const DOWNLOADS: ReadonlySet<string> = new Set(['download', 'wait'])
+/** The bridge gives the browser copies. */
+const GIVEN_TO_PAGES = 'upload'
+const KINDS: Readonly<Record<string, NamedFile['is']>> = { download: 'download', record: 'recording', wait: 'download' }
 
 /** Subcommands whose operands may name files; those of any other are text. */
 const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
@@ -47,7 +47,8 @@ export function resolveAgentBrowserPathArgs(
   const scripts = initScriptOperands(args, parsed)
   const resolved = new Map<number, string>()
   const files: NamedFile[] = []
-  for (const { index, op, prefix = '' } of [...own, ...globalFiles(args, parsed), ...scripts]) {
+  const folders = globalFolders(args, parsed)
+  for (const { index, op, prefix = '' } of [...own, ...folders, ...scripts]) {
     const named = args[index].slice(prefix.length)
     if (index < parsed.endOfOptions && FLAGS_ARE_NEVER_FILES.has(subcommand) && !prefix && isPositional(parsed, index) && /^-./.test(named))
       return { error: unknownFlag(named, subcommand) }
@@ -59,9 +60,9 @@ export function resolveAgentBrowserPathArgs(
     if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
       return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }
     resolved.set(index, prefix + hostPath)
-    if (isScript) files.push({ hostPath, shellPath: path, op, is: 'script' })
-    else if (!FOR_LATER.has(subcommand) && own.some((operand) => operand.index === index))
-      files.push({ hostPath, shellPath: path, op, ...(DOWNLOADS.has(subcommand) && { is: 'download' }) })
+    const isFolder = folders.some((folder) => folder.index === index)
+    const is = isScript ? 'script' : isFolder ? 'folder' : Object.hasOwn(KINDS, subcommand) ? KINDS[subcommand] : undefined
+    if (isScript || isFolder || subcommand !== GIVEN_TO_PAGES) files.push({ hostPath, shellPath: path, op, ...(is && { is }) })
   }
   const isText = (index: number) => !FILE_OPERAND_SUBCOMMANDS.has(subcommand) && isPositional(parsed, index)
   return { files, args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }
@@ -112,8 +113,8 @@ function screenshotFile(positionals: readonly Operand[]): FileOperand[] {
   return !isElement && (isPlace || /^-./.test(one.value)) ? [{ index: one.index, op: 'write' }] : []
 }
 
-/** The values of global flags that name files or folders. */
-function globalFiles(args: readonly string[], { globalFlags }: ParsedInvocation): FileOperand[] {
+/** The values of global flags that name folders. */
+function globalFolders(args: readonly string[], { globalFlags }: ParsedInvocation): FileOperand[] {
   return globalFlags.flatMap(({ name, valueIndex }) => {
     const op = name === INIT_SCRIPT_FLAG || !Object.hasOwn(GLOBAL_FLAGS, name) ? undefined : GLOBAL_FLAGS[name].file
     return op && valueIndex !== undefined && args[valueIndex] ? [{ index: valueIndex, op }] : []

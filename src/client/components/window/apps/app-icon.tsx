@@ -1,3 +1,4 @@
+import { useState, type ReactNode } from 'react'
 import { drawableAddress, isDirectoryIconUrl } from '../../../../shared/app-files.ts'
 import { useImageArrival } from '../../../hooks/use-image-arrival.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -16,6 +17,8 @@ type AppIconProps = { className?: string; icon?: string; name: string; site?: st
 /** An app's icon on a light plate, also in the dark: services draw their marks for one. */
 export function AppIcon({ className, icon, name, site, size }: AppIconProps) {
   const { mark, plate } = SIZES[size ?? 'default']
+  const initial = <Initial name={name} />
+  const ofSite = site ? <Favicon className={cn('border-0', mark)} fallback={initial} hasTooltip={false} url={site} /> : initial
   return (
     <span
       aria-hidden
@@ -26,20 +29,36 @@ export function AppIcon({ className, icon, name, site, size }: AppIconProps) {
       )}
     >
       {icon ? (
-        <IconImage className={isDirectoryIconUrl(icon) ? cn('object-contain', mark) : 'size-full object-cover'} key={icon} source={icon} />
-      ) : site ? (
-        <Favicon className={cn('border-0', mark)} fallback={<Initial name={name} />} hasTooltip={false} url={site} />
+        <IconImage
+          className={isDirectoryIconUrl(icon) ? cn('object-contain', mark) : 'size-full object-cover'}
+          fallback={ofSite}
+          key={icon}
+          source={icon}
+        />
       ) : (
-        <Initial name={name} />
+        ofSite
       )}
     </span>
   )
 }
 
-function IconImage({ className, source }: { className: string; source: string }) {
+function IconImage({ className, fallback, source }: { className: string; fallback: ReactNode; source: string }) {
+  const [hasFailed, setFailed] = useState(false)
   const address = drawableAddress(source)
   const { attach, className: arriving, onLoad } = useImageArrival(address, 'icon')
-  return <img alt="" className={cn(className, arriving)} draggable={false} loading="lazy" onLoad={onLoad} ref={attach} src={address} />
+  if (hasFailed) return fallback
+  return (
+    <img
+      alt=""
+      className={cn(className, arriving)}
+      draggable={false}
+      loading="lazy"
+      onError={() => setFailed(true)}
+      onLoad={onLoad}
+      ref={attach}
+      src={address}
+    />
+  )
 }
 
 const Initial = ({ name }: { name: string }) => (

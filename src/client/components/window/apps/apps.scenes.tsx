@@ -224,4 +224,3 @@ export const PageNeedingKey = () => <At href="/apps/ledger" />
 export const PageNeedingSignIn = () => <At href="/apps/tallyfold" />
 export const PageNeedingApproval = () => <At href="/apps/notebox" />
 export const PageOfSite = () => <At href="/apps/altolist" />
-export const Blank = () => <p>…</p>

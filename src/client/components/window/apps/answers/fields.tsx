@@ -46,7 +46,7 @@ function Row({ label, value }: { label: string; value: unknown }) {
             onClick={() => setOpen(!isOpen)}
             type="button"
           >
-            <span className="truncate">{summaryOf(value, rows.length)}</span>
+            <span className="min-w-0 wrap-anywhere">{summaryOf(value, rows.length)}</span>
             <ChevronRight className={cn('flex-none text-muted-foreground transition-transform', isOpen && 'rotate-90')} size={12} />
           </button>
         </dd>

@@ -110,8 +110,8 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
         action={
           home &&
           needOf(app) !== 'web' && (
-            <Button onClick={() => openPage(home, { newTab: true })} type="button">
-              Open {name}
+            <Button className="max-w-full" onClick={() => openPage(home, { newTab: true })} type="button">
+              <span className="truncate">Open {name}</span>
             </Button>
           )
         }

@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
+
+type Scene = typeof globalThis & { calls: unknown[] }
+/** The scenes have no icons. */
+const options = { expectedErrors: /status of 404|ERR_NAME_NOT_RESOLVED|ERR_UNKNOWN_URL_SCHEME/ }
+const calls = (page: Page) => page.evaluate(() => (globalThis as Scene).calls.splice(0))
+
+test('the place leads to the workspace’s apps, and connects what it finds', async () => {
+  const page = await sharedScene(import.meta.url, 'Place', options)
+  const own = page.getByRole('list', { name: 'Your apps' }).getByRole('button')
+  await own.filter({ hasText: 'Tallyfold' }).getByText('Needs a sign-in').waitFor()
+  expect(await page.getByRole('list', { name: 'Open lately' }).getByRole('button').count()).toBe(3)
+  await own.filter({ hasText: 'Kitecrate' }).click({ modifiers: ['ControlOrMeta'] })
+  await page.getByRole('button', { name: 'Connect Merelbank' }).click()
+  await expect
+    .poll(() => calls(page))
+    .toEqual([
+      ['openScreen', '/apps/kitecrate', { behind: true, newTab: true }],
+      ['setUp', { slug: 'merelbank' }],
+      ['openScreen', '/apps/merelbank-2'],
+    ])
+
+  await page.getByRole('button', { name: 'Add app' }).click()
+  await page.keyboard.type('Ferry')
+  await page.getByText('Connect “Ferry” anyway').waitFor()
+  await page.getByRole('button', { name: 'Connect Ferrygram' }).click()
+  await expect
+    .poll(() => calls(page))
+    .toEqual([
+      ['setUp', { slug: 'ferrygram' }],
+      ['ask', 'Connect [Ferrygram](tesselwick://app/ferrygram)'],
+    ])
+  await page.getByRole('textbox').fill('dayloom')
+  const found = page.getByRole('list', { name: 'Found apps' }).getByRole('listitem')
+  await expect.poll(() => found.count()).toBe(4)
+  expect(await found.nth(1).textContent()).toContain('board@choir.example')
+  await page.getByRole('textbox').fill('Abacus & Co')
+  await page.getByText('“Abacus & Co” isn’t listed').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('heading', { name: 'Money and shops' }).waitFor()
+
+  await own.filter({ hasText: 'Postwren' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Name this account…' }).click()
+  await page.getByRole('textbox', { name: 'Account name' }).fill('  me@home.test ')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => calls(page)).toEqual([['nameAccount', { account: 'me@home.test', slug: 'postwren' }]])
+})
+
+test('an app’s page reads what it can by itself, and tells of the rest', async () => {
+  const page = await sharedScene(import.meta.url, 'Page', options)
+  await page.getByRole('button', { name: 'Parents’ evening about the tour' }).click()
+  await page.getByText('School library, first floor').waitFor()
+  expect(await calls(page)).toEqual([
+    ['read', { args: {}, slug: 'dayloom', tool: 'list_events' }],
+    ['read', { args: { event_id: 'e2' }, slug: 'dayloom', tool: 'get_event' }],
+  ])
+  await page.getByRole('button', { name: 'Jonas Peeters, Pia Hendrickx, Bart Claes, … (4)' }).click()
+  await page.getByRole('button', { name: 'Lies Maes · 2 fields' }).waitFor()
+  await page.getByRole('button', { name: 'Show all' }).click()
+  await page.getByRole('button', { name: 'dayloom.test/e/parents-evening' }).click()
+  await page.getByRole('button', { name: 'Delete event' }).click()
+  await page.getByText('Changes things in Dayloom. Runs only when you ask in a chat.').waitFor()
+  await page.getByRole('button', { name: 'maren@lindqvist.example' }).click()
+  await page.getByRole('menuitem', { name: 'board@choir.example' }).click()
+  expect(await calls(page)).toEqual([
+    ['openPage', 'https://dayloom.test/e/parents-evening', { newTab: true }],
+    ['openScreen', '/apps/dayloom-2'],
+  ])
+})
+
+test('a key goes to the place that the page showed', async () => {
+  const page = await sharedScene(import.meta.url, 'PageNeedingKey', { ...options, size: { width: 500, height: 440 } })
+  await page.getByText('https://mcp.ledger.test', { exact: true }).waitFor()
+  await page.getByLabel('Key for Ledger of the parish council').fill(' s3cret ')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => calls(page)).toEqual([['saveKey', { origin: 'https://mcp.ledger.test', slug: 'ledger', value: 's3cret' }]])
+})

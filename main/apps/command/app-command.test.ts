@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installSetupSources } from '../../agent/request/setup-sources.ts'
@@ -16,6 +18,7 @@ import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { appCapabilities } from './app-command.ts'
+import { appRequest } from './calling/requests.ts'
 
 const apps = createAppsConfig()
 /** What the model has read, as the outputs of earlier `bash` calls tell. */
@@ -154,4 +157,32 @@ test('many connected servers cost a request little more than their names, and ar
   }
   expect(((await buildAppsContextText())?.length ?? 0) - without).toBeLessThan(25 * 60)
   expect((await run('tools', { app: 'service-24' })).output).toMatchObject({ tools: { length: 30 } })
+})
+
+test('an API is asked once its guide was read, and its answers come as it sent them, without the key', async () => {
+  const key = 'ab/c+d==e-1234'
+  const answers: Record<string, [type: string, body: string]> = {
+    '/me': ['application/json', `{"sent":"${Buffer.from(key).toString('base64')}","key":"${key.replaceAll('/', String.raw`\/`)}"}`],
+    '/name': ['application/json', '"Ada"'],
+    '/rows': ['application/x-ndjson', '{"a":1}\n{"a":2}'],
+  }
+  const http = createServer(({ url = '' }, response) => {
+    const [type, body] = answers[url] ?? ['application/json', `[${'"row",'.repeat(1_000_000)}0]`]
+    response.writeHead(200, { 'content-type': type }).end(body)
+  })
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  const origin = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+  await run('new', { app: 'own', api: origin, test: '/me' })
+  await run('guide', { app: 'own', guide: 'GET /me says who you are.' })
+  apps.setCredential('own', { origin, value: key })
+  expect(await run('test', { app: 'own' })).toMatchObject({ output: { passed: true } })
+  const ask = async (path: string) => {
+    const { error, output } = await run('request', { app: 'own', method: 'get', path })
+    return error?.kind ?? appRequest.render?.(output as never, {} as never)?.stdout
+  }
+  outputs = []
+  expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
+  expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
+  expect(await ask('/all')).toMatch(/^\["row","row"/)
 })

@@ -1,4 +1,5 @@
 import { signsInDirectly, type AppAuth, type AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { carried } from '../../agent/notes/system-note.ts'
 import { userInfo } from './credentials.ts'
 import { requireAppsConfig } from './standing.ts'
 
@@ -53,7 +54,7 @@ export const redactCredential = (text: string, credential: string | undefined, a
 
 /**
  * Goes over everything that an app's answer hands to the agent. Made before the app is asked, it knows the tokens that were sent, and
- * those that replaced them on the way.
+ * those that replaced them on the way. What a service says stays data: it cannot speak to the agent as the app does.
  */
 export function redactorFor(slug: string, manifest: AppManifest, credential: string | undefined): (text: string) => string {
   const patterns = new Map<string, RegExp>()
@@ -69,7 +70,7 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
   learnTokens()
   return (text) => {
     learnTokens()
-    return Array.from(patterns.values()).reduce((left, pattern) => left.replaceAll(pattern, MARK), text)
+    return carried(Array.from(patterns.values()).reduce((left, pattern) => left.replaceAll(pattern, MARK), text))
   }
 }
 

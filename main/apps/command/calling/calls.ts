@@ -7,7 +7,7 @@ import { requireAppCredential } from '../../connections/credentials.ts'
 import { redactorFor } from '../../connections/redaction.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { APP_COMMAND } from '../words.ts'
-import { fromOutside, redactValue, refusalHint, serverFailure } from './failures.ts'
+import { redactValue, refusalHint, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
 import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
@@ -27,7 +27,7 @@ async function onServer<Value>(
 ): Promise<Reached & { value: Value }> {
   const app = await requireServer(slug, role)
   const credential = requireAppCredential(slug, app.manifest)
-  const redact = fromOutside(redactorFor(slug, app.manifest, credential))
+  const redact = redactorFor(slug, app.manifest, credential)
   const limit = requestLimit(signal, withinMs)
   const { withAppMcpClient } = await import('../../mcp/app-client.ts')
   const result = await withAppMcpClient(

@@ -1,4 +1,3 @@
-import { carried } from '../../../agent/notes/system-note.ts'
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
@@ -6,12 +5,6 @@ import type { McpFailure } from '../../mcp/failures.ts'
 import { noteSignInLost, signInLost } from '../../tests/sign-in-checks.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
-
-/** What a service says is data: it has no credential in it, and cannot speak to the agent as the app does. */
-export const fromOutside =
-  (redact: (text: string) => string) =>
-  (text: string): string =>
-    carried(redact(text))
 
 /** A JSON value without the credential, also where a server made a key of it. */
 export function redactValue<Value>(value: Value, redact: (text: string) => string): Value {

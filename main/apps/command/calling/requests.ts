@@ -6,7 +6,7 @@ import { performAppRequest, type ApiAnswer } from '../../connections/perform-app
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { noteSignInLost } from '../../tests/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
-import { fromOutside, redactValue, taskNeedsChat } from './failures.ts'
+import { redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
 import { connectedApp, SlugSchema } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
@@ -46,7 +46,7 @@ export const appRequest = defineCapability({
       ...(body !== undefined && { body: bodyText(body) }),
     }
     const key = requireAppCredential(slug, manifest)
-    const redact = fromOutside(redactorFor(slug, manifest, key))
+    const redact = redactorFor(slug, manifest, key)
     const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
     if (result.value.status === 401 && signsInDirectly(manifest)) noteSignInLost(slug)
@@ -81,20 +81,22 @@ export const appRequest = defineCapability({
 })
 
 function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
-  const text = truncated ? withoutHalfKey(bodyText) : bodyText
+  const text = redact(truncated ? withoutHalfKey(bodyText) : bodyText)
+  const value = contentType.includes('json') && !truncated ? parsed(text) : undefined
   return {
     status,
-    content_type: contentType,
-    body: contentType.includes('json') && !truncated ? redactValue(parsed(redact(text)), redact) : redact(text),
+    // What was cut, or is no JSON all the same, would be shown as one long JSON string.
+    content_type: value === undefined && contentType.includes('json') ? 'text/plain' : contentType,
+    body: value === undefined ? text : redactValue(value, redact),
     ...(truncated && { truncated }),
     ...(location !== undefined && { location: redact(location) }),
   }
 }
 
-function parsed(text: string): z.infer<ReturnType<typeof z.json>> {
+function parsed(text: string): z.infer<ReturnType<typeof z.json>> | undefined {
   try {
-    return z.json().parse(JSON.parse(text))
+    return JSON.parse(text)
   } catch {
-    return text
+    return undefined
   }
 }

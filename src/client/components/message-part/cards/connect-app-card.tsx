@@ -52,7 +52,16 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
           {line && <span className="block text-xs text-muted-foreground">{line}</span>}
         </span>
         {status === 'open' && row.kind !== 'none' && skipApp && (
-          <Button aria-label={`Skip ${row.name}`} onClick={() => skipApp(row.slug)} size="xs" type="button" variant="ghost">
+          <Button
+            aria-label={`Skip ${row.name}`}
+            onClick={() => {
+              setIsWanted(undefined)
+              skipApp(row.slug)
+            }}
+            size="xs"
+            type="button"
+            variant="ghost"
+          >
             Skip
           </Button>
         )}
@@ -63,12 +72,15 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
         )}
       </div>
       {isOpen && (
-        <div className="grid gap-2.5 py-2 pl-7.5">
+        <div className="grid gap-2.5 py-2 pl-7.5" ref={isWanted ? focusFirst : undefined}>
           <ConnectApp chatId={chatId} slug={row.slug} />
         </div>
       )}
     </li>
   )
 }
+
+/** The button that had the keyboard has gone. */
+const focusFirst = (way: HTMLElement | null) => way?.querySelector<HTMLElement>('input, button')?.focus()
 
 const CONNECTABLE: ReadonlySet<ConnectStatus> = new Set(['declined', 'failed', 'open', 'refused', 'stale', 'waiting'])

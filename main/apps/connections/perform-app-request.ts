@@ -2,6 +2,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf, AppTestRequest } from '../../../src/shared/apps/manifest.ts'
 import { checkAppUrl } from '../mcp/check-app-url.ts'
 import { applyAuth } from './credentials.ts'
+import { metClosedSocket } from './kept-sockets.ts'
 import { redactCredential } from './redaction.ts'
 import { buildAppUrl, readBodyCapped } from './request-url.ts'
 
@@ -101,7 +102,11 @@ async function follow(first: Sent, { holdsCredential, signal }: FollowServices):
   let sent = first
   for (let followed = 0; ; followed++) {
     const { url, ...init } = sent
-    const response = await fetch(url, { ...init, redirect: 'manual', ...(signal && { signal }) })
+    const send = () => fetch(url, { ...init, redirect: 'manual', ...(signal && { signal }) })
+    const response = await send().catch((error: unknown) => {
+      if (isRead(init.method) && metClosedSocket(error)) return send()
+      throw error
+    })
     const location = response.headers.get('location')
     const target = isRedirect(response.status) && location !== null ? URL.parse(location, url) : null
     if (!target || followed === MAX_REDIRECTS || checkAppUrl(target, first.url)) return response

@@ -1,6 +1,7 @@
 import { Client, StreamableHTTPClientTransport, type OAuthClientProvider, type Transport } from '@modelcontextprotocol/client'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { metClosedSocket } from '../connections/kept-sockets.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
@@ -35,13 +36,18 @@ export async function withMcpClient<Value>(
   if (!url || refusal) return fail(new McpFailure('connect', refusal ?? ''))
   const headers: Record<string, string> =
     auth.kind === 'none' ? {} : auth.kind === 'bearer' ? { authorization: `Bearer ${auth.value}` } : { [auth.header]: auth.value }
-  const transport = new StreamableHTTPClientTransport(url, {
-    fetch: fetchNamedBy(url),
-    ...(authProvider
-      ? { authProvider, requestInit: { ...(signal && { signal }) } }
-      : { requestInit: { headers, ...(signal && { signal }) } }),
-  })
-  return runWithTransport(transport, operation, { ...(signal && { signal }) })
+  const run = () => {
+    const transport = new StreamableHTTPClientTransport(url, {
+      fetch: fetchNamedBy(url),
+      ...(authProvider
+        ? { authProvider, requestInit: { ...(signal && { signal }) } }
+        : { requestInit: { headers, ...(signal && { signal }) } }),
+    })
+    return runWithTransport(transport, operation, { ...(signal && { signal }) })
+  }
+  const result = await run()
+  // The operation itself has not begun then.
+  return !result.ok && result.error.reason === 'connect' && metClosedSocket(result.error.cause) ? run() : result
 }
 
 /** Connects, runs the operation and closes, whatever happens. `furtherWords` are what the server said beside its protocol. */

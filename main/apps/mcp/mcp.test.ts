@@ -57,6 +57,17 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
   expect(asked.at(-1)).not.toHaveProperty('authorization')
 })
 
+test('a connection that ended unnoticed is made anew', async () => {
+  let isFirst = true
+  const { url } = await startMcpServer({
+    guard(request) {
+      if (isFirst) request.socket.destroy()
+      return isFirst && !(isFirst = false)
+    },
+  })
+  expect(await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => 'done')).toMatchObject({ value: 'done' })
+})
+
 test('a key is sent to no other place that a server names', async () => {
   const elsewhere = await startMcpServer()
   const { url } = await startMcpServer({

@@ -32,10 +32,12 @@ export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
   const lost: string[] = []
   for (const { manifest, manifestHash, slug } of (await listApps()).apps) {
     if (signal?.aborted) break
-    if (!signsInDirectly(manifest) || !isConnected(readConnection(slug), manifestHash)) continue
+    const connection = readConnection(slug)
+    if (!signsInDirectly(manifest) || !isConnected(connection, manifestHash)) continue
     const within = AbortSignal.timeout(CHECK_TIMEOUT_MS)
     const holds = await signInStillHolds({ slug, manifest, manifestHash }, signal ? AbortSignal.any([signal, within]) : within)
-    if (holds) continue
+    // Whoever signed in again meanwhile has the last word.
+    if (holds || readConnection(slug)?.updatedAt !== connection?.updatedAt) continue
     noteSignInLost(slug)
     lost.push(slug)
   }

@@ -2,6 +2,7 @@ import { agentRoom } from '../agent/room.ts'
 import { createActivity } from '../agent-browser/chat-tabs/activity.ts'
 import { agentBrowserRoom } from '../agent-browser/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
+import { appsRoom } from '../apps/room.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
 import { createContentBlocking } from '../browser-session/content-blocking/content-blocking.ts'
@@ -66,6 +67,7 @@ export const ROOMS = [
   agentRoom,
   agentToolsRoom(chatOperations),
   skillsRoom,
+  appsRoom,
   shellRoom,
   officeRoom,
   transcriptRoom(onceStarted(transcriptReads)),

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, createReadStream, openSync, readlinkSync } from 'node:fs'
+import { closeSync, constants, createReadStream, fstatSync, openSync, readFileSync, readlinkSync } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
 import { DisplayDecoder } from '../output/collect-and-forward.ts'
@@ -81,7 +81,7 @@ export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'i
 }
 
 /** As often as a program is started anew because a place of its sandbox was gone by the time it was held. */
-const MAX_STARTS = 4
+const MAX_STARTS = 10
 
 /** Runs one program to its end; its standard output is kept unless another program gets it. */
 export async function execShim(
@@ -92,44 +92,45 @@ export async function execShim(
   handTo?: number,
 ): Promise<FinishedProgram> {
   const { scriptChannel } = options
-  const { input, output } = currentRoute().files ?? {}
-  // A file that it reads or writes is there for one start only.
-  const isOnce = [options.stdinFd, input, output].some((each) => each !== undefined)
-  let [from, to] = [handed, handTo]
+  let [from, to] = [handed ?? options.stdinFd ?? takeFile('input'), handTo ?? takeFile('output')]
   try {
-    for (let left = isOnce ? 0 : MAX_STARTS - 1; ; left--) {
-      const again = left > 0 ? keepPipes(from, to) : undefined
-      const finished = await runOnce(program, args, options, from, to)
-      const pipes = again?.take()
-      if (!finished.hasMovedPlaces || !pipes) {
-        pipes?.forEach(close)
+    for (let left = MAX_STARTS - 1; ; left--) {
+      const again = left > 0 ? keepOpen(from, to) : undefined
+      const finished = await runOnce(program, args, options, from, to).catch((error: unknown) => {
+        again?.take()?.forEach(close)
+        throw error
+      })
+      const kept = again?.take()
+      if (!finished.hasMovedPlaces || !kept) {
+        kept?.forEach(close)
         return finished
       }
-      ;[from, to] = pipes
+      ;[from, to] = kept
     }
   } finally {
     scriptChannel?.close()
   }
 }
 
-/** Its sandbox stands by then, or has failed. */
-const SANDBOX_STANDS_AFTER_MS = 1000
+/** Its sandbox stands by then, or has failed, also on a busy computer. */
+const SANDBOX_STANDS_AFTER_MS = 10_000
 
 /**
- * Opens the pipes that join a program to its neighbours a second time, for its next start. They are soon let go of, since the
- * neighbours wait for their ends to close.
+ * Opens what a program reads from and writes to a second time, for its next start. Pipes are let go of before it ends: its neighbours wait
+ * for their ends to close.
  */
-function keepPipes(from: number | undefined, to: number | undefined) {
+function keepOpen(from: number | undefined, to: number | undefined) {
   let kept: (number | undefined)[] | undefined = []
   try {
-    kept.push(openAgain(from, 'r'))
-    kept.push(openAgain(to, 'w'))
+    kept.push(openAgain(from, constants.O_RDONLY))
+    kept.push(openAgain(to, constants.O_WRONLY))
   } catch {
     // It has the one start.
     kept.forEach(close)
     return undefined
   }
-  const timer = setTimeout(() => take()?.forEach(close), SANDBOX_STANDS_AFTER_MS)
+  const hasPipe = kept.some((descriptor) => descriptor !== undefined && !fstatSync(descriptor).isFile())
+  const timer = hasPipe ? setTimeout(() => take()?.forEach(close), SANDBOX_STANDS_AFTER_MS) : undefined
   function take() {
     clearTimeout(timer)
     const taken = kept
@@ -139,9 +140,16 @@ function keepPipes(from: number | undefined, to: number | undefined) {
   return { take }
 }
 
-function openAgain(descriptor: number | undefined, flags: 'r' | 'w'): number | undefined {
+function openAgain(descriptor: number | undefined, flags: number): number | undefined {
   if (descriptor === undefined) return undefined
   const place = `/proc/self/fd/${descriptor}`
+  if (fstatSync(descriptor).isFile()) {
+    const [, at, how] = /^pos:\s*(\d+)\nflags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${descriptor}`, 'utf8')) ?? []
+    const appends = Number.parseInt(how, 8) & constants.O_APPEND
+    // Anew, it begins at its start.
+    if (!appends && at !== '0') throw new Error('Not at the start of its file')
+    return openSync(place, flags | appends)
+  }
   // One that had a name would wait for its other end.
   if (!readlinkSync(place).startsWith('pipe:')) throw new Error('Not a pipe that can be opened again')
   return openSync(place, flags)
@@ -152,19 +160,9 @@ const close = (descriptor: number | undefined) => descriptor !== undefined && cl
 async function runOnce(
   program: string,
   args: readonly string[],
-  {
-    cancelSignal,
-    cwd,
-    env,
-    input,
-    maxBuffer = MAX_STDOUT_BYTES,
-    scriptChannel,
-    stdin,
-    stdinFd,
-    windowsVerbatimArguments,
-  }: NativeRunOptions,
-  handed?: number,
-  handTo?: number,
+  { cancelSignal, cwd, env, input, maxBuffer = MAX_STDOUT_BYTES, scriptChannel, stdin, windowsVerbatimArguments }: NativeRunOptions,
+  from?: number,
+  to?: number,
 ): Promise<FinishedProgram & { hasMovedPlaces?: boolean }> {
   const route = currentRoute()
   const started = launchNative({
@@ -172,8 +170,8 @@ async function runOnce(
     args,
     cwd,
     env: { ...env, ...scriptChannel?.handOver.env },
-    stdin: handed ?? stdinFd ?? takeFile('input') ?? (stdin === 'ignore' ? undefined : input),
-    stdout: handTo ?? takeFile('output') ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
+    stdin: from ?? (stdin === 'ignore' ? undefined : input),
+    stdout: to ?? (route.stdout === 'dropped' ? 'ignore' : 'read'),
     stderr: route.stderr === 'with-stdout' ? 'with-stdout' : 'read',
     tokenLine: scriptChannel?.handOver.tokenLine,
     signal: cancelSignal,

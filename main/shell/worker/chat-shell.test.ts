@@ -348,3 +348,30 @@ print(connection.recv(99))'`
   await run(kept)
   expect((await run(reuse)).stdout).toMatch(/^(?:b'')?\s*$/)
 }, 20_000)
+
+test('programs start while those of the person come and go, with their sockets and folders', async () => {
+  const { disk, run } = await openShell()
+  const churn = `
+    const [fs, { createServer }] = [require('node:fs'), require('node:net')]
+    let made = 0
+    function comeAndGo() {
+      const folder = ${JSON.stringify(path.join(disk.root, 'tmp/program-'))} + ++made
+      fs.mkdirSync(folder)
+      fs.writeFileSync(folder + '/kept', '')
+      const server = createServer().listen(folder + '/socket', () => setTimeout(() => {
+        server.close()
+        fs.rmSync(folder, { recursive: true })
+        comeAndGo()
+      }, 60))
+    }
+    comeAndGo()
+    comeAndGo()`
+  const others = spawn(process.execPath, ['-e', churn], { stdio: 'ignore' })
+  try {
+    for (let time = 0; time < 15; time++)
+      expect(await run('echo a > a.txt; date +b >> a.txt; cat a.txt | cat')).toMatchObject({ stdout: 'a\nb\n', stderr: '' })
+  } finally {
+    others.kill()
+    await new Promise((resolve) => others.once('exit', resolve))
+  }
+}, 30_000)

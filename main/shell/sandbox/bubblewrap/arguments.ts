@@ -1,6 +1,6 @@
 import { closeSync, existsSync, openSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
-import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
 import { unreadableFile, emptyFolder } from '../closed-file.ts'
 import { accessAt, heldPlaces } from '../held-places.ts'
@@ -24,16 +24,28 @@ export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '-
 /** How the program inside begins. */
 export type ProgramServices = { cwd?: string | undefined; env?: Record<string, string> | undefined }
 
+type HeldStart = { args: string[]; descriptors: number[] }
+
+/** As often as the places are looked up again because one was gone by the time it was opened. */
+const MAX_LOOKS = 10
+
 /**
  * The arguments that hold a program to a reach, and the open descriptors that they name, which whoever starts the
  * program hands over in this order and then closes. Most of them lie in a file, since everybody on the computer can
  * read a command line, and the environment has secrets.
  */
-export function bubblewrapArgs(
-  reach: NativeReach,
-  features: BubblewrapFeatures,
-  { cwd, env = {} }: ProgramServices = {},
-): { args: string[]; descriptors: number[] } {
+export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures, services: ProgramServices = {}): HeldStart {
+  for (let look = 1; ; look++) {
+    try {
+      return argsNow(reach, features, services)
+    } catch (error) {
+      // Around other programs' sockets lie their own folders, which go with them at any moment.
+      if (codeOf(error) !== 'ENOENT' || look === MAX_LOOKS) throw error
+    }
+  }
+}
+
+function argsNow(reach: NativeReach, features: BubblewrapFeatures, { cwd, env = {} }: ProgramServices): HeldStart {
   const descriptors: number[] = []
   const passed = (descriptor: number) => String(FIRST_SANDBOX_DESCRIPTOR + descriptors.push(descriptor) - 1)
   try {

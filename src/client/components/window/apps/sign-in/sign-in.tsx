@@ -8,7 +8,10 @@ import { Destination } from './destination.tsx'
 import { SignInOnSiteButton } from './sign-in-on-site-button.tsx'
 import { useStartSignIn } from './use-start-sign-in.ts'
 
-/** An app's own sign-in: in the window's browser, or in the computer's own, where the person may be signed in already. */
+/**
+ * An app's own sign-in: in the window's browser, or in the computer's own, where the person may be signed in already. A chat's card says
+ * by itself that the service refused.
+ */
 export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   const { cancel, error, isStarting, start, waiting } = useStartSignIn(app, chatId)
   const browser = useDefaultBrowser().data?.appName
@@ -19,7 +22,9 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   return (
     <>
       <Destination origin={credentialOrigin}>{`What ${name} grants stays on this computer, and goes only to`}</Destination>
-      {isRefused && <p className="text-sm text-pretty">{name} won’t let this account connect directly. Sign in on its site instead.</p>}
+      {isRefused && !chatId && (
+        <p className="text-sm text-pretty">{name} won’t let this account connect directly. Sign in on its site instead.</p>
+      )}
       {trouble && !waiting && (
         <p className="line-clamp-4 text-sm wrap-anywhere text-destructive-ink" role="alert">
           {trouble}
@@ -41,7 +46,7 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
             Use {browser ?? 'your browser'}
           </Button>
         )}
-        {hasFailed && !waiting && <SignInOnSiteButton lit={isRefused} slug={app.slug} />}
+        {hasFailed && !waiting && app.home && <SignInOnSiteButton lit={isRefused} slug={app.slug} />}
       </div>
     </>
   )

@@ -23,8 +23,8 @@ import { isBusy, mayGuestSleep, wakeGuest } from './life/sleep.ts'
 import { clampedLine, surfaceRefusal } from './surface.ts'
 import { guests } from './registry.ts'
 
-/** Long enough for a window to load itself, make the page's element and load its first page. */
-const ATTACH_TIMEOUT_MS = 20_000
+/** More than all that is waited for on the way, each for its own time: the page's element, its first load and its place there. */
+const ATTACH_TIMEOUT_MS = 30_000
 /** One that goes on loading can be used all the same. */
 const PAGE_LOAD_WAIT_MS = 10_000
 /** An agent at work in a page comes back to it within this time. */

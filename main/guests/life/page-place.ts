@@ -4,6 +4,7 @@ import { withinTimeout } from '../commands/within-timeout.ts'
 
 /** A page that is too busy to answer by then comes back at its top, and the person does not wait for it. */
 const PAGE_SCROLL_WAIT_MS = 2000
+const FIRST_FRAME_WAIT_MS = 1000
 
 const ScrolledSchema = z.object({ result: z.object({ value: z.tuple([z.number(), z.number()]) }) })
 
@@ -28,10 +29,15 @@ export async function pageScrollOf(guest: Guest): Promise<PagePlace['scroll']> {
   return x === undefined || y === undefined ? undefined : { x, y }
 }
 
-/** Scrolls a page that has loaded to where the one before it was. */
+/**
+ * Scrolls a page that has loaded to where the one before it was. With its first frame, a page goes to the field in which one is to write at
+ * once, so that is waited for; one that nobody sees may draw none.
+ */
 export async function settlePage(guest: Guest, { scroll }: PagePlace): Promise<void> {
   if (!scroll || (scroll.x === 0 && scroll.y === 0)) return
   const { x, y } = scroll
   // A page may glide to where it is sent; this one was there.
-  await inTime(guest.command('Runtime.evaluate', { expression: `scrollTo({ left: ${x}, top: ${y}, behavior: 'instant' })` }))
+  const expression = `new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, ${FIRST_FRAME_WAIT_MS}) }).then(() =>
+    scrollTo({ left: ${x}, top: ${y}, behavior: 'instant' }))`
+  await inTime(guest.command('Runtime.evaluate', { expression, awaitPromise: true }))
 }

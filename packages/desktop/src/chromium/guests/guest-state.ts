@@ -8,7 +8,10 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 /** A load that was given up for the next one, by the person or by the page is no failure. */
 const ABORTED = -3
 /** An empty page takes no longer, unless it is gone. */
-const STAND_IN_LOADS_MS = 1000
+const STAND_IN_LOADS_MS = 3000
+/** The page tells the end of its load before it answers this. */
+const HAS_LOADED = `new Promise((tell) =>
+  document.readyState === 'complete' ? setTimeout(tell) : addEventListener('load', () => setTimeout(tell)))`
 
 /** Draws together what the browser, the page's element and our script in it tell of a page's loads. */
 export function trackGuest(one: HeldGuest) {
@@ -24,8 +27,6 @@ export function trackGuest(one: HeldGuest) {
   let settled = ''
   let isGone = false
   let hasStandIn = false
-  /** Settles once the page that stands in has loaded: told later, its end would be taken for that of the next one. */
-  let standInLoad = Promise.withResolvers<void>()
   /** Whether the list of visited pages still begins with the page that the guest began with. */
   let isFresh = true
 
@@ -93,7 +94,7 @@ export function trackGuest(one: HeldGuest) {
   session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType, loaderId }) => {
     if (frameId !== targetId || /^(?:sameDocument|historySameDocument)$/.test(navigationType)) return
     if (navigationType === 'reload') hasStandIn = false
-    if (hasStandIn) return void (standInLoad = Promise.withResolvers())
+    if (hasStandIn) return
     onWay = loaderId
     loads += 1
     change({ isLoading: true, stage: 'waiting' })
@@ -126,11 +127,7 @@ export function trackGuest(one: HeldGuest) {
     news.publish('navigated', { address: shownAddress(url), status: 0, isWithinPage: true })
   })
   session.on('Page.domContentEventFired', isRead)
-  session.on('Page.frameStoppedLoading', ({ frameId }) => {
-    if (frameId !== targetId) return
-    standInLoad.resolve()
-    isLoaded()
-  })
+  session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
   session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) =>
     change({ dialog: { kind, message, text: defaultPrompt ?? '' } }),
   )
@@ -160,7 +157,9 @@ export function trackGuest(one: HeldGuest) {
     },
     /** The list of visited pages begins as it should already. */
     async standInLeft() {
-      await Promise.race([standInLoad.promise, wait(STAND_IN_LOADS_MS, undefined, { ref: false })])
+      // Told later, its end would be taken for that of the next page.
+      const hasLoaded = session.send('Runtime.evaluate', { expression: HAS_LOADED, awaitPromise: true }).catch(() => {}) // It is gone.
+      await Promise.race([hasLoaded, wait(STAND_IN_LOADS_MS, undefined, { ref: false })])
       hasStandIn = false
       isFresh = false
     },

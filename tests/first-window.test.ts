@@ -28,7 +28,7 @@ test('the window offers the places that lead somewhere, and goes to the one that
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
   await places.first().waitFor()
   // The rail's foot, which leads to Settings, has a picture alone.
-  expect(await places.allTextContents()).toEqual(['Chat', 'Files', 'Browser', ''])
+  expect(await places.allTextContents()).toEqual(['Chat', 'Files', 'Browser', 'Apps', ''])
   await window.keyboard.press('Control+t')
   const up = () => window.getByRole('tab', { selected: true }).getAttribute('aria-label')
   await expect.poll(up).toBe('New tab')

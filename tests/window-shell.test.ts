@@ -37,7 +37,12 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
   )
   await window.reload()
   await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
-  expect(await window.evaluate(() => (globalThis as unknown as { first: unknown }).first)).toEqual([true, '1.1', true, 'ChatFilesBrowser'])
+  expect(await window.evaluate(() => (globalThis as unknown as { first: unknown }).first)).toEqual([
+    true,
+    '1.1',
+    true,
+    'ChatFilesBrowserApps',
+  ])
   expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
 })
 

@@ -7,7 +7,7 @@ import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
 import { typedPathOf } from '../../lib/typed-path/typed-path.ts'
-import { SHOWN_PLACES } from '../window/app-rail.tsx'
+import { PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
@@ -40,7 +40,7 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen],
   )
   const found = useMemo(
-    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: SHOWN_PLACES, settingsTabs }, actions),
+    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: PLACES, settingsTabs }, actions),
     [actions, apps, chats, pages, settingsTabs, words],
   )
 

@@ -1,7 +1,6 @@
 import { Blocks, Folder, Globe, MessageCircle, type LucideIcon } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { cn } from '../../lib/cn.ts'
 import type { Place } from './tab-model/places.ts'
 
@@ -11,9 +10,6 @@ export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] =
   { id: 'browser', label: 'Browser', icon: Globe },
   { id: 'apps', label: 'Apps', icon: Blocks },
 ]
-
-/** Those that lead somewhere. */
-export const SHOWN_PLACES = PLACES.filter(({ id }) => id !== 'apps' || SHOWN_PARTS.apps)
 
 export const MIDDLE_BUTTON = 1
 
@@ -30,7 +26,7 @@ type AppRailProps = {
 }
 
 /** The places of the app, down the window's left edge. */
-export const AppRail = ({ children, current, foot, news = [], onPlace, places = SHOWN_PLACES }: AppRailProps) => (
+export const AppRail = ({ children, current, foot, news = [], onPlace, places = PLACES }: AppRailProps) => (
   <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center gap-1 pt-1.5 pb-2">
     {places.map(({ icon: Icon, id, label }) => {
       const isHere = id === current

@@ -4,7 +4,6 @@ import { useMemo, type ReactNode } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
@@ -84,7 +83,7 @@ function ChatScreenParts({ children }: { children: ReactNode }) {
     <SkillListContext value={listSkills}>
       <ChatScreenServicesContext value={services}>{children}</ChatScreenServicesContext>
       <OfferedSkills />
-      {SHOWN_PARTS.apps && <KnownApps />}
+      <KnownApps />
     </SkillListContext>
   )
 }

@@ -11,7 +11,6 @@ const AppRoute = late(async () => (await import('../../components/window/apps/pa
 
 export const apps: WindowScreen<unknown> = {
   place: 'apps',
-  part: 'apps',
   icon: () => <PlaceIcon place="apps" />,
   title: () => 'Apps',
   location: () => ({ kind: 'apps' }),
@@ -20,7 +19,6 @@ export const apps: WindowScreen<unknown> = {
 
 export const app: WindowScreen<AppScreen> = {
   place: 'apps',
-  part: 'apps',
   icon: ({ slug }) => <AppLinkIcon link={{ kind: 'app', name: slug }} />,
   title: (screen, names) => appNamed(screen, names).name,
   location: (screen, names) => ({ kind: 'app', ...appNamed(screen, names) }),

@@ -1,12 +1,11 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ListedApp, ListedApps } from '../../../../shared/apps/listed-app.ts'
 import type { CatalogMark } from '../../../../shared/apps/categories.ts'
-import { liveOptions } from '../../../rpc/client.ts'
-import { appsRpc } from './apps-rpc.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 
 /** The workspace's apps as they stand now; nothing until they have arrived. */
-export const useListedApps = (): ListedApps | undefined => useQuery(liveOptions(appsRpc.live.list)()).data
+export const useListedApps = (): ListedApps | undefined => useQuery(liveOptions(rpcClient.apps.live.list)()).data
 export const useWorkspaceApps = (): readonly ListedApp[] | undefined => useListedApps()?.apps
 
 /** The services of the directory, the most used first; nothing until they have arrived. */
-export const useDirectory = (): readonly CatalogMark[] | undefined => useQuery(liveOptions(appsRpc.live.catalogMarks)()).data
+export const useDirectory = (): readonly CatalogMark[] | undefined => useQuery(liveOptions(rpcClient.apps.live.catalogMarks)()).data

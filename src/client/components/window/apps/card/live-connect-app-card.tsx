@@ -3,6 +3,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useAtomValue } from 'jotai'
 import { useMemo } from 'react'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { ConnectAppCard } from '../../../message-part/cards/connect-app-card.tsx'
 import {
   TranscriptServicesContext,
@@ -11,7 +12,6 @@ import {
   type TranscriptServices,
 } from '../../../transcript/contexts.ts'
 import { toast } from '../../../ui/toast/index.ts'
-import { appsRpc } from '../apps-rpc.ts'
 import { ConnectWay } from '../page/connect-panel.tsx'
 import { signInsWaitingAtom } from '../sign-in/waiting.ts'
 import { useWorkspaceApps } from '../use-apps.ts'
@@ -22,7 +22,7 @@ export function LiveConnectAppCard(props: ToolCardProps) {
   const apps = useWorkspaceApps()
   const waiting = useAtomValue(signInsWaitingAtom)
   const { mutate: decline } = useMutation(
-    appsRpc.decline.mutationOptions({
+    rpcClient.apps.decline.mutationOptions({
       onError: (cause) => toast.error('Couldn’t skip this app', { cause, description: reasonOf(cause) }),
     }),
   )

@@ -3,11 +3,11 @@ import { Search, X } from 'lucide-react'
 import { useState, type RefObject } from 'react'
 import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Delayed } from '../../../ui/delayed.tsx'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../../ui/input-group.tsx'
 import { PageSection } from '../../../ui/page-section.tsx'
-import { appsRpc } from '../apps-rpc.ts'
 import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
 import { useDebouncedValue } from '../use-debounced-value.ts'
 import { AccountTiles, UnlistedTile } from './account-tiles.tsx'
@@ -33,7 +33,7 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
   const { connect, isConnecting } = useConnectFromDirectory()
   const ask = useAskInDraft()
   const { data: found } = useQuery({
-    ...appsRpc.searchCatalog.queryOptions({ input: { typed: words } }),
+    ...rpcClient.apps.searchCatalog.queryOptions({ input: { typed: words } }),
     enabled: words !== '',
     placeholderData: (before) => before,
   })

@@ -3,6 +3,7 @@ import { Ellipsis, LogOut, PlugZap, Trash2, UserPen } from 'lucide-react'
 import { useRef, useState, type ReactElement, type ReactNode } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -18,7 +19,6 @@ import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator,
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
 import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
 import { toast } from '../../../ui/toast/index.ts'
-import { appsRpc } from '../apps-rpc.ts'
 import { AccountDialog } from './account-dialog.tsx'
 import { useAppTest } from './use-app-test.ts'
 
@@ -41,9 +41,11 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
   const close = () => setAsked(undefined)
   const test = useAppTest(name)
   const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause }) })
-  const naming = useMutation(appsRpc.nameAccount.mutationOptions(failing('Couldn’t name this account')))
-  const disconnecting = useMutation(appsRpc.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
-  const removing = useMutation(appsRpc.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }))
+  const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions(failing('Couldn’t name this account')))
+  const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
+  const removing = useMutation(
+    rpcClient.apps.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }),
+  )
   return {
     items: ({ Item, Separator }: Pick<MenuComponents, 'Item' | 'Separator'>) => (
       <>

@@ -2,10 +2,10 @@ import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { useMutation } from '@tanstack/react-query'
 import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
 import { appHref } from '../../../../../shared/screen-routes.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { useWindow } from '../../context.ts'
 import { beginDraft } from '../../openers/begin-draft.ts'
-import { appsRpc } from '../apps-rpc.ts'
 
 /** Hands words to a draft, for the person to send. */
 export function useAskInDraft(): (words: string) => void {
@@ -17,7 +17,7 @@ export function useAskInDraft(): (words: string) => void {
 export function useConnectFromDirectory() {
   const { openScreen } = useWindow()
   const ask = useAskInDraft()
-  const { isPending, mutate } = useMutation(appsRpc.setUp.mutationOptions())
+  const { isPending, mutate } = useMutation(rpcClient.apps.setUp.mutationOptions())
   const connect = ({ name, slug }: Pick<CatalogMark, 'name' | 'slug'>, { another = false } = {}) =>
     mutate(
       { slug },

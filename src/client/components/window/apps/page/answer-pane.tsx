@@ -4,13 +4,13 @@ import { useMemo, useState } from 'react'
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { parseJson } from '../answers/answer-text.ts'
 import { Fields } from '../answers/fields.tsx'
 import { useReportReading, type OnReading, type Reading } from '../answers/reading.ts'
 import { detailRead, isListing, recordsOf, titleOf, type AppRecord } from '../answers/records.ts'
 import { WholeAnswer } from '../answers/whole-answer.tsx'
-import { appsRpc } from '../apps-rpc.ts'
 import { useSlowAfter } from '../use-slow-after.ts'
 import { labelOf } from './capabilities.ts'
 import { Section, SkeletonFields, SkeletonRows } from './placeholders.tsx'
@@ -23,7 +23,7 @@ const ROWS_STEP = 100
 
 const useRead = (slug: string, tool: string, args: Record<string, string>, enabled = true) =>
   useQuery({
-    ...appsRpc.inspector.read.queryOptions({ input: { args, slug, tool } }),
+    ...rpcClient.apps.inspector.read.queryOptions({ input: { args, slug, tool } }),
     enabled,
     refetchOnMount: false,
     refetchOnReconnect: false,

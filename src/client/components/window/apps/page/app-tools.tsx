@@ -4,10 +4,10 @@ import { useMemo, useState } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Delayed } from '../../../ui/delayed.tsx'
 import type { OnReading } from '../answers/reading.ts'
-import { appsRpc } from '../apps-rpc.ts'
 import { AnswerPane } from './answer-pane.tsx'
 import { capabilitiesOf, type Capability } from './capabilities.ts'
 import { Section, SkeletonGroup, SkeletonRows } from './placeholders.tsx'
@@ -26,7 +26,7 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
     error,
     refetch,
   } = useQuery({
-    ...appsRpc.inspector.tools.queryOptions({ input: { slug } }),
+    ...rpcClient.apps.inspector.tools.queryOptions({ input: { slug } }),
     retry: false,
     staleTime: TOOLS_FRESH_MS,
   })

@@ -3,11 +3,11 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useState, type ReactNode } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
+import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Input } from '../../../ui/input.tsx'
 import { Spinner } from '../../../ui/spinner.tsx'
 import { useWindow } from '../../context.ts'
-import { appsRpc } from '../apps-rpc.ts'
 import { SignIn } from '../sign-in/sign-in.tsx'
 import { waitingLine } from '../waiting-line.ts'
 import { needOf } from './needs.ts'
@@ -70,7 +70,7 @@ const Place = ({ children }: { children: string }) => <span className="font-medi
 function GiveKey({ app, chatId }: WayProps) {
   const { openPage } = useWindow()
   const [value, setValue] = useState('')
-  const saving = useMutation(appsRpc.saveKey.mutationOptions({ onSuccess: () => setValue('') }))
+  const saving = useMutation(rpcClient.apps.saveKey.mutationOptions({ onSuccess: () => setValue('') }))
   const keyPage = app.type === 'web' ? undefined : app.keyPage
   const { credentialOrigin: origin, name, slug } = app
   return (
@@ -111,7 +111,7 @@ function GiveKey({ app, chatId }: WayProps) {
 
 function SignInOnSite({ app, chatId }: WayProps) {
   const { openPage } = useWindow()
-  const confirming = useMutation(appsRpc.confirmWebSignIn.mutationOptions())
+  const confirming = useMutation(rpcClient.apps.confirmWebSignIn.mutationOptions())
   if (app.type !== 'web') return null
   return (
     <>
@@ -138,7 +138,7 @@ function SignInOnSite({ app, chatId }: WayProps) {
 }
 
 function AllowServer({ app, chatId }: WayProps) {
-  const allowing = useMutation(appsRpc.allowServer.mutationOptions())
+  const allowing = useMutation(rpcClient.apps.allowServer.mutationOptions())
   if (app.type !== 'mcp-local') return null
   const { credentialOrigin: origin, runs, slug } = app
   return (
@@ -163,7 +163,7 @@ function AllowServer({ app, chatId }: WayProps) {
 }
 
 function TestAgain({ app }: WayProps) {
-  const testing = useMutation(appsRpc.test.mutationOptions())
+  const testing = useMutation(rpcClient.apps.test.mutationOptions())
   return (
     <>
       <Told>A test tells whether agents can use it now.</Told>

@@ -7,15 +7,14 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { WindowContext } from '../../context.ts'
-import { appsRpc } from '../apps-rpc.ts'
 import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
 
 /** An app's own sign-in, as this window begins it, waits for it and gives it up. */
 export function useStartSignIn({ connection, credentialOrigin: origin, slug }: ListedApp, chatId?: ChatId) {
   const openPage = useContext(WindowContext)?.openPage
   const [waiting, setWaiting] = useAtom(signInsWaitingAtom)
-  const beginning = useMutation(appsRpc.signIn.mutationOptions())
-  const cancelling = useMutation(appsRpc.cancelSignIn.mutationOptions())
+  const beginning = useMutation(rpcClient.apps.signIn.mutationOptions())
+  const cancelling = useMutation(rpcClient.apps.cancelSignIn.mutationOptions())
 
   async function start(wanted: SignInPlace) {
     const where = openPage ? wanted : 'external'

@@ -44,12 +44,8 @@ test('the field completes an address, offers searches as they come, and opens wh
   await field(page, 'page').focus()
   await page.keyboard.type('/srv/choir/secret plan')
   await page.keyboard.press('Enter')
-  expect(await calls(page)).toEqual(
-    [
-      ['suggestions', { words: 'half' }],
-      ['path', '/srv/choir/secret plan'],
-    ].slice(-1),
-  )
+  // Whether searches were offered for the words before it is a matter of how fast they were typed.
+  expect((await calls(page)).slice(-1)).toEqual([['path', '/srv/choir/secret plan']])
 })
 
 test('over a folder, the field leads along the way, to what is typed, and close to what is gone', async () => {

@@ -22,6 +22,8 @@ export type GuestEvents = {
   press: object
   /** The person pressed a thumb button of the mouse over the page. */
   thumb: { direction: 'back' | 'forward' }
+  /** The person pressed Escape in it, and it had no use for that. */
+  escape: object
 }
 
 type NewsOf<Name extends keyof GuestEvents> = { name: Name; event: GuestEvents[Name] }
@@ -65,6 +67,7 @@ export function tellWindows(entry: GuestEntry, guest: Guest): void {
     tell('did-fail-load', { errorCode: code, errorDescription: name, url: address, isMainFrame }),
   )
   guest.on('menu', ({ x, y }) => tell('menu', { x, y }))
+  guest.on('escape', () => tell('escape', {}))
   guest.on('input', ({ button, kind }) => {
     if (button === 'back' || button === 'forward') tell('thumb', { direction: button })
     else if (kind === 'press') tell('press', {})

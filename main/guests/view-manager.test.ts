@@ -158,10 +158,12 @@ test('a page sleeps out of sight unless something in it goes on, and one wake se
   const { browser, guestOf } = await start()
   await browser.createTarget('a')
   const guest = guestOf('a')!
-  guest.change({ isAudible: true })
-  browser.sleepGuest('a')
-  expect([browser.isGuestAsleep('a'), browser.isGuestBusy('a')]).toEqual([false, true])
-  guest.change({ isAudible: false })
+  for (const goesOn of ['isAudible', 'isInspected']) {
+    guest.change({ [goesOn]: true })
+    browser.sleepGuest('a')
+    expect([browser.isGuestAsleep('a'), browser.isGuestBusy('a')]).toEqual([false, true])
+    guest.change({ [goesOn]: false })
+  }
   browser.sleepGuest('a')
   expect(browser.isGuestAsleep('a')).toBe(true)
   await Promise.all(Array.from({ length: 20 }, () => browser.sendCommand('a', 'DOM.getDocument')))

@@ -16,7 +16,8 @@ export const isBusy = ({ capturesRunning, downloadsRunning, guestContents, usesD
   pageEdits.of(guestContents) !== undefined ||
   capturesRunning > 0 ||
   downloadsRunning > 0 ||
-  guestContents?.state().isAudible === true
+  guestContents?.state().isAudible === true ||
+  guestContents?.state().isInspected === true
 
 export const mayGuestSleep = (entry: GuestEntry): boolean =>
   !entry.shown && !wakes.has(entry) && !isBusy(entry) && entry.guestContents?.state().isFullScreen === false

@@ -12,6 +12,11 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
     const { targetId, type, url, openerId } = targetInfo
     // Those that DevTools commands attach by themselves belong to whoever sent them.
     if (sessions.has(targetId) || !PAGES.some((page) => page.type === type)) return
+    // The browser's own tools look into pages, and nobody looks into them.
+    if (url.startsWith('devtools://')) {
+      session(sessionId).tell('Runtime.runIfWaitingForDebugger')
+      return browser.tell('Target.detachFromTarget', { sessionId })
+    }
     // A hidden page of an extension is neither a guest nor a window.
     if (type === 'other' && url.startsWith('chrome-extension://')) return
     sessions.set(targetId, sessionId)

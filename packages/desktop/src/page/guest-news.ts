@@ -23,6 +23,7 @@ export type GuestPageNews =
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
   | { kind: 'chord'; chord: string }
+  | { kind: 'escape' }
   | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number }
   | { kind: 'menu'; menu: PageMenu }
   /** A key that came while the app had the focus lent to this page, and was meant for whoever had it before. */

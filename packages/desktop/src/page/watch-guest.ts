@@ -59,7 +59,16 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
       event.preventDefault()
       event.stopImmediatePropagation()
       tell({ kind: 'chord', chord })
-    } else if (!isOwn) tellInput('key', event)
+    } else if (!isOwn) {
+      tellInput('key', event)
+      if (chord === 'Escape') tellEscape(event)
+    }
+  }
+  /** The page itself may close something by it. */
+  function tellEscape(event: KeyboardEvent) {
+    if (event.isComposing || document.fullscreenElement || document.querySelector('dialog:modal, :popover-open')) return
+    // Once the page's own listeners have had it.
+    setTimeout(() => event.defaultPrevented || tell({ kind: 'escape' }))
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)

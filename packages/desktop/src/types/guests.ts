@@ -98,6 +98,8 @@ export type GuestState = {
   isFullScreen: boolean
   /** The keyboard is in the page. */
   hasFocus: boolean
+  /** The browser's tools for the page are open. */
+  isInspected: boolean
   /** Its process ended. The next `load` brings it back. */
   isCrashed: boolean
   /** What the page asks. It stands still until somebody answers. */
@@ -117,6 +119,7 @@ export const NEW_GUEST_STATE: GuestState = {
   isMuted: false,
   isFullScreen: false,
   hasFocus: false,
+  isInspected: false,
   isCrashed: false,
 }
 
@@ -155,6 +158,8 @@ export type GuestEvents = {
   input: GuestInput
   /** The person pressed one of the app's chords while the guest had the focus, such as "Control+t". */
   chord: { chord: string }
+  /** The person pressed Escape in the page, which had no use for it. */
+  escape: void
   /** Its process ended; the guest is still there. */
   crashed: void
   /** The page is no more: closed, or its window went. */

@@ -133,6 +133,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     },
     hearPage(part, said, frame) {
       if (said.kind === 'chord') news.publish('chord', { chord: said.chord })
+      else if (said.kind === 'escape') news.publish('escape', undefined)
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
@@ -242,7 +243,13 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         return pid === undefined ? undefined : Number(pid)
       },
       async openDeveloperTools() {
-        await pipe.browser.send('Target.openDevTools', { targetId })
+        const { targetId: tools } = await pipe.browser.send('Target.openDevTools', { targetId })
+        page.change({ isInspected: true })
+        const stop = pipe.browser.on('Target.targetDestroyed', (gone) => {
+          if (gone.targetId !== tools) return
+          stop()
+          if (!isGone) page.change({ isInspected: false })
+        })
       },
       async close() {
         await runExpression(window.session, `${elementOf(id)}?.remove()`)

@@ -33,6 +33,21 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await look.getByRole('region', { name: 'Page' }).waitFor()
   const pages = window.locator('[data-guest]')
   await pages.waitFor()
+  // The page may have the keyboard by then. It takes no click before it is drawn.
+  await expect
+    .poll(async () => {
+      const place = await look.getByRole('region', { name: 'Page' }).boundingBox()
+      if (place) await window.mouse.click(place.x + 40, place.y + 40)
+      await window.keyboard.press('Escape')
+      const isGone = look.waitFor({ state: 'detached', timeout: 3000 })
+      return isGone.then(
+        () => 'gone',
+        () => 'there',
+      )
+    })
+    .toBe('gone')
+  await window.keyboard.press('Space')
+  await pages.waitFor()
   for (let row = 0; row < 2; row++) await window.keyboard.press('ArrowUp')
   await look.getByText('The words of three').waitFor()
   await pages.waitFor({ state: 'detached' })

@@ -43,10 +43,12 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
             targetId: StoreId.TabSchema,
             url: z.string().optional(),
             restoreUrl: z.string().optional(),
+            /** The person only has a look at the address: the history says nothing of it. */
+            isGlance: z.boolean().optional(),
             take: z.enum(['always', 'parked']).optional(),
           }),
         )
-        .handler(async ({ context: { webContentsId, workspaceRef }, errors, input: { restoreUrl, take, targetId, url } }) => {
+        .handler(async ({ context: { webContentsId, workspaceRef }, errors, input: { isGlance, restoreUrl, take, targetId, url } }) => {
           // A restore that comes meanwhile would load over it.
           const arrived = url === undefined ? undefined : pageOnItsWay(targetId)
           try {
@@ -58,6 +60,7 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
               throw errors.BROWSER_OPEN_FAILED({ message: error instanceof Error ? error.message : 'Unknown error' })
             }
             workspaceRef.send({ type: 'registerBrowserTarget', targetId })
+            if (isGlance && url !== undefined) pages.noteRestore(targetId, url)
             const loaded =
               url === undefined
                 ? await restoreLastPage(pages, { targetId, ...(restoreUrl !== undefined && { fallbackUrl: restoreUrl }) })

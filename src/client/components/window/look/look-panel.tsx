@@ -92,7 +92,11 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
               </DialogTitle>
               {onExpand && <IconButton className="size-7 p-0" icon={Maximize2} onClick={onExpand} tooltip="Open" />}
             </header>
-            {shown.kind === 'file' ? <LookedAtFile file={shown.tab} key={shown.tab.hostPath} /> : <FolderCard folder={shown.folder} />}
+            {shown.kind === 'file' ? (
+              <LookedAtFile file={shown.tab} key={shown.tab.hostPath} onClose={close} />
+            ) : (
+              <FolderCard folder={shown.folder} />
+            )}
           </>
         )}
       </DialogContent>
@@ -101,8 +105,8 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
 }
 
 /** An HTML file is its page here, too. */
-function LookedAtFile({ file }: { file: FileRef }) {
-  const view = useLookedAtPage(isPageFile(file.hostPath) ? fileUrlOf(file.hostPath) : undefined)
+function LookedAtFile({ file, onClose }: { file: FileRef; onClose: () => void }) {
+  const view = useLookedAtPage(isPageFile(file.hostPath) ? fileUrlOf(file.hostPath) : undefined, onClose)
   return <FileViewer className="flex-1" file={file} {...(view && { page: { menu: null, view } })} />
 }
 

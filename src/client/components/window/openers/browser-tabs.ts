@@ -12,6 +12,8 @@ export type BrowserTabs = {
   openOrFocus(url: string, options?: Omit<PageOptions, 'replacing'>): string
   /** A new page tab that does not come up. */
   openBehind(url: string | undefined, group: string, id?: string): string
+  /** The same for a page that is only looked at, which the history says nothing of. */
+  openGlance(url: string, group: string): string
   /** Takes the page up in the group on screen to an address. */
   navigate(url: string): void
   navigateTab(id: string, url: string): void

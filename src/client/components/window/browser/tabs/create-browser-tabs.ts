@@ -18,7 +18,7 @@ export type BrowserTabsServices = {
   windowTabs: WindowTabs
   groupOnScreen: () => string | undefined
   /** Has the main process make a tab's page in this window. It answers once the page is there. */
-  openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string }) => Promise<unknown>
+  openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string; isGlance?: boolean }) => Promise<unknown>
   getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load'> | undefined
   takeKeyboardOnArrival: (targetId: BrowserTargetId) => void
   /** The person is in this window. */
@@ -36,9 +36,9 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
   const targetOf = browserTargetOf
 
   /** A page that does not come says so in its tab. */
-  function begin(id: string, url: string | undefined, isHeard = false): string {
+  function begin(id: string, url: string | undefined, { isGlance = false, isHeard = false } = {}): string {
     const targetId = targetOf(id)
-    openPage({ targetId, ...(url === undefined ? {} : { url }) }).then(
+    openPage({ targetId, ...(url === undefined ? {} : { url }), ...(isGlance && { isGlance }) }).then(
       () => isHeard && getGuest(targetId)?.allowSound(),
       () => {},
     )
@@ -56,7 +56,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
   const open: BrowserTabs['open'] = (url, { group, id, isOpen, replacing, show = false } = {}) => {
     const page = visitTo(url, id)
     windowTabs.openPage({ page, ...(group === undefined ? {} : { group }), ...(replacing ? { replacing } : {}), select: show })
-    return isOpen ? page.id : begin(page.id, url, url !== undefined && hasFocus())
+    return isOpen ? page.id : begin(page.id, url, { isHeard: url !== undefined && hasFocus() })
   }
 
   return {
@@ -70,6 +70,11 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       const page = visitTo(url, id)
       windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
       return begin(page.id, url)
+    },
+    openGlance(url, group) {
+      const page = visitTo(url)
+      windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
+      return begin(page.id, url, { isGlance: true })
     },
     openOrFocus(url, options = {}) {
       const onScreen = groupOnScreen()

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { CatalogMark } from '../../../../shared/apps/categories.ts'
 import type { AppTool, ListedApp } from '../../../../shared/apps/listed-app.ts'
+import { contextReaders } from '../drafts/context-readers.ts'
+import type { WindowTab } from '../tab-model/window-tab.ts'
 import { parseSequence, splitCode } from './answers/answer-text.ts'
 import { childrenOf, detailRead, recordsOf, summaryOf, titleOf } from './answers/records.ts'
 import { initialOf } from './app-icon.tsx'
@@ -49,6 +51,14 @@ test('a page belongs to the app whose address names it most closely', () => {
     ['suite', 4],
   ])
   expect(pagesInApps(visited, apps, 1)).toHaveLength(1)
+})
+
+test('a message from a chat tells of the app whose page stands beside it', async () => {
+  const appsBySlug = { mail: { name: 'Mail', site: 'https://mail.test' } }
+  const { tabContext } = contextReaders({ finderOf: () => undefined, names: { appsBySlug }, tabs: [] })
+  const tab = (href: string) => tabContext({ href, id: 'tab', kind: 'screen' } as WindowTab, true)
+  const app = { name: 'Mail', site: 'https://mail.test', slug: 'mail', standing: 'unknown' }
+  expect([await tab('/apps/mail'), await tab('/apps')]).toEqual([{ app, screen: 'apps', url: '/apps/mail' }, undefined])
 })
 
 test('what an app can do is told by the first sentence of each tool, what can be browsed first', () => {

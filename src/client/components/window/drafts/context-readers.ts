@@ -1,9 +1,10 @@
 import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
 import type { SentChip, ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { DraftPath } from '../../../../shared/drafts.ts'
+import { matchScreen } from '../../../../shared/screen-routes.ts'
 import { draftOfGroup } from '../../../../shared/tab-groups.ts'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
-import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
+import { screenLocation, screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { includedItemsOf, type ContextItem, type FinderOf } from '../draft-context/context-item.ts'
 import { pathKeyOf } from '../draft-context/context-lines.ts'
 import { heldChipOf } from '../draft-context/held-chip.ts'
@@ -36,10 +37,18 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
     if (shown) return { screen: 'computer', folder: { display: shown.path, selected: [] }, url }
     if (tab.kind === 'screen') {
       const told = toldBy?.(tab)
-      return told && told.screen !== 'home' ? { ...told, url } : undefined
+      return told && told.screen !== 'home' ? { ...told, url } : appInView(url)
     }
     const page = await readPage?.(tab, owned)
     return { screen: 'browser', page: page ?? { title: tab.title ?? '', url }, url }
+  }
+
+  /** An app's page beside a chat says nothing of itself. */
+  function appInView(href: string): ViewContext | undefined {
+    const [screen, location] = [matchScreen(href), screenLocation(href, names)]
+    if (screen.kind !== 'app' || location.kind !== 'app') return undefined
+    const { name, site } = location
+    return { screen: 'apps', app: { name, ...(site && { site }), slug: screen.slug, standing: 'unknown' }, url: href }
   }
 
   function sentChipOf(item: ContextItem): SentChip {

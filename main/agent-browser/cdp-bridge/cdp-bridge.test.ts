@@ -164,8 +164,10 @@ test('a page counts as opened once its own frame has loaded', async () => {
   const opened = ask('Page.navigate', { url: 'https://site.test/slow' }, sessionId)
   const isAnswered = () => heard.some(({ result }) => result?.['loaderId'] === 'next')
   await vi.waitFor(() => expect(sent).toHaveBeenCalledOnce())
-  told('Page.frameStoppedLoading', { frameId: 'main' }) // The page that it leaves.
-  told('Page.frameNavigated', { frame: { id: 'main', url: 'https://site.test/slow' } })
+  // Of the page that it leaves, a busy browser tells late.
+  told('Page.frameNavigated', { frame: { id: 'main', loaderId: 'left', url: 'about:blank' } })
+  told('Page.frameStoppedLoading', { frameId: 'main' })
+  told('Page.frameNavigated', { frame: { id: 'main', loaderId: 'next', url: 'https://site.test/slow' } })
   told('Page.frameNavigated', { frame: { id: 'ad', parentId: 'main', url: 'https://ad.test/' } })
   told('Page.frameStoppedLoading', { frameId: 'ad' })
   await ask('Runtime.evaluate', { expression: '1' }, sessionId)

@@ -1,5 +1,5 @@
 import type { BridgedBrowser } from '../services.ts'
-import { createMainFrameLoadGate, hasLoaderId } from './load-gate.ts'
+import { createMainFrameLoadGate, loaderOf } from './load-gate.ts'
 import { NAVIGATE_HOLD_CAP_MS } from './session.ts'
 
 /** Loads the first page of a tab that an agent opened. Answers why the browser refuses the address, if it does. */
@@ -9,7 +9,10 @@ export async function loadInNewTab(
   url: string,
 ): Promise<string | undefined> {
   try {
-    await untilLoaded(browser, targetId, async () => hasLoaderId(await browser.sendCommand(targetId, 'Page.navigate', { url })))
+    await untilLoaded(browser, targetId, async () => {
+      const loader = loaderOf(await browser.sendCommand(targetId, 'Page.navigate', { url }))
+      return loader !== undefined && { loader }
+    })
     return undefined
   } catch (error) {
     return error instanceof Error ? error.message : String(error)
@@ -24,20 +27,25 @@ export async function loadAgain(
 ): Promise<void> {
   browser.noteRestore(targetId, url)
   await untilLoaded(browser, targetId, async () => {
-    const isOnItsWay = browser.loadPage(targetId, url).then(() => true)
+    const isOnItsWay = browser.loadPage(targetId, url).then(() => ({}))
     return isOnItsWay.catch(() => false)
   })
 }
 
-/** `go` sends the page off, and answers whether a load follows. */
-async function untilLoaded(browser: Pick<BridgedBrowser, 'subscribeEvents'>, targetId: string, go: () => Promise<boolean>): Promise<void> {
+/** `go` sends the page off, and answers which load follows, if any. */
+async function untilLoaded(
+  browser: Pick<BridgedBrowser, 'subscribeEvents'>,
+  targetId: string,
+  go: () => Promise<{ loader?: string } | false>,
+): Promise<void> {
   const loads = createMainFrameLoadGate()
   const load = loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS)
   const stop = browser.subscribeEvents(targetId, load.cancel, (method, params, frame) => {
     if (frame === undefined) loads.observe(method, params)
   })
   try {
-    if (await go()) await load.promise
+    const next = await go()
+    if (next) await load.ended(next.loader)
   } finally {
     load.cancel()
     stop()

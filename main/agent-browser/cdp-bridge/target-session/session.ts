@@ -8,7 +8,7 @@ import { checkNavigation, navigationTargetOf } from './addresses.ts'
 import { checkCookieParams } from './cookie-params.ts'
 import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
-import { createMainFrameLoadGate, hasLoaderId, type LoadHold } from './load-gate.ts'
+import { createMainFrameLoadGate, loaderOf, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages, withoutCookies } from './withheld.ts'
@@ -153,8 +153,9 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         noteScripts(method, params, result)
       }
       // The browser answers as soon as the page is there, before it has been read.
-      if (load && hasLoaderId(result)) {
-        await load.promise
+      const loader = load && loaderOf(result)
+      if (loader !== undefined) {
+        await load?.ended(loader)
         // The program waits for this as well, and a page that never ends its load does not tell it.
         send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
       }

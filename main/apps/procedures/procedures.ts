@@ -50,6 +50,15 @@ function requireKeys(errors: AppErrors) {
   throw errors.BAD_REQUEST({ message: cause.message, cause })
 }
 
+/** Takes keys away, as far as the keyring lets it. */
+async function letGo(errors: AppErrors, run: () => Promise<void> | void): Promise<void> {
+  try {
+    await run()
+  } catch (cause) {
+    throw cause instanceof KeysNotSavableError ? errors.BAD_REQUEST({ message: cause.message, cause }) : cause
+  }
+}
+
 /** What windows ask of the workspace's apps. */
 export const appProcedures = {
   live: {
@@ -83,14 +92,8 @@ export const appProcedures = {
       appChanged(slug)
     }),
   /** Signs out on this computer. */
-  disconnect: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
-    requireKeys(errors)
-    disconnectApp(slug)
-  }),
-  remove: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
-    requireKeys(errors)
-    await removeApp(slug)
-  }),
+  disconnect: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => disconnectApp(slug))),
+  remove: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => removeApp(slug))),
 
   /** Takes the person's key for the place that they saw, and tries it at once. How that went, the list tells. */
   saveKey: ofApps

@@ -27,10 +27,12 @@ export function createAppsConfig(): AppsConfig {
       getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
     disconnect(slug) {
       const [credentials, flows, connections] = [getAppCredentialsStore(), getAppOAuthStore(), getAppConnectionsStore()]
+      const [hasKeys, hasFlows] = [existsSync(credentials.file), existsSync(flows.file)]
       // Behind a locked keyring an app reads as one without a key, which would come back with the keyring.
-      if (existsSync(credentials.file) || existsSync(flows.file)) requireSavableKeys({ removes: true })
-      credentials.set('credentials', withoutEntry(credentials.get('credentials'), slug))
-      flows.set('flows', withoutEntry(flows.get('flows'), slug))
+      if (hasKeys || hasFlows) requireSavableKeys({ removes: true })
+      // Where no key was ever saved there may be no keyring to write with.
+      if (hasKeys) credentials.set('credentials', withoutEntry(credentials.get('credentials'), slug))
+      if (hasFlows) flows.set('flows', withoutEntry(flows.get('flows'), slug))
       connections.set('connections', withoutEntry(connections.get('connections'), slug))
     },
     oauth: {

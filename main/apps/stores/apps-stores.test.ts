@@ -45,6 +45,13 @@ test('an app that is disconnected leaves nothing behind, and others stay as they
   expect(getAppOAuthStore().get('flows')).toEqual({ calendar: { tokens } })
 })
 
+test('an app without a key leaves also where there is no keyring', () => {
+  apps.connections.set('mail', connected)
+  keys.protector.isLocked = true
+  apps.disconnect('mail')
+  expect(apps.connections.get('mail')).toBeUndefined()
+})
+
 test('behind a locked keyring nothing is half disconnected', () => {
   connect('mail')
   keys.protector.isLocked = true

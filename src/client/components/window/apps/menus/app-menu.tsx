@@ -4,6 +4,7 @@ import { useRef, useState, type ReactElement, type ReactNode } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -40,7 +41,7 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
   }
   const close = () => setAsked(undefined)
   const test = useAppTest(name)
-  const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause }) })
+  const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause, description: reasonOf(cause) }) })
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions(failing('Couldn’t name this account')))
   const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
   const removing = useMutation(

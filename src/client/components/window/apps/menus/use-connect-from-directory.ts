@@ -3,6 +3,7 @@ import { useMutation } from '@tanstack/react-query'
 import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
 import { appHref } from '../../../../../shared/screen-routes.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { useWindow } from '../../context.ts'
 import { beginDraft } from '../../openers/begin-draft.ts'
@@ -22,7 +23,7 @@ export function useConnectFromDirectory() {
     mutate(
       { slug },
       {
-        onError: (cause) => void toast.error(`Couldn’t set up ${name}`, { cause }),
+        onError: (cause) => void toast.error(`Couldn’t set up ${name}`, { cause, description: reasonOf(cause) }),
         onSuccess(answer) {
           if (answer.kind === 'set-up') return openScreen(appHref(answer.slug))
           const mention = appMentionToken(name, slug)

@@ -19,6 +19,8 @@ import { LANDING_PATHS } from './landing-paths.ts'
 import { PREVIEWED_PAGES } from './previewed-pages.ts'
 
 const DEFAULT_AUTH_SERVER_PORT = 17_380
+/** Landing pages that can still be loaded again. */
+const LANDED_KEPT = 20
 
 let server: Server | undefined
 
@@ -74,17 +76,31 @@ export function createCallbackApp(): Hono<Env> {
   for (const path of [LANDING_PATHS.style, LANDING_PATHS.icon]) app.get(path, () => serveAsset(path))
   const page = (context: Context, shown: LandingPage, status: 200 | 400 | 500 = 200) => context.html(renderOutcome(shown), status)
 
+  // What a browser brings must not stay in its history, where agents may read it: the page has an address of its own.
+  const landed = new Map<string, { shown: LandingPage; status: 200 | 400 | 500 }>()
+  const land = (context: Context, shown: LandingPage, status: 200 | 400 | 500 = 200) => {
+    const id = randomBytes(16).toString('hex')
+    landed.set(id, { shown, status })
+    for (const oldest of Array.from(landed.keys()).slice(0, -LANDED_KEPT)) landed.delete(oldest)
+    return context.redirect(`${LANDING_PATHS.landed}?${new URLSearchParams({ page: id })}`, 303)
+  }
+  app.get(LANDING_PATHS.landed, (context) => {
+    if (!isVisit(context)) return context.body(null, 403)
+    const { shown, status } = landed.get(context.req.query('page') ?? '') ?? { shown: { kind: 'expired' }, status: 400 }
+    return page(context, shown, status)
+  })
+
   for (const [callback, path] of Object.entries(AUTH_CALLBACK_PATHS) as [AuthCallback, string][]) {
     app.get(path, async (context) => {
       if (!isVisit(context)) return context.body(null, 403)
       try {
         const ended = authCallbackReceiver(callback)?.(Object.fromEntries(new URL(context.req.url).searchParams))
-        return ended ? page(context, await ended) : page(context, { kind: 'expired' }, 400)
+        return ended ? land(context, await ended) : land(context, { kind: 'expired' }, 400)
       } catch (cause) {
         // By it, what the person sees is found again in the log.
         const reference = randomBytes(4).toString('hex')
         captureServerException(new Error('A sign-in failed', { cause }), { area: 'auth', data: { callback, reference } })
-        return page(context, { kind: 'failed', reference }, 500)
+        return land(context, { kind: 'failed', reference }, 500)
       }
     })
   }

@@ -1,5 +1,6 @@
 /** Beside the paths that browsers come back to. */
 export const LANDING_PATHS = {
+  landed: '/auth/landed',
   open: '/auth/open',
   preview: '/auth/preview',
   style: '/auth/landing.css',

@@ -212,6 +212,8 @@ test('a session that another workspace goes on with is forgotten here alone', as
 test('the callback server answers its own name alone, keeps addresses to itself, and opens the app at a click', async () => {
   const at = `http://127.0.0.1:${getAuthServerPort()}`
   const answer = await fetch(`${at}/auth/callback?state=x`)
+  // What the browser brought is gone from its address.
+  expect(new URL(answer.url).search).toMatch(/^\?page=[\da-f]{32}$/)
   expect(answer.headers.get('referrer-policy')).toBe('no-referrer')
   expect(answer.headers.get('cache-control')).toBe('no-store')
   expect((await fetch(`${at}/auth/landing.css`)).headers.get('content-type')).toContain('text/css')

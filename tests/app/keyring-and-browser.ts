@@ -30,6 +30,8 @@ export function withKeyringAndBrowser(home: string): Record<string, string> {
   const browser = path.join(programs, 'xdg-open')
   writeFileSync(browser, BROWSER)
   chmodSync(browser, 0o755)
+  // The app takes over the folders that the person's own shell finds programs in.
+  writeFileSync(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
   return {
     NODE_OPTIONS: `--require ${keyring}`,
     PATH: `${programs}:${process.env.PATH}`,

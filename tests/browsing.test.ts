@@ -30,7 +30,7 @@ async function goTo(window: Page, address: string): Promise<void> {
   await window.keyboard.press('Enter')
 }
 
-test('a person browses beside a chat and in the strip, and finds the pages again after a restart', async () => {
+test('a person browses beside a chat and in the strip, and finds the pages again after the app was killed', async () => {
   // Every page is named by its path.
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url === '/members' && !headers.authorization) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
@@ -38,7 +38,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   })
   onTestFinished(() => void site.stop())
   const pagesAsked = () => site.asked.splice(0).filter((path) => path !== '/favicon.ico')
-  const { provider, window } = await sharedChatApp({ title: 'Rooms' })
+  const { app, provider, window } = await sharedChatApp({ title: 'Rooms' })
   provider.answer(`See [De Wilg](${site.address}/wilg).`)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Which hostel?')
@@ -79,6 +79,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   expect(await pagesIn(window)).toBe(2)
 
   pagesAsked()
+  process.kill(app.pid, 'SIGKILL')
   const { window: next } = await restartShared()
   await tab(next, 'Page /strip').waitFor()
   await expect.poll(pagesAsked).toEqual(['/strip'])

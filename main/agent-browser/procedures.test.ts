@@ -46,6 +46,9 @@ test('a tab’s page is made in the asking window, and one that shows something 
   shown = 'about:blank'
   await call(open, { restoreUrl: 'https://last.test/', targetId: tab }, { context })
   expect([shown, pages.noteRestore.mock.calls]).toEqual(['https://last.test/', [[tab, 'https://last.test/']]])
+  // What is only looked at is no visit.
+  await call(open, { isGlance: true, targetId: tab, url: 'https://seen.test/' }, { context })
+  expect([shown, pages.noteRestore.mock.lastCall]).toEqual(['https://seen.test/', [tab, 'https://seen.test/']])
   pages.createTarget.mockRejectedValueOnce(new Error('browser attach timed out: x'))
   await expect(call(open, { targetId: tab }, { context })).rejects.toMatchObject({
     code: 'BROWSER_OPEN_FAILED',

@@ -15,6 +15,9 @@ export class EmptyFrameError extends Error {
 /** Nothing came in time; `cause` is what the last try failed with. */
 export class FrameNotDrawnError extends Error {
   override name = 'FrameNotDrawnError'
+  constructor(withinMs: number, options?: ErrorOptions) {
+    super(`The page drew nothing within ${withinMs / 1000}s`, options)
+  }
 }
 
 /**
@@ -30,7 +33,7 @@ export async function captureFrame(
   let last: unknown
   const notDrawn = () => {
     isGivenUp = true
-    return new FrameNotDrawnError(`The page drew nothing within ${deadlineMs / 1000}s`, { cause: last })
+    return new FrameNotDrawnError(deadlineMs, { cause: last })
   }
   async function ask(): Promise<Uint8Array> {
     for (;;) {

@@ -1,4 +1,6 @@
+import { CdpCommandTimeoutError } from '../commands/command-timeout.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
+import { withinTimeout } from '../commands/within-timeout.ts'
 
 /** A long page takes a while to lay out on paper. */
 const PRINTED_WITHIN_MS = 20_000
@@ -10,7 +12,7 @@ export const handlePrintToPDF: CommandOverride = async ({ drawing, entry, logger
   if (!drawing) throw new Error('This browser prints no pages')
   entry.capturesRunning += 1
   try {
-    const saved = await guest.savePage()
+    const saved = await withinTimeout(guest.savePage(), PRINTED_WITHIN_MS, notSaved)
     const pdf = await drawing.withWindow(async (window) => {
       await window.loadSaved(saved, PRINTED_WITHIN_MS)
       return window.pdf({
@@ -27,3 +29,9 @@ export const handlePrintToPDF: CommandOverride = async ({ drawing, entry, logger
     entry.capturesRunning -= 1
   }
 }
+
+const notSaved = () =>
+  new CdpCommandTimeoutError(
+    'Page.printToPDF',
+    `The page did not answer within ${PRINTED_WITHIN_MS / 1000}s; it may be unresponsive or still loading.`,
+  )

@@ -2,6 +2,7 @@ import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import sharp from 'sharp'
 import { withoutPointer } from '../agent-pointer/agent-pointer.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
+import { withinTimeout } from '../commands/within-timeout.ts'
 import { captureFrame, FrameNotDrawnError } from './capture-frame.ts'
 import { drawPiece, MAX_SCREENSHOT_PIXELS, viewportPiecesOf, type Bitmap, type Clip } from './pieces.ts'
 
@@ -34,7 +35,9 @@ export const captureViewportScreenshot: CommandOverride = async ({ entry, params
 
 async function captureArea(ask: Ask, isShown: boolean): Promise<Uint8Array> {
   const { guest, params } = ask
-  const { area: inView, innerWidth, ratio } = await readViewport(ask)
+  // A page that hangs answers nothing at all.
+  const read = withinTimeout(readViewport(ask), FRAME_DEADLINE_MS, () => new FrameNotDrawnError(FRAME_DEADLINE_MS))
+  const { area: inView, innerWidth, ratio } = await read
   const area = cutToLimit({ ...inView, ...params.clip }, ratio)
   const surface = await guest.surface()
   const most = { clientWidth: surface.width / ratio, clientHeight: surface.height / ratio }

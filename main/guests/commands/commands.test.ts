@@ -1,6 +1,6 @@
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SUBCOMMANDS } from '../../agent-browser/command/words.ts'
 import { actOf } from '../agent-pointer/act-of.ts'
 import { createEntry } from '../guest-entry.ts'
@@ -75,6 +75,17 @@ test('a page that asks something gets no input, but lets go of what is held down
   await expect(send('Input.dispatchKeyEvent', { type: 'keyDown' })).rejects.toThrow('"Leave?"')
   await send('Input.dispatchKeyEvent', { type: 'keyUp' })
   expect(sent).toEqual(['keyUp'])
+})
+
+test('a page that hangs gives no picture, and its agent hears of it in time', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { answers, send } = await openPage()
+  answers['Runtime.evaluate'] = () => new Promise(() => {})
+  await Promise.all([
+    expect(send('Page.captureScreenshot')).rejects.toThrow('The page drew nothing within 5s. The page may be busy'),
+    vi.advanceTimersByTimeAsync(5000),
+  ])
 })
 
 test('clearing cookies leaves those of other pages', async () => {

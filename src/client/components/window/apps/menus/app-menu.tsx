@@ -101,7 +101,7 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
         </AlertDialog>
       </>
     ),
-    onCloseAutoFocus(event: Event) {
+    onCloseAutoFocus: (event: Event) => {
       if (opensDialog.current) event.preventDefault()
       opensDialog.current = false
     },

@@ -72,7 +72,7 @@ test('windows load the icons of services, and nothing else from their folder', a
   writeFileSync(path.join(registryDir, 'other.svg'), '<svg/>')
   expect(await catalogIconFor({ slug: 'gmail' })).toBe('tesselwick://directory-icon/gmail.svg')
   expect(await catalogIconFor({ slug: 'slack' })).toBeUndefined()
-  const ask = (name: string) => directoryIconHost({ method: 'GET', path: name } as Parameters<typeof directoryIconHost>[0])
+  const ask = async (name: string) => directoryIconHost({ method: 'GET', path: name } as Parameters<typeof directoryIconHost>[0])
   expect(await ask('gmail.svg')).toMatchObject({ body: Buffer.from('<svg/>'), headers: { 'content-type': 'image/svg+xml' } })
   expect(await Promise.all(['../other.svg', 'slack.svg'].map(ask))).toEqual([{ status: 404 }, { status: 404 }])
 })

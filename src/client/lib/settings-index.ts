@@ -31,6 +31,7 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'chatgpt-account', tab: 'Providers', title: 'ChatGPT' },
   { id: 'claude-account', tab: 'Providers', title: 'Claude' },
   { id: 'grok-account', tab: 'Providers', title: 'Grok' },
+  { id: 'add-provider', tab: 'Providers', title: 'Add a provider' },
   { id: 'memory-import', tab: 'Memory', title: 'Import memories from another AI' },
   { id: 'memory-folder', tab: 'Memory', title: 'Memory folder' },
   { id: 'place:desktop', tab: 'Permissions', title: 'Access to Desktop' },

@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, test, vi } from 'vitest'
 import { openTestApp } from '../../../../tests/windows/open-app.ts'
+import { reachWorkspaceRecord } from './reach-record.ts'
 
 const isRoot = process.getuid?.() === 0
 const identityOf = (folder: string) => JSON.parse(readFileSync(path.join(folder, '.tesselwick/workspace.json'), 'utf8')) as { id: string }
@@ -89,6 +91,22 @@ test('a folder that can’t take the workspace is refused, and is left as it was
   expect(existsSync(path.join(home, 'no'))).toBe(false)
   expect(registryIn(home).workspaces).toHaveLength(1)
 })
+
+test.runIf(process.platform !== 'win32')(
+  'a disk that does not answer is waited for by each as long as they like, and read once',
+  async () => {
+    const { home } = await launch()
+    const folder = path.join(home, 'slow')
+    const record = path.join(folder, '.tesselwick/workspace.json')
+    mkdirSync(path.dirname(record), { recursive: true })
+    execFileSync('mkfifo', [record])
+    const patient = reachWorkspaceRecord(folder)
+    expect(await reachWorkspaceRecord(folder, 20)).toEqual({ kind: 'lost', reason: 'slow' })
+    // One reader takes it all.
+    writeFileSync(record, '{}')
+    expect(await patient).toEqual({ kind: 'ready' })
+  },
+)
 
 test('a workspace that this computer knows opens by a restart, with the keys it has there', async () => {
   const { client, desktop, home } = await launch()

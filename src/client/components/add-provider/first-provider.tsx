@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useState, type ReactNode } from 'react'
+import { api } from '../../lib/bridge-api.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { late } from '../late.tsx'
 import { useDefaultModelURI } from '../main-model/use-default-model-uri.ts'
@@ -10,11 +11,15 @@ const WaysToFirstModel = late(async () => (await import('./ways-to-first-model.t
 /** A new connection's models are read before one of them can be talked to. Where none is found, the person looks for themselves. */
 const FIRST_MODEL_WITHIN_MS = 5_000
 
+/** Nothing could be talked to as the window opened: what there is to say of it is asked for at once, not after the connections. */
+const startsWithout = api?.initialSetupState?.facts.hasOwnAI === false
+
 /** Stands in a new chat's place for as long as there is no model to talk to; then its children do. */
 export function FirstProvider({ children }: { children: ReactNode }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
-  const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: providers?.length === 0 }))
+  const isWithout = providers ? providers.length === 0 : startsWithout
+  const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: isWithout }))
   // An account that is signed in gives models without a connection of the person's.
   const hasSome = Boolean(providers?.length || catalog?.models.length)
   const [isConnecting, setConnecting] = useState(false)

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { AddProviderDialog } from '../add-provider/add-provider-dialog.tsx'
 import { useModelCatalog, useProviderConfigs } from '../add-provider/connections.ts'
+import { settingAnchor } from '../settings/setting-anchor.ts'
 import { SettingsSection } from '../settings/settings-section.tsx'
 import { Button } from '../ui/button.tsx'
 import { ChatGPTAccounts } from './accounts/chatgpt-accounts.tsx'
@@ -73,7 +74,7 @@ export function ProvidersSection({ mark }: { mark?: string }) {
 }
 
 const AddProviderButton = ({ onClick, ref }: { onClick: () => void; ref: React.Ref<HTMLButtonElement> }) => (
-  <Button onClick={onClick} ref={ref} size="sm" type="button" variant="outline">
+  <Button onClick={onClick} ref={ref} size="sm" type="button" variant="outline" {...settingAnchor('add-provider')}>
     <Plus size={16} />
     Add a provider
   </Button>

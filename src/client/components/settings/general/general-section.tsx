@@ -1,5 +1,6 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { useQuery } from '@tanstack/react-query'
+import { useDeferredValue } from 'react'
 import { rpcClient } from '../../../rpc/client.ts'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
@@ -8,19 +9,28 @@ import { DictationGroup } from './dictation-settings.tsx'
 import { NotificationRow } from './notification-row.tsx'
 import { ThemeSwitch } from './theme-switch.tsx'
 
-/** How the app looks and behaves. */
-export const GeneralSection = () => (
+/** How the app looks and behaves. Settings opens with this page: its first group comes with the frame, and the rest right after. */
+export function GeneralSection() {
+  const isFrameDrawn = useDeferredValue(true, false)
+  return (
+    <>
+      <SettingsSection title="Interface">
+        <SettingsRows>
+          <SettingRow anchor="theme" help="Choose your preferred color scheme." title="Theme">
+            <ThemeSwitch />
+          </SettingRow>
+          <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom." title="Zoom">
+            <ZoomStepper />
+          </SettingRow>
+        </SettingsRows>
+      </SettingsSection>
+      {isFrameDrawn && <FurtherGroups />}
+    </>
+  )
+}
+
+const FurtherGroups = () => (
   <>
-    <SettingsSection title="Interface">
-      <SettingsRows>
-        <SettingRow anchor="theme" help="Choose your preferred color scheme." title="Theme">
-          <ThemeSwitch />
-        </SettingRow>
-        <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom." title="Zoom">
-          <ZoomStepper />
-        </SettingRow>
-      </SettingsRows>
-    </SettingsSection>
     <SettingsSection title="Notifications">
       <SettingsRows>
         <NotificationRow />

@@ -11,12 +11,18 @@ test('settings are found by their words, by their page, and by what they mean on
   const found = () => page.getByRole('option').allTextContents()
 
   await page.keyboard.type('provid')
-  await expect.poll(found).toEqual(['Providers', 'GrokProviders', 'WorkProviders', 'ClaudeProviders', 'ChatGPTProviders'])
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('Enter')
+  await expect
+    .poll(found)
+    .toEqual(['Providers', 'Add a providerProviders', 'GrokProviders', 'WorkProviders', 'ClaudeProviders', 'ChatGPTProviders'])
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('dialog', { name: 'Providers' }).getByRole('button', { name: 'Edit Work' }).waitFor()
   expect(await field.inputValue()).toBe('')
+
+  // What a setting is also called, and what kind of connection one with a name of its own is.
+  await field.fill('dark mode')
+  await expect.poll(found).toEqual(['ThemeGeneral'])
+  await field.fill('api key')
+  await expect.poll(found).toEqual(['Add a providerProviders'])
 
   await field.fill('night colours')
   await expect.poll(found).toEqual(['ThemeGeneral'])

@@ -43,8 +43,11 @@ const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place =>
   return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
 }
 
-/** In a narrow window the pages stand in a row that is longer than it. */
-const bringIntoRow = (page: HTMLElement | null) => page?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+/** In a narrow window the pages stand in a row that is longer than it. Not before the first picture, which it would have laid out twice. */
+function bringIntoRow(page: HTMLElement | null) {
+  const frame = requestAnimationFrame(() => page?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+  return () => cancelAnimationFrame(frame)
+}
 
 function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElement | null>; target: SettingsTarget }) {
   const tabs = useSettingsTabs()

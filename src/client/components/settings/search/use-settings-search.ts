@@ -9,6 +9,7 @@ import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import { matchSettings, type SettingsMatch } from '../../../lib/settings-links.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { fitting, questionsFor } from './meaning.ts'
+import { matchOtherWords } from './other-words.ts'
 
 /** Shorter ones are the beginnings of words. */
 const MEANING_MIN_LENGTH = 4
@@ -25,7 +26,7 @@ export function useSettingsSearch({ query, tabs }: { query: string; tabs: readon
 } {
   const search = query.trim()
   const entries = useSettingsEntries({ active: search !== '', tabs })
-  const byWords = useMemo(() => matchSettings(entries, search), [entries, search])
+  const byWords = useMemo(() => matchWords(entries, search), [entries, search])
   const { entries: byMeaning, isLooking } = useMeaningFallback({
     active: byWords.length === 0 && search.length >= MEANING_MIN_LENGTH,
     checkAvailable: search !== '',
@@ -34,6 +35,15 @@ export function useSettingsSearch({ query, tabs }: { query: string; tabs: readon
   })
   const matches = useMemo(() => (byWords.length ? byWords : byMeaning.map((entry) => ({ entry }))), [byMeaning, byWords])
   return { matches, isLooking }
+}
+
+/** What people call a setting comes after what the settings say themselves. */
+function matchWords(entries: readonly SettingsEntry[], search: string): SettingsMatch[] {
+  if (!search) return []
+  const named = matchSettings(entries, search)
+  const found = new Set(named.map(({ entry }) => entry))
+  const others = matchOtherWords(entries, search).filter((entry) => !found.has(entry))
+  return [...named, ...others.map((entry) => ({ entry }))]
 }
 
 /** Everything that can be found while there is a search, in the order of the pages' own lists. */

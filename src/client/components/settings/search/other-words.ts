@@ -1,0 +1,45 @@
+import { boundedFuzzy, fuzzyPlaces } from '../../../lib/bounded-fuzzy.ts'
+import type { SettingsEntry } from '../../../lib/settings-index.ts'
+
+const SIGNING_IN = ['log in', 'log out', 'sign in', 'sign out', 'subscription']
+const PLACES = ['privacy', 'security', 'access']
+
+/** What people call a setting, where its title says something else. */
+const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
+  theme: ['appearance', 'colors', 'colours', 'color scheme', 'dark mode', 'light mode'],
+  zoom: ['font size', 'text size', 'interface scale', 'bigger', 'smaller', 'magnify'],
+  notifications: ['alerts', 'banners', 'reminders'],
+  'dictation-microphone': ['voice', 'speech', 'audio input'],
+  'dictation-sounds': ['beep', 'mute'],
+  'suggest-next-message': ['suggestions', 'follow-ups', 'autocomplete'],
+  'share-actions': ['privacy', 'activity', 'context'],
+  version: ['about', 'updates', 'build number'],
+  'developer-mode': ['advanced', 'debug', 'error details'],
+  account: [...SIGNING_IN, 'profile', 'email address'],
+  'chatgpt-account': [...SIGNING_IN, 'OpenAI'],
+  'claude-account': [...SIGNING_IN, 'Anthropic'],
+  'grok-account': [...SIGNING_IN, 'xAI'],
+  'add-provider': ['API key', 'models', 'local server', 'Ollama', 'OpenRouter'],
+  'memory-folder': ['notes', 'facts about me'],
+  'place:desktop': PLACES,
+  'place:documents': PLACES,
+  'place:downloads': PLACES,
+  'place:passwords': PLACES,
+  'place:drives': [...PLACES, 'USB stick', 'external disk'],
+  'place:appFiles': PLACES,
+  'every-folder': [...PLACES, 'approvals', 'sandbox', 'reset permissions'],
+  'tesselwick-folder': ['workspace', 'data location', 'disk space', 'move', 'backup'],
+  'new-skill': ['instructions', 'slash commands'],
+  'release-channel': ['beta', 'nightly', 'updates'],
+}
+
+const matcher = boundedFuzzy({ intraMode: 1 })
+
+/** The entries that a search names in other words than their titles, or by the second line of theirs: best first, each once. */
+export function matchOtherWords(entries: readonly SettingsEntry[], search: string): SettingsEntry[] {
+  const known = entries.flatMap((entry) =>
+    [...(entry.detail ? [entry.detail] : []), ...(OTHER_WORDS[entry.id] ?? [])].map((words) => ({ entry, words })),
+  )
+  const texts = known.map(({ words }) => words)
+  return [...new Set(fuzzyPlaces(matcher, texts, search).map(({ place }) => known[place].entry))]
+}

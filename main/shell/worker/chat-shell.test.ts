@@ -362,7 +362,7 @@ test('programs start while those of the person come and go, with their sockets a
         server.close()
         fs.rmSync(folder, { recursive: true })
         comeAndGo()
-      }, 60))
+      }, 400))
     }
     comeAndGo()
     comeAndGo()`

@@ -8,7 +8,7 @@ import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { publisher } from '../../base/publisher.ts'
 import { canSaveKeys, KeysNotSavableError } from '../../providers/configurations/key-protector.ts'
 import { unsendableCredential } from '../connections/credentials.ts'
-import { nameAppAccount, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
+import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { catalogMarks } from '../directory/catalog-marks.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
@@ -39,6 +39,9 @@ const waitAgain = async (slug: string, chatId: ChatId | undefined) => chatId && 
 
 /** Tells the windows and the chats how a test came out that the person set going. The connection is recorded by then. */
 async function tellOfTest({ checks, passed, slug }: AppTestReport, detail?: string): Promise<void> {
+  const status = readConnection(slug)?.status
+  // The person has yet to do the other half, for which the card asks next: the chat goes on waiting.
+  if (!passed && (status === 'needs-approval' || (status === 'needs-key' && !requireAppsConfig().getCredential(slug)))) return
   const failed = checks.find(({ status }) => status === 'fail')?.detail.split('\n', 1)[0]
   const happening = passed ? { event: 'connected' as const, detail } : { event: 'failed' as const, detail: failed }
   appChanged(slug, await appEventOf(slug, happening))
@@ -115,10 +118,10 @@ export const appProcedures = {
       const app = await requireShownOrigin(errors, origin, slug)
       requireKeys(errors)
       await waitAgain(slug, chatId)
-      const { beginSignIn } = await import('../sign-in/begin-sign-in.ts')
+      const { beginSignIn, SupersededSignInError } = await import('../sign-in/begin-sign-in.ts')
       const begun = await beginSignIn(app, opensIn)
       if (!begun.ok) {
-        await settleConnection(slug, { status: 'failed', error: begun.error.message })
+        if (!(begun.error instanceof SupersededSignInError)) await settleConnection(slug, { status: 'failed', error: begun.error.message })
         return { kind: 'failed', message: begun.error.message }
       }
       if (!begun.value.alreadyConnected) return { kind: 'started', url: begun.value.authorizationUrl }

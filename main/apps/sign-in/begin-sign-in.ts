@@ -28,6 +28,14 @@ export class SignInError extends Error {
   }
 }
 
+/** A newer sign-in of the app, or the person's no, came while this one was still finding its page: the app stands as that left it. */
+export class SupersededSignInError extends SignInError {
+  override name = 'SupersededSignInError'
+  constructor() {
+    super('connect', 'This sign-in was given up, or another one of this app has begun since.')
+  }
+}
+
 export type BegunSignIn = { alreadyConnected: true } | { alreadyConnected: false; authorizationUrl: string; state: string }
 
 const API_PROBE_TIMEOUT_MS = 20_000
@@ -48,7 +56,6 @@ export async function beginSignIn(
   return fail(new SignInError('connect', `"${slug}" has no sign-in of its own.`))
 }
 
-const superseded = () => new SignInError('connect', 'Another sign-in of this app has begun since.')
 const couldNotStart = (slug: string, cause: unknown) =>
   new SignInError('connect', `Could not start sign-in for "${slug}": ${describeSignInFailure(cause)}`, cause)
 
@@ -73,21 +80,22 @@ export async function beginApiOAuth({
       ),
     )
   const origin = credentialOrigin(manifest)
-  if (store.getTokens(slug)?.origin === origin && (await stillServes(slug, manifest))) {
+  const serves = store.getTokens(slug)?.origin === origin && (await stillServes(slug, manifest))
+  if (!isNewest()) return fail(new SupersededSignInError())
+  if (serves) {
     recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash })
     return ok({ alreadyConnected: true })
   }
-  if (!isNewest()) return fail(superseded())
   try {
     const relay = { relayRedirectUrl, relayTokenUrl }
     const { authorizationUrl, redirectUrl, state } = await startApiSignIn({ ...relay, client, redirectUrl: loopback(), slug, store })
     const redeem = (code: string) => redeemApiSignIn({ client, code, origin, redirectUrl, relayTokenUrl, slug, store })
     const flow: ApiFlow = { kind: 'api', slug, store, opensIn, redeem }
-    if (!isNewest()) return fail(superseded())
+    if (!isNewest()) return fail(new SupersededSignInError())
     parkFlow(state, flow, now)
     return ok({ alreadyConnected: false, authorizationUrl, state })
   } catch (cause) {
-    return fail(couldNotStart(slug, cause))
+    return fail(isNewest() ? couldNotStart(slug, cause) : new SupersededSignInError())
   }
 }
 
@@ -129,13 +137,15 @@ export async function beginMcpOAuth({
     const failure: unknown = await client.connect(transport, { signal }).then(
       async () => {
         const { tools } = await client.listTools(undefined, { signal })
-        recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
+        if (isNewest()) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
         return undefined
       },
       (error: unknown) => error ?? 'refused',
     )
     if (failure === undefined) {
+      const isOurs = isNewest()
       await client.close().catch(() => {})
+      if (!isOurs) return fail(new SupersededSignInError())
       return ok({ alreadyConnected: true })
     }
     const state = store.getState(slug)
@@ -143,13 +153,13 @@ export async function beginMcpOAuth({
     const flow: McpFlow = { kind: 'mcp', slug, store, opensIn, url, provider, transport }
     if (!isNewest()) {
       await closeFlow(flow)
-      return fail(superseded())
+      return fail(new SupersededSignInError())
     }
     parkFlow(state, flow, now)
     return ok({ alreadyConnected: false, authorizationUrl: page.href, state })
   } catch (cause) {
     await transport?.close().catch(() => {})
-    return fail(couldNotStart(slug, cause))
+    return fail(isNewest() ? couldNotStart(slug, cause) : new SupersededSignInError())
   }
 }
 

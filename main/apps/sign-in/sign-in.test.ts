@@ -1,5 +1,7 @@
+import { call } from '@orpc/server'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { installPlatformServices } from '../../platform/from-above.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
@@ -8,6 +10,7 @@ import { isConnected, readConnection, recordConnection } from '../connections/st
 import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { startIssuer } from '../oauth/issuer.fixture.ts'
+import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
@@ -80,9 +83,13 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
 
   // Both at once: one page at most is worth opening.
   issuer.revoke()
-  const same = await app()
-  const both = await Promise.all([beginSignIn(same, 'tab'), beginSignIn(same, 'tab')])
-  expect(both.map(({ ok }) => ok)).toEqual([false, true])
+  recordConnection('mail', { status: 'needs-sign-in' })
+  const asked = { slug: 'mail', origin: new URL(url).origin, opensIn: 'tab' as const }
+  const ask = () => call(appProcedures.signIn, asked, { context: {} as ProcedureContext })
+  const both = await Promise.all([ask(), ask()])
+  expect(both.map(({ kind }) => kind).toSorted()).toEqual(['failed', 'started'])
+  // A failure on record would end the wait for the page that did open.
+  expect(readConnection('mail')?.status).toBe('needs-sign-in')
 })
 
 test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {

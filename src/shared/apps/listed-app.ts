@@ -68,7 +68,7 @@ export type SignInStart =
   | { kind: 'started'; url: string }
   /** The sign-in that the app had still serves: there is no page to open. */
   | { kind: 'connected' }
-  /** The app's connection says so too, and the chat that asked for the app has been told. */
+  /** The app's connection says so too, and its chat was told, unless the person gave it up or began another one meanwhile. */
   | { kind: 'failed'; message: string }
 
 /** How setting an app up out of the directory came out. */

@@ -1,7 +1,8 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import { call } from '@orpc/server'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -10,6 +11,7 @@ import { readConnection } from '../connections/standing.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { listedApps } from './listed-apps.ts'
 import { appProcedures } from './procedures.ts'
@@ -66,6 +68,19 @@ test('a key is taken for the place that the person saw, tried at once, and shown
 
   await call(appProcedures.remove, { slug }, { context })
   expect([(await listedApps()).apps, apps.getCredential(slug), readConnection(slug)]).toEqual([[], undefined, undefined])
+})
+
+test('a server whose start the person skips is neither connected nor allowed', async () => {
+  const disk = createChatDisk()
+  const pnpmBinPath = disk.write(path.join(disk.root, 'pnpm.cjs'), 'setTimeout(() => {}, 1000)')
+  openAppsForTest({ ...getWorkspaceConfig(), apps, nodeExecEnv: {}, pnpmBinPath } as never)
+  await setUp({ type: 'mcp-local', runtime: 'node', package: 'notes', auth: { kind: 'none' } })
+  const asked = { slug, origin: 'node-package:notes', runs: 'the npm package notes' }
+  const allowing = call(appProcedures.allowServer, asked, { context })
+  await vi.waitFor(() => expect(readConnection(slug)?.approvedManifestHash).toBeDefined())
+  await call(appProcedures.decline, { slug }, { context })
+  await allowing
+  expect(readConnection(slug)).toEqual({ status: 'declined', updatedAt: expect.any(Number) })
 })
 
 test("an app's page lists the tools of its server, and runs those alone that read", async () => {

@@ -12,7 +12,7 @@ import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, se
 import { catalogMarks } from '../directory/catalog-marks.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
-import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
+import { cancelFlow, cancelSignInsOf } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
 import type { AppTestReport } from '../tests/report.ts'
 import { runAppTest } from '../tests/run-app-test.ts'
@@ -33,6 +33,9 @@ const onAppChange: Subscribe = (told) => {
   return () => stops.forEach((stop) => stop())
 }
 const onCatalogChange: Subscribe = (told) => publisher.subscribe('app.catalogChanged', told)
+
+/** What stops the start of an app's server when the person thinks better of it. */
+const starting = new Map<string, AbortController>()
 
 /** A chat that stopped waiting for the app hears all the same what comes of its card. */
 const waitAgain = async (slug: string, chatId: ChatId | undefined) => chatId && chatAsks().waitInChat(slug, chatId)
@@ -124,12 +127,15 @@ export const appProcedures = {
         if (!(begun.error instanceof SupersededSignInError)) await settleConnection(slug, { status: 'failed', error: begun.error.message })
         return { kind: 'failed', message: begun.error.message }
       }
-      if (!begun.value.alreadyConnected) return { kind: 'started', url: begun.value.authorizationUrl }
+      if (!begun.value.alreadyConnected) {
+        const { authorizationUrl: url, state } = begun.value
+        return { kind: 'started', state, url }
+      }
       appChanged(slug, await appEventOf(slug, { event: 'connected' }))
       return { kind: 'connected' }
     }),
   /** Lets go of a sign-in whose page is open. The app stands as before. */
-  cancelSignIn: ofApps.input(ofApp).handler(({ input }) => cancelSignInsOf(input.slug)),
+  cancelSignIn: ofApps.input(z.object({ state: z.string() })).handler(({ input }) => cancelFlow(input.state)),
   /** Moves an app whose own sign-in failed to the service's website, and answers the page to open. */
   signInOnWeb: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     try {
@@ -162,12 +168,21 @@ export const appProcedures = {
       }
       await waitAgain(slug, chatId)
       recordConnection(slug, { status: 'needs-approval', approvedManifestHash: manifestHash })
-      await tellOfTest(await runAppTest(slug))
+      // Two windows may allow the same server; one "Skip" stops both.
+      const skip = starting.get(slug) ?? new AbortController()
+      starting.set(slug, skip)
+      const report = await runAppTest(slug, skip.signal).catch((error: unknown) => {
+        if (!skip.signal.aborted) throw error
+      })
+      if (skip.signal.aborted) recordConnection(slug, { status: 'declined', approvedManifestHash: undefined })
+      else if (report) await tellOfTest(report)
     }),
-  /** "Not now". A sign-in under way ends with it. */
+  /** "Not now". A sign-in or a server's start under way ends with it. */
   decline: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     await requireApp(errors, slug)
     cancelSignInsOf(slug)
+    starting.get(slug)?.abort()
+    starting.delete(slug)
     await settleConnection(slug, { status: 'declined' })
   }),
 

@@ -61,14 +61,16 @@ function take(state: string): PendingFlow | undefined {
   return found?.flow
 }
 
+/** Ends this one sign-in. A newer one of the same app, perhaps another window's, goes on. */
+export function cancelFlow(state: string): void {
+  const flow = take(state)
+  if (flow) void closeFlow(flow)
+}
+
 /** Ends every sign-in of an app that is under way. */
 export function cancelSignInsOf(slug: string): void {
   newest.delete(slug)
-  for (const [state, { flow }] of parked) {
-    if (flow.slug !== slug) continue
-    take(state)
-    void closeFlow(flow)
-  }
+  for (const [state, { flow }] of parked) if (flow.slug === slug) cancelFlow(state)
 }
 
 export async function closeFlow(flow: PendingFlow): Promise<void> {

@@ -73,6 +73,8 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
   await lapse(older.state)
   expect(readConnection('mail')).toBeUndefined()
 
+  // The window of the older one gives up only that.
+  await call(appProcedures.cancelSignIn, { state: older.state }, { context: {} as ProcedureContext })
   const back = issuer.signIn(newer.authorizationUrl)
   const outcomes = await Promise.all([receiveAppCallback(back), receiveAppCallback(back)])
   expect(outcomes.map(({ outcome }) => outcome).toSorted()).toEqual(['connected', 'expired'])

@@ -65,7 +65,8 @@ export type SignInPlace = 'external' | 'tab'
 
 /** How the begin of a sign-in came out. */
 export type SignInStart =
-  | { kind: 'started'; url: string }
+  /** `state` names this very sign-in to whoever gives it up. */
+  | { kind: 'started'; state: string; url: string }
   /** The sign-in that the app had still serves: there is no page to open. */
   | { kind: 'connected' }
   /** The app's connection says so too, and its chat was told, unless the person gave it up or began another one meanwhile. */

@@ -20,22 +20,23 @@ export function useStartSignIn({ connection, credentialOrigin: origin, slug }: L
     const where = openPage ? wanted : 'external'
     const begun = await beginning.mutateAsync({ origin, slug, opensIn: where, ...(chatId && { chatId }) }).catch(() => undefined)
     if (begun?.kind !== 'started') return
-    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, where } }))
+    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, state: begun.state, where } }))
     if (where === 'tab') return openPage?.(begun.url, { newTab: true })
     await rpcClient.utils.openExternalLink.call({ url: begun.url }).catch((cause: unknown) => {
-      cancel()
+      cancel(begun.state)
       toast.error('Couldn’t open your browser', { cause, description: reasonOf(cause) })
     })
   }
-  function cancel() {
+  const own = Object.hasOwn(waiting, slug) ? waiting[slug] : undefined
+  function cancel(state: string) {
     setWaiting((now) => withoutSignIns(now, [slug]))
-    cancelling.mutate({ slug })
+    cancelling.mutate({ state })
   }
   return {
     start: (where: SignInPlace) => void start(where),
-    cancel,
+    cancel: () => own && cancel(own.state),
     isStarting: beginning.isPending,
     error: beginning.error,
-    waiting: Object.hasOwn(waiting, slug) ? waiting[slug] : undefined,
+    waiting: own,
   }
 }

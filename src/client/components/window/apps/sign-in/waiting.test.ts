@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedApp, ListedConnection } from '../../../../../shared/apps/listed-app.ts'
 import { settledSignIns } from './waiting.ts'
 
-const begun = { mail: { from: 5, inChat: false, where: 'tab' as const } }
+const begun = { mail: { from: 5, inChat: false, state: 'one', where: 'tab' as const } }
 
 test.each([
   { status: 'connected', updatedAt: 5, ends: [true] },

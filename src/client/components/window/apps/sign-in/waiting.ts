@@ -6,6 +6,8 @@ export type WaitingSignIn = {
   from?: number
   /** The chat that asked for it has a card, which reports the result. */
   inChat: boolean
+  /** Names this very sign-in: another window may have begun a newer one. */
+  state: string
   where: SignInPlace
 }
 export type WaitingSignIns = Readonly<Record<string, WaitingSignIn>>

@@ -68,6 +68,16 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
     ['openPage', 'https://dayloom.test/e/parents-evening', { newTab: true }],
     ['openScreen', '/apps/dayloom-2'],
   ])
+
+  // In a narrow window a tool takes the list's place, and the keyboard goes to and fro with it.
+  await page.setViewportSize({ width: 560, height: 480 })
+  const holder = () => page.evaluate(() => document.activeElement?.textContent)
+  await page.getByRole('button', { name: 'All that Dayloom does' }).click()
+  await page.getByRole('button', { name: /^Calendars/ }).press('Enter')
+  expect(await holder()).toBe('All that Dayloom does')
+  await page.keyboard.press('Escape')
+  expect(await holder()).toContain('Lists the calendars you can see.')
+  await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_calendars' }]])
 })
 
 test('a key goes to the place that the page showed', async () => {

@@ -37,7 +37,7 @@ export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps)
   }
 
   return (
-    <div className="size-full scroll-fade overflow-y-auto">
+    <div className="size-full scroll-fade overflow-y-auto outline-none" data-keyboard-home tabIndex={-1}>
       <div className="@container mx-auto grid w-[min(52rem,100%-3rem)] gap-7 py-6">
         <PageSection className="gap-1" title="Your apps">
           <MarkGrid>

@@ -4,12 +4,12 @@ import { useState, type RefObject } from 'react'
 import type { CatalogMark } from '../../../../../shared/apps/categories.ts'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
-import { Button } from '../../../ui/button.tsx'
 import { Delayed } from '../../../ui/delayed.tsx'
 import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../../ui/input-group.tsx'
 import { PageSection } from '../../../ui/page-section.tsx'
 import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
 import { useDebouncedValue } from '../use-debounced-value.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { AccountTiles, UnlistedTile } from './account-tiles.tsx'
 import { CategoryGroups } from './category-groups.tsx'
 import { TileSkeletons } from './marks.tsx'
@@ -49,24 +49,23 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
       site={`https://${entry.domain}`}
       target={entry.slug}
     >
-      <Button
+      <WorkingButton
         aria-label={`Connect ${entry.name}`}
         className="h-7 px-2.5"
-        disabled={isConnecting}
+        isWorking={isConnecting}
         onClick={() => connect(entry)}
         size="xs"
-        type="button"
         variant="secondary"
       >
         Connect
-      </Button>
+      </WorkingButton>
     </Tile>
   )
 
   return (
     <PageSection
       action={
-        <InputGroup className="h-7 w-64 max-w-[60vw] rounded-sm">
+        <InputGroup className="h-7 w-64 max-w-full rounded-sm">
           <InputGroupAddon className="pl-2">
             <Search size={14} />
           </InputGroupAddon>
@@ -100,7 +99,7 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
           )}
         </InputGroup>
       }
-      className="gap-3 [&>header]:items-center"
+      className="gap-3 [&>header]:flex-wrap [&>header]:items-center [&>header]:gap-y-2 [&>header>:first-child]:min-w-24"
       title="Find an app"
     >
       {words && typed.trim() ? (

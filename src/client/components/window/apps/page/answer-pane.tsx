@@ -12,6 +12,7 @@ import { useReportReading, type OnReading, type Reading } from '../answers/readi
 import { detailRead, isListing, recordsOf, titleOf, type AppRecord } from '../answers/records.ts'
 import { WholeAnswer } from '../answers/whole-answer.tsx'
 import { useSlowAfter } from '../use-slow-after.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { labelOf } from './capabilities.ts'
 import { Section, SkeletonFields, SkeletonRows } from './placeholders.tsx'
 
@@ -46,9 +47,9 @@ export function AnswerPane({ onReading, reads, slug, tool }: AnswerPaneProps) {
       <header className="flex h-8 items-center gap-2">
         <h2 className="min-w-0 flex-1 truncate text-sm font-semibold">{label}</h2>
         {rows && <span className="text-xs text-muted-foreground tabular-nums">{rows.length} found</span>}
-        <Button aria-label="Read again" disabled={isFetching} onClick={() => void refetch()} size="icon-sm" type="button" variant="ghost">
+        <WorkingButton aria-label="Read again" isWorking={isFetching} onClick={() => void refetch()} size="icon-sm" variant="ghost">
           <RotateCw className={isFetching && !isPending ? 'animate-spin' : undefined} size={14} />
-        </Button>
+        </WorkingButton>
       </header>
       {isPending ? (
         <Section>

@@ -15,6 +15,7 @@ import { AppIcon } from '../app-icon.tsx'
 import { AppMenuButton } from '../menus/app-menu.tsx'
 import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
 import { useDirectory, useWorkspaceApps } from '../use-apps.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { AccountSwitcher } from './account-switcher.tsx'
 import { AppTools } from './app-tools.tsx'
 import { ConnectPanel } from './connect-panel.tsx'
@@ -37,7 +38,7 @@ export function AppFront({ onToApps, reportsScreen, slug }: AppFrontProps) {
   const shown = app ?? entry
   useTabSurface('view', reportsScreen && shown ? viewOf({ app, entry, reading }) : null)
   return (
-    <div className="size-full scroll-fade overflow-y-auto">
+    <div className="size-full scroll-fade overflow-y-auto outline-none" data-keyboard-home tabIndex={-1}>
       <div className="@container mx-auto w-[min(52rem,100%-3rem)] py-6">
         {app ? (
           <WorkspaceApp app={app} apps={apps ?? []} entry={entry} key={slug} onReading={setReading} onToApps={onToApps} />
@@ -79,7 +80,7 @@ const Head = ({ action, icon, menu, name, site, under }: HeadProps) => (
     <AppIcon icon={icon} name={name} site={site} size="xl" />
     <div className="min-w-32 flex-1">
       <div className="flex min-w-0 items-center gap-1">
-        <h1 className="truncate text-lg font-semibold" dir="auto">
+        <h1 className="line-clamp-2 text-lg font-semibold wrap-anywhere" dir="auto" title={name}>
           {name}
         </h1>
         {menu}
@@ -172,9 +173,9 @@ function ListedService({ entry }: { entry: CatalogMark }) {
       <div className="grid justify-items-start gap-4">
         <p className="text-base text-pretty">{tagline}</p>
         <div className="flex flex-wrap gap-2">
-          <Button disabled={isConnecting} onClick={() => connect(entry)} size="sm" type="button" variant="brand">
+          <WorkingButton isWorking={isConnecting} onClick={() => connect(entry)} size="sm" variant="brand">
             Connect
-          </Button>
+          </WorkingButton>
           <Button onClick={() => openPage(home ?? `https://${domain}`, { newTab: true })} size="sm" type="button" variant="outline">
             Open its site
           </Button>

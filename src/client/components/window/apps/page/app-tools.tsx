@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { ArrowLeft } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
@@ -32,6 +33,22 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
   })
   const { does, finds } = useMemo(() => capabilitiesOf(tools ?? []), [tools])
   const [picked, setPicked] = useState<string>()
+  const list = useRef<HTMLDivElement>(null)
+  const wayBack = useRef<HTMLButtonElement>(null)
+
+  /** Where the tool takes the list's place, the keyboard goes along. */
+  function pick(tool: string) {
+    const hadKeyboard = list.current?.contains(document.activeElement)
+    flushSync(() => setPicked(tool))
+    if (hadKeyboard) wayBack.current?.focus()
+  }
+  function showAll() {
+    const hadKeyboard = wayBack.current?.parentElement?.contains(document.activeElement)
+    flushSync(() => setPicked(undefined))
+    const rows = Array.from(list.current?.querySelectorAll('button') ?? [])
+    if (hadKeyboard) rows.find(({ value }) => value === picked)?.focus()
+  }
+
   if (error && !tools) {
     return (
       <div className="grid justify-items-start gap-2 text-sm" role="alert">
@@ -59,15 +76,22 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
   const shown = tools.find((tool) => tool.name === picked) ?? tools.find((tool) => tool.name === first?.name)
   if (!shown) return <p className="text-sm text-muted-foreground">{name} offers agents nothing yet.</p>
   const runsAsIs = finds.some((one) => one.name === shown.name && one.runsAsIs)
-  const groups = { onPick: setPicked, shown: shown.name }
+  const groups = { onPick: pick, shown: shown.name }
   return (
     <div className={COLUMNS}>
-      <div className={cn('-mx-2.5 grid min-w-0 content-start gap-4.5', picked && 'hidden @2xl:grid')}>
+      <div className={cn('-mx-2.5 grid min-w-0 content-start gap-4.5', picked && 'hidden @2xl:grid')} ref={list}>
         <CapabilityGroup {...groups} capabilities={finds} title="Looks up" />
         <CapabilityGroup {...groups} capabilities={does} title="Changes, when you ask in a chat" />
       </div>
-      <div className={cn('min-w-0', !picked && 'hidden @2xl:block')}>
-        <Button className="-ml-2 mb-1 @2xl:hidden" onClick={() => setPicked(undefined)} size="xs" type="button" variant="ghost">
+      <div
+        className={cn('min-w-0', !picked && 'hidden @2xl:block')}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || event.defaultPrevented || !wayBack.current?.checkVisibility()) return
+          event.stopPropagation()
+          showAll()
+        }}
+      >
+        <Button className="-ml-2 mb-1 @2xl:hidden" onClick={showAll} ref={wayBack} size="xs" type="button" variant="ghost">
           <ArrowLeft size={14} />
           All that {name} does
         </Button>
@@ -98,6 +122,7 @@ const CapabilityGroup = ({ capabilities, onPick, shown, title }: CapabilityGroup
               )}
               onClick={() => onPick(name)}
               type="button"
+              value={name}
             >
               <span className="block truncate text-sm font-medium">{label}</span>
               {detail && (

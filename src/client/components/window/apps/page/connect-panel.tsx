@@ -10,6 +10,7 @@ import { Spinner } from '../../../ui/spinner.tsx'
 import { useWindow } from '../../context.ts'
 import { SignIn } from '../sign-in/sign-in.tsx'
 import { waitingLine } from '../waiting-line.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { needOf } from './needs.ts'
 
 /** What the person gives or allows so that agents can use an app. What they see here is all that they agree to. */
@@ -123,15 +124,14 @@ function SignInOnSite({ app, chatId }: WayProps) {
         <Button onClick={() => openPage(app.signIn, { newTab: true })} size="sm" type="button" variant="brand">
           Open its site
         </Button>
-        <Button
-          disabled={confirming.isPending}
+        <WorkingButton
+          isWorking={confirming.isPending}
           onClick={() => confirming.mutate({ chatId, origin: app.credentialOrigin, slug: app.slug })}
           size="sm"
-          type="button"
           variant="outline"
         >
           I’m signed in
-        </Button>
+        </WorkingButton>
       </Foot>
     </>
   )
@@ -147,16 +147,15 @@ function AllowServer({ app, chatId }: WayProps) {
       <code className="rounded-md bg-muted px-2.5 py-1.5 font-mono text-xs wrap-anywhere select-text">{runs}</code>
       <Trouble app={app} cause={allowing.error} />
       <Foot>
-        <Button
-          disabled={allowing.isPending}
+        <WorkingButton
+          isWorking={allowing.isPending}
           onClick={() => allowing.mutate({ chatId, origin, runs, slug })}
           size="sm"
-          type="button"
           variant="brand"
         >
           {allowing.isPending && <Spinner delay={0} />}
           {allowing.isPending ? 'Starting' : 'Allow'}
-        </Button>
+        </WorkingButton>
       </Foot>
     </>
   )
@@ -169,10 +168,10 @@ function TestAgain({ app }: WayProps) {
       <Told>A test tells whether agents can use it now.</Told>
       <Trouble app={app} cause={testing.error} />
       <Foot>
-        <Button disabled={testing.isPending} onClick={() => testing.mutate({ slug: app.slug })} size="sm" type="button" variant="brand">
+        <WorkingButton isWorking={testing.isPending} onClick={() => testing.mutate({ slug: app.slug })} size="sm" variant="brand">
           {testing.isPending && <Spinner delay={0} />}
           {testing.isPending ? 'Testing' : 'Try again'}
-        </Button>
+        </WorkingButton>
       </Foot>
     </>
   )

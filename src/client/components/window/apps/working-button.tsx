@@ -1,0 +1,13 @@
+import { cn } from '../../../lib/cn.ts'
+import { Button, type ButtonProps } from '../../ui/button.tsx'
+
+/** It keeps the keyboard while it works, as a disabled button would not. */
+export const WorkingButton = ({ className, isWorking, onClick, ...props }: ButtonProps & { isWorking: boolean }) => (
+  <Button
+    {...props}
+    aria-disabled={isWorking || undefined}
+    className={cn('aria-disabled:cursor-not-allowed aria-disabled:opacity-50', className)}
+    onClick={isWorking ? undefined : onClick}
+    type="button"
+  />
+)

@@ -129,6 +129,8 @@ test('a search without a provider leads to one, and then runs again', async () =
 test('words that change in a burst roll once, to the newest', async () => {
   const page = await openScene(import.meta.url, 'Work', { expectedErrors })
   const rolling = page.locator('.roll-window-y')
+  // What moves the words has come.
+  await page.locator('span.truncate[style*="transform"]').first().waitFor({ state: 'attached' })
   const rows = await page.evaluate(async () => {
     const next = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Next')!
     let most = 0

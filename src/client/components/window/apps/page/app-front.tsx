@@ -105,6 +105,8 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
   const { name, service, slug } = app
   const home = app.home ?? app.site
   const others = service === undefined ? [] : apps.filter((other) => other.slug !== slug && other.service === service)
+  // Until the app has been connected, another account of its service would be this same one.
+  const hasAccount = app.status === 'connected' || app.account !== undefined || app.connection?.connectedAt !== undefined
   return (
     <>
       <Head
@@ -121,7 +123,7 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
         name={name}
         site={app.site}
         under={
-          entry ? (
+          entry && (hasAccount || others.length) ? (
             <AccountSwitcher
               account={app.account}
               connecting={isConnecting}

@@ -73,6 +73,22 @@ test('a server is installed once for each version, and keeps what is its own', a
   expect(installs()).toEqual(['add notes@1.0.0', 'add notes@2.0.0'])
 })
 
+test('what a server saved beside its own code outlives its upgrades, also one that fails first', async () => {
+  const { run } = openServers()
+  const besideCode = (file: string) => `require('node:path').join(process.argv[1], '../${file}')`
+  const save = (file: string) => `require('node:fs').writeFileSync(${besideCode(file)}, 'saved')`
+  await run(server(), [
+    `require('node:fs').mkdirSync(${besideCode('memory')})`,
+    save('memory/graph.jsonl'),
+    // The next version comes with its own.
+    save('server.cjs'),
+  ])
+  expect(await run(server({ package: 'notes@gone' }), [])).toContain('Could not install notes@gone')
+  const read = `return require('node:fs').readFileSync(${besideCode('memory/graph.jsonl')}, 'utf8')`
+  for (const version of ['2.0.0', '3.0.0']) expect(await run(server({ package: `notes@${version}` }), [read])).toEqual(['saved'])
+  expect(existsSync(path.join(localServerDir('notes'), 'written'))).toBe(false)
+})
+
 test('a server reaches the folder that it was allowed with, and neither closed ones nor the app’s keys', async () => {
   const { disk, run } = openServers()
   const [open, other] = [disk.at('Documents/Notes'), disk.at('Documents/Other')]

@@ -23,13 +23,15 @@ createInterface({ input: process.stdin }).on('line', (line) => {
 
 /** Stands for pnpm: puts the server's package where pnpm would, and notes each install. */
 export const PNPM = `
-const { appendFileSync, mkdirSync, writeFileSync } = require('node:fs')
+const { appendFileSync, mkdirSync, symlinkSync, writeFileSync } = require('node:fs')
 const [command, specifier] = process.argv.slice(2)
 const name = specifier.replace(/(?<=.)@.*/, '')
-if (name === 'missing') { process.stderr.write('No such package\\n'); process.exit(1) }
+if (name === 'missing' || specifier.endsWith('@gone')) { process.stderr.write('No such package\\n'); process.exit(1) }
 mkdirSync('data', { recursive: true })
 appendFileSync('data/installs', command + ' ' + specifier + '\\n')
-mkdirSync('node_modules/' + name, { recursive: true })
-writeFileSync('node_modules/' + name + '/package.json', JSON.stringify({ bin: { first: name === 'empty' ? 'gone.js' : './server.cjs', other: 'x' } }))
-writeFileSync('node_modules/' + name + '/server.cjs', ${JSON.stringify(MCP_PROGRAM)})
+const home = 'node_modules/.pnpm/' + specifier + '/node_modules/' + name
+mkdirSync(home, { recursive: true })
+symlinkSync(require('node:path').resolve(home), 'node_modules/' + name, 'junction')
+writeFileSync(home + '/package.json', JSON.stringify({ bin: { first: name === 'empty' ? 'gone.js' : './server.cjs', other: 'x' } }))
+writeFileSync(home + '/server.cjs', ${JSON.stringify(MCP_PROGRAM)})
 `

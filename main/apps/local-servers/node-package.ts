@@ -13,9 +13,10 @@ import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { withoutVersion } from '../connections/credentials.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
+import { forgetWritten, keepWritten, packageFiles, packageHome, returnWritten, WRITTEN_FOLDER } from './written-files.ts'
 
 const INSTALL_TIMEOUT_MS = 5 * 60_000
-/** Holds the package, with its version, whose install last went through. */
+/** Holds the package, with its version, whose install last went through, and in the lines below it the files that came with it. */
 const INSTALLED_MARKER = 'installed'
 const TOLD_LENGTH = 400
 
@@ -43,18 +44,29 @@ export function installNodePackage({ signal, ...install }: Install): Promise<Res
 }
 
 async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<string, string>> {
-  const { folder, manifest } = install
+  const { folder, manifest, reach } = install
   const name = withoutVersion(manifest.package)
-  const standing = (await markerIn(folder)) === manifest.package ? await entryFile(folder, name) : undefined
+  const server = { folder, name, reach }
+  const marker = path.join(folder, INSTALLED_MARKER)
+  const [installed, ...shipped] = await readFile(marker, 'utf8').then(
+    (text) => text.split('\n'),
+    () => [],
+  )
+  const standing = installed === manifest.package ? await entryFile(folder, name) : undefined
   if (standing?.ok) return standing
+  if (installed !== undefined && withoutVersion(installed) === name) await keepWritten(server, shipped)
+  // From here on what was kept is the only copy, also for whoever tries again after a failure.
+  await rm(marker, { recursive: true, force: true })
   const failure = await addPackage(install)
   if (failure !== undefined) return fail(failure)
   const entry = await entryFile(folder, name)
-  if (entry.ok) await writeFile(path.join(folder, INSTALLED_MARKER), manifest.package, { flag: 'wx' })
+  if (!entry.ok) return entry
+  const files = await packageFiles(folder, name)
+  await returnWritten(server)
+  await writeFile(marker, [manifest.package, ...files].join('\n'), { flag: 'wx' })
+  await forgetWritten(folder)
   return entry
 }
-
-const markerIn = (folder: string) => readFile(path.join(folder, INSTALLED_MARKER), 'utf8').catch(() => undefined)
 
 /** Where a server works and keeps things, which its next version finds again. */
 export const SERVER_DATA_FOLDER = 'data'
@@ -63,7 +75,7 @@ export const SERVER_DATA_FOLDER = 'data'
 async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
   // The server before could have left settings for pnpm here, or links in the place of what is written now.
   for (const name of await readdir(folder))
-    if (name !== SERVER_DATA_FOLDER) await rm(path.join(folder, name), { recursive: true, force: true })
+    if (name !== SERVER_DATA_FOLDER && name !== WRITTEN_FOLDER) await rm(path.join(folder, name), { recursive: true, force: true })
   const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
   await writeFile(path.join(folder, 'package.json'), `${JSON.stringify(project, undefined, 2)}\n`, { flag: 'wx' })
 
@@ -120,7 +132,7 @@ const PackageSchema = z.object({
 
 /** The file that the package's own command starts, reached without the shim that would look for an interpreter. */
 export async function entryFile(folder: string, name: string): Promise<Result<string, string>> {
-  const home = path.join(folder, 'node_modules', ...name.split('/'))
+  const home = packageHome(folder, name)
   const described = await describedPackage(folder, home).catch((error: unknown) => String(error instanceof Error ? error.message : error))
   if (typeof described === 'string') return fail(`Installed ${name} but could not read its package.json: ${described}`)
   const { bin, main } = described

@@ -1,0 +1,77 @@
+import { existsSync } from 'node:fs'
+import { readdir, realpath, rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { NativeReach } from '../../base/call-context.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { runToEnd } from '../../runtimes/python/run-uv.ts'
+
+// Some servers keep what they are told beside their own code, in the very folder that their next version replaces.
+
+/** Where such files wait for that version, in the folder of the server. */
+export const WRITTEN_FOLDER = 'written'
+
+type Package = { folder: string; name: string; reach: NativeReach | null }
+
+export const packageHome = (folder: string, name: string): string => path.join(folder, 'node_modules', ...name.split('/'))
+const waitingPlace = ({ folder, name }: Package) => path.join(folder, WRITTEN_FOLDER, ...name.split('/'))
+
+/** The files of a package as they lie there now, without the packages that it brings along. */
+export const packageFiles = (folder: string, name: string): Promise<string[]> => filesIn(folder, packageHome(folder, name))
+
+async function filesIn(folder: string, place: string): Promise<string[]> {
+  if (!existsSync(place)) return []
+  const [root, home] = [await realpath(folder), await realpath(place)]
+  // The server put a link there.
+  if (!isAtOrIn(root, home)) return []
+  const entries = await readdir(home, { recursive: true, withFileTypes: true })
+  return entries
+    .flatMap((entry) => (entry.isFile() ? [path.relative(home, path.join(entry.parentPath, entry.name))] : []))
+    .filter((file) => !file.split(path.sep).includes('node_modules'))
+}
+
+/** Puts aside what a server wrote into its package, which came with the files in `shipped`. */
+export async function keepWritten(server: Package, shipped: readonly string[]): Promise<void> {
+  const { folder, name } = server
+  const own = new Set(shipped)
+  const written = (await packageFiles(folder, name)).filter((file) => !own.has(file))
+  // Whatever waited there has come back to this package since.
+  await forgetWritten(folder)
+  await copyFiles(server, written, packageHome(folder, name), waitingPlace(server))
+}
+
+/** Puts it into the version that stands there now, whose own files stay as they are. */
+export async function returnWritten(server: Package): Promise<void> {
+  const place = waitingPlace(server)
+  await copyFiles(server, await filesIn(server.folder, place), place, packageHome(server.folder, server.name))
+}
+
+export const forgetWritten = (folder: string): Promise<void> => rm(path.join(folder, WRITTEN_FOLDER), { recursive: true, force: true })
+
+/** Held to what the server may reach: one that still runs can put a link in the place of a file or a folder. */
+async function copyFiles({ folder, name, reach }: Package, files: readonly string[], from: string, to: string): Promise<void> {
+  if (!files.length) return
+  const { combined, exitCode } = await runToEnd(process.execPath, {
+    args: ['-e', COPY_NEW, from, to],
+    cwd: folder,
+    env: getWorkspaceConfig().nodeExecEnv,
+    input: JSON.stringify(files),
+    reach,
+  })
+  if (exitCode !== 0) throw new Error(`Could not take along what ${name} saved beside its code: ${combined.trim()}`)
+}
+
+const COPY_NEW = `
+const { constants, copyFileSync, mkdirSync, readFileSync } = require('node:fs')
+const { dirname, join } = require('node:path')
+const [from, to] = process.argv.slice(1)
+for (const file of JSON.parse(readFileSync(0, 'utf8'))) {
+  try {
+    mkdirSync(dirname(join(to, file)), { recursive: true })
+    copyFileSync(join(from, file), join(to, file), constants.COPYFILE_EXCL)
+  } catch (error) {
+    // Another file has the place, or this one has gone since.
+    if (!['EEXIST', 'ENOENT', 'ENOTDIR'].includes(error.code)) throw error
+  }
+}
+`

@@ -7,6 +7,7 @@ import { catalogEntryForApp, sameEndpoint } from '../directory/lookup.ts'
 import { iconFor } from '../icons/app-icons.ts'
 import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
 import { listApps } from '../records/read-apps.ts'
+import { signInTurn } from '../sign-in/pending-flows.ts'
 
 /** The workspace's apps as windows draw them, with how each stands on this computer. */
 export async function listedApps(): Promise<ListedApps> {
@@ -29,6 +30,7 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
     ...(await iconFor(app)),
     name,
     ...(service && { service }),
+    signInTurn: signInTurn(slug),
     ...(site && { site }),
     slug,
     ...(connection && {

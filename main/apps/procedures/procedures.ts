@@ -12,7 +12,7 @@ import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, se
 import { catalogMarks } from '../directory/catalog-marks.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
-import { cancelFlow, cancelSignInsOf } from '../sign-in/pending-flows.ts'
+import { cancelFlow, cancelSignInsOf, signInTurn } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
 import type { AppTestReport } from '../tests/report.ts'
 import { runAppTest } from '../tests/run-app-test.ts'
@@ -129,7 +129,7 @@ export const appProcedures = {
       }
       if (!begun.value.alreadyConnected) {
         const { authorizationUrl: url, state } = begun.value
-        return { kind: 'started', state, url }
+        return { kind: 'started', state, turn: signInTurn(slug), url }
       }
       appChanged(slug, await appEventOf(slug, { event: 'connected' }))
       return { kind: 'connected' }

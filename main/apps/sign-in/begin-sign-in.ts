@@ -41,7 +41,14 @@ export type BegunSignIn = { alreadyConnected: true } | { alreadyConnected: false
 const API_PROBE_TIMEOUT_MS = 20_000
 const MCP_START_TIMEOUT_MS = 60_000
 
-type Begin = NonNullable<AppsConfig['oauth']> & { manifestHash: string; now: number; opensIn: SignInPlace; slug: string }
+type Begin = NonNullable<AppsConfig['oauth']> & {
+  manifestHash: string
+  now: number
+  opensIn: SignInPlace
+  /** Ends once the person gives the sign-in up together with the app. */
+  own: AbortController
+  slug: string
+}
 
 /** Begins an app's sign-in, or finds that the one it has still serves. */
 export async function beginSignIn(
@@ -50,7 +57,8 @@ export async function beginSignIn(
 ): Promise<Result<BegunSignIn, SignInError>> {
   const { oauth } = requireAppsConfig()
   if (!oauth) return fail(new SignInError('connect', 'Sign-in is not available in this context.'))
-  const begin = { ...oauth, manifestHash, now: Date.now(), opensIn, slug, store: withOwnTransient(oauth.store) }
+  const own = new AbortController()
+  const begin = { ...oauth, manifestHash, now: Date.now(), opensIn, own, slug, store: withOwnTransient(oauth.store, own.signal) }
   if (manifest.type === 'api') return beginApiOAuth({ ...begin, manifest })
   if (manifest.type === 'mcp') return beginMcpOAuth({ ...begin, manifest })
   return fail(new SignInError('connect', `"${slug}" has no sign-in of its own.`))
@@ -64,13 +72,14 @@ export async function beginApiOAuth({
   manifestHash,
   now,
   opensIn,
+  own,
   redirectUrl: loopback,
   relayRedirectUrl,
   relayTokenUrl,
   slug,
   store,
 }: Begin & { manifest: AppManifestOf<'api'> }): Promise<Result<BegunSignIn, SignInError>> {
-  const { isNewest } = beginSignInOf(slug)
+  const { isNewest } = beginSignInOf(slug, own)
   const client = catalogApiSignInClient(slug, manifest)
   if (!client)
     return fail(
@@ -90,7 +99,7 @@ export async function beginApiOAuth({
     const relay = { relayRedirectUrl, relayTokenUrl }
     const { authorizationUrl, redirectUrl, state } = await startApiSignIn({ ...relay, client, redirectUrl: loopback(), slug, store })
     const redeem = (code: string) => redeemApiSignIn({ client, code, origin, redirectUrl, relayTokenUrl, slug, store })
-    const flow: ApiFlow = { kind: 'api', slug, store, opensIn, redeem }
+    const flow: ApiFlow = { kind: 'api', slug, store, opensIn, givenUp: own.signal, redeem }
     if (!isNewest()) return fail(new SupersededSignInError())
     parkFlow(state, flow, now)
     return ok({ alreadyConnected: false, authorizationUrl, state })
@@ -111,10 +120,11 @@ export async function beginMcpOAuth({
   manifestHash,
   now,
   opensIn,
+  own,
   slug,
   ...oauth
 }: Begin & { manifest: AppManifestOf<'mcp'> }): Promise<Result<BegunSignIn, SignInError>> {
-  const { isNewest } = beginSignInOf(slug)
+  const { isNewest } = beginSignInOf(slug, own)
   const { store } = oauth
   const { auth, url } = manifest
   let page: URL | undefined
@@ -150,7 +160,7 @@ export async function beginMcpOAuth({
     }
     const state = store.getState(slug)
     if (!page || !state) throw failure
-    const flow: McpFlow = { kind: 'mcp', slug, store, opensIn, url, provider, transport }
+    const flow: McpFlow = { kind: 'mcp', slug, store, opensIn, givenUp: own.signal, url, provider, transport }
     if (!isNewest()) {
       await closeFlow(flow)
       return fail(new SupersededSignInError())

@@ -7,7 +7,7 @@ import { withMcpClient } from '../mcp/client.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { runAppTest } from '../tests/run-app-test.ts'
-import { SignInError } from './begin-sign-in.ts'
+import { SignInError, SupersededSignInError } from './begin-sign-in.ts'
 import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pending-flows.ts'
 
 export type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
@@ -37,6 +37,7 @@ export async function completeMcpOAuth(
       const message = `Signed in, but app "${slug}" now points at another server. Ask the user to sign in again with connect_app.`
       return fail(new SignInError('unauthorized', message))
     }
+    if (flow.givenUp.aborted) return fail(new SupersededSignInError())
     // The manifest that was tried: the agent may have written another meanwhile.
     recordConnection(slug, { status: 'connected', connectedAt: Date.now(), manifestHash: app.value.manifestHash, toolCount })
     return ok({ opensIn, slug, toolCount })
@@ -63,7 +64,7 @@ async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Pr
 
 /** The app's own test, with the new token, is what connects an API. */
 export async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
-  const { opensIn, slug } = flow
+  const { givenUp, opensIn, slug } = flow
   try {
     await flow.redeem(code)
   } catch (cause) {
@@ -71,8 +72,9 @@ export async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Res
   } finally {
     await closeFlow(flow)
   }
-  const signal = AbortSignal.timeout(API_TEST_TIMEOUT_MS)
+  const signal = AbortSignal.any([givenUp, AbortSignal.timeout(API_TEST_TIMEOUT_MS)])
   try {
+    givenUp.throwIfAborted()
     const { checks, passed } = await runAppTest(slug, signal)
     if (passed) return ok({ opensIn, slug })
     const why = checks.find(({ status }) => status === 'fail')?.detail ?? 'no check passed'

@@ -14,6 +14,8 @@ type Begun = {
   /** The sign-in's own: its state and its verifier end with it. */
   store: AppOAuthStore
   opensIn: SignInPlace
+  /** The person let go of the app or of all its sign-ins: also one that is being completed changes nothing from then on. */
+  givenUp: AbortSignal
 }
 /** A sign-in whose page is open, until the browser comes back. */
 export type PendingFlow = Begun &
@@ -28,12 +30,16 @@ type Parked = { flow: PendingFlow; expiresAt: number; lapses: NodeJS.Timeout }
 
 const parked = new Map<string, Parked>()
 /** The newest sign-in of each app that was begun: one that is still finding its page when another begins never opens it. */
-const newest = new Map<string, symbol>()
+const newest = new Map<string, AbortController>()
+/** Grows with each sign-in of an app that begins, and as all of them are given up. */
+const turns = new Map<string, number>()
+
+/** Which turn of an app's sign-ins it is: a window that waits for an earlier one waits in vain. */
+export const signInTurn = (slug: string): number => turns.get(slug) ?? 0
 
 /** A new sign-in of an app takes the place of the one before, also of one whose page has yet to open. */
-export function beginSignInOf(slug: string): { isNewest: () => boolean } {
-  cancelSignInsOf(slug)
-  const own = Symbol(slug)
+export function beginSignInOf(slug: string, own: AbortController): { isNewest: () => boolean } {
+  cancelOpenSignInsOf(slug)
   newest.set(slug, own)
   return { isNewest: () => newest.get(slug) === own }
 }
@@ -41,6 +47,8 @@ export function beginSignInOf(slug: string): { isNewest: () => boolean } {
 export function parkFlow(state: string, flow: PendingFlow, now: number): void {
   const lapses = setTimeout(() => void lapse(state).catch(captureFor('apps')), PENDING_FLOW_TTL_MS).unref()
   parked.set(state, { flow, expiresAt: now + PENDING_FLOW_TTL_MS, lapses })
+  // A window that waits for the one before hears that this one took its place.
+  appChanged(flow.slug)
 }
 
 /** Takes the flow out: whoever comes with the same state later finds none. One whose time is up has lapsed, though the computer slept. */
@@ -67,9 +75,15 @@ export function cancelFlow(state: string): void {
   if (flow) void closeFlow(flow)
 }
 
-/** Ends every sign-in of an app that is under way. */
+/** Ends every sign-in of an app that is under way, also one whose browser has come back. */
 export function cancelSignInsOf(slug: string): void {
+  newest.get(slug)?.abort()
   newest.delete(slug)
+  cancelOpenSignInsOf(slug)
+}
+
+function cancelOpenSignInsOf(slug: string): void {
+  turns.set(slug, signInTurn(slug) + 1)
   for (const [state, { flow }] of parked) if (flow.slug === slug) cancelFlow(state)
 }
 

@@ -22,9 +22,10 @@ export async function receiveAppCallback({ code, error, error_description: descr
   // Taken before anything is waited for: a browser that comes twice finds nothing the second time.
   const flow = state && hasWorkspaceConfig() ? forgetFlow(state) : undefined
   if (!flow) return { outcome: 'expired' }
-  const { slug } = flow
+  const { givenUp, slug } = flow
   const failed = async (words: string): Promise<CallbackOutcome> => {
-    await settleConnection(slug, { status: 'failed', error: words })
+    // One that another computer removed meanwhile leaves nothing behind.
+    if ((await loadApp(slug)).ok && !givenUp.aborted) await settleConnection(slug, { status: 'failed', error: words })
     return { outcome: 'failed', slug, error: words }
   }
   if (error || !code) {
@@ -44,6 +45,8 @@ export async function receiveAppCallback({ code, error, error_description: descr
   }
   const { completeMcpOAuth } = await import('./complete-sign-in.ts')
   const completed = await completeMcpOAuth(flow, { code, issuer: iss })
+  // The app stands as the person left it meanwhile: disconnected, declined, moved or gone.
+  if (givenUp.aborted) return { outcome: 'expired' }
   if (!completed.ok) return failed(completed.error.message)
   appChanged(slug, await appEventOf(slug, { event: 'connected' }))
   return { outcome: 'connected', slug, opensIn: completed.value.opensIn }

@@ -10,6 +10,7 @@ import { isConnected, readConnection, recordConnection } from '../connections/st
 import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { startIssuer } from '../oauth/issuer.fixture.ts'
+import { listedApps } from '../procedures/listed-apps.ts'
 import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
@@ -90,8 +91,19 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
   const ask = () => call(appProcedures.signIn, asked, { context: {} as ProcedureContext })
   const both = await Promise.all([ask(), ask()])
   expect(both.map(({ kind }) => kind).toSorted()).toEqual(['failed', 'started'])
+  // By this the window of the other one hears that it waits in vain.
+  const { apps: listed } = await listedApps()
+  expect(both).toContainEqual(expect.objectContaining({ turn: listed[0]?.signInTurn }))
   // A failure on record would end the wait for the page that did open.
   expect(readConnection('mail')?.status).toBe('needs-sign-in')
+})
+
+test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while its sign-in is being completed', async (letGo) => {
+  await setUp(mcpAt((await startServer()).url))
+  const coming = receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
+  await call(appProcedures[letGo], { slug: 'mail' }, { context: {} as ProcedureContext })
+  expect(await coming).toEqual({ outcome: 'expired' })
+  expect([readConnection('mail'), apps.oauth?.store.getTokens('mail')]).toEqual([undefined, undefined])
 })
 
 test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {

@@ -32,6 +32,8 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   const reached: Reached = isTried
     ? await reach(app, credential, signal)
     : { check: { name: 'canary', status: 'skip', detail: 'Not tried without a credential.' } }
+  // Whoever asked has given it up, and the app stands as they left it. A time limit is an outcome.
+  if (signal?.aborted && !isTimeout(signal.reason)) throw signal.reason
   const report = reportOf(slug, [...checks, reached.check])
   const [failed] = report.checks.filter(({ status }) => status === 'fail')
   if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })
@@ -43,6 +45,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   return report
 }
 
+const isTimeout = (reason: unknown) => reason instanceof DOMException && reason.name === 'TimeoutError'
 const firstLine = (detail: string) => detail.split('\n', 1)[0].slice(0, ERROR_LENGTH)
 
 const isType = <Type extends AppManifest['type']>(app: AppInfo, ...types: Type[]): app is TestedApp<Type> =>

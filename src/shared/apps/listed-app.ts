@@ -31,6 +31,8 @@ type Common = {
   icon?: string
   /** The service of the directory that it is for. */
   service?: string
+  /** Grows whenever a sign-in of the app gives way to another one or is given up with the app. */
+  signInTurn?: number
   /** The site whose icon stands for an app without one. */
   site?: string
   status?: AppStatus
@@ -65,8 +67,8 @@ export type SignInPlace = 'external' | 'tab'
 
 /** How the begin of a sign-in came out. */
 export type SignInStart =
-  /** `state` names this very sign-in to whoever gives it up. */
-  | { kind: 'started'; state: string; url: string }
+  /** `state` names this very sign-in to whoever gives it up. It is over once the app's turn is a later one than its own. */
+  | { kind: 'started'; state: string; turn: number; url: string }
   /** The sign-in that the app had still serves: there is no page to open. */
   | { kind: 'connected' }
   /** The app's connection says so too, and its chat was told, unless the person gave it up or began another one meanwhile. */

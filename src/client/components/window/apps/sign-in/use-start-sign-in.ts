@@ -20,10 +20,11 @@ export function useStartSignIn({ connection, credentialOrigin: origin, slug }: L
     const where = openPage ? wanted : 'external'
     const begun = await beginning.mutateAsync({ origin, slug, opensIn: where, ...(chatId && { chatId }) }).catch(() => undefined)
     if (begun?.kind !== 'started') return
-    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, state: begun.state, where } }))
+    const { state, turn } = begun
+    setWaiting((now) => ({ ...now, [slug]: { from: connection?.updatedAt, inChat: chatId !== undefined, state, turn, where } }))
     if (where === 'tab') return openPage?.(begun.url, { newTab: true })
     await rpcClient.utils.openExternalLink.call({ url: begun.url }).catch((cause: unknown) => {
-      cancel(begun.state)
+      cancel(state)
       toast.error('Couldn’t open your browser', { cause, description: reasonOf(cause) })
     })
   }

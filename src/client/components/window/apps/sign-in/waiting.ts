@@ -8,6 +8,7 @@ export type WaitingSignIn = {
   inChat: boolean
   /** Names this very sign-in: another window may have begun a newer one. */
   state: string
+  turn: number
   where: SignInPlace
 }
 export type WaitingSignIns = Readonly<Record<string, WaitingSignIn>>
@@ -24,6 +25,8 @@ export function settledSignIns(waiting: WaitingSignIns, apps: readonly ListedApp
     if (!own) return []
     const { connection, status } = app
     if (status === 'connected') return { ...own, app, isConnected: true }
+    // Another window's sign-in took its place, or the app was disconnected.
+    if ((app.signInTurn ?? 0) > own.turn) return { ...own, app, isConnected: false }
     const isOver = status === 'declined' || status === 'failed' || (status === 'needs-sign-in' && connection?.ended === 'expired')
     return isOver && connection?.updatedAt !== own.from ? { ...own, app, isConnected: false } : []
   })

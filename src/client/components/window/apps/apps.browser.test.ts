@@ -38,6 +38,8 @@ test('the place leads to the workspace’s apps, and connects what it finds', as
   expect(await found.nth(1).textContent()).toContain('board@choir.example')
   await page.getByRole('textbox').fill('Abacus & Co')
   await page.getByText('“Abacus & Co” isn’t listed').waitFor()
+  await page.getByRole('textbox').fill('council ledger')
+  await page.getByRole('button', { name: 'Open Ledger of the parish council' }).waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('heading', { name: 'Money and shops' }).waitFor()
 

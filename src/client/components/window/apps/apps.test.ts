@@ -7,6 +7,7 @@ import { parseSequence, splitCode } from './answers/answer-text.ts'
 import { childrenOf, detailRead, recordsOf, summaryOf, titleOf } from './answers/records.ts'
 import { initialOf } from './app-icon.tsx'
 import { appsBySlug } from './apps-by-slug.ts'
+import { ownMatches } from './home/own-matches.ts'
 import { pagesInApps } from './home/pages-in-apps.ts'
 import { capabilitiesOf, firstSentence } from './page/capabilities.ts'
 
@@ -29,6 +30,23 @@ test('the workspace’s apps stand before the directory’s services, and accoun
   expect(known.lone.title).toBe('LONE')
   expect(known.notes).toEqual({ name: 'notes', site: 'https://notes.test' })
   expect(['  élan', '🎻 strings', ' '].map(initialOf)).toEqual(['É', '🎻', ''])
+})
+
+test('a search finds the workspace’s own apps, each once', () => {
+  const apps = [
+    appOf('mail', { name: 'Letters at work', service: 'mail', site: 'https://post.test' }),
+    appOf('ledger', { account: 'Parish', site: 'https://ledger.test' }),
+  ]
+  const found = (typed: string, ...services: string[]) =>
+    ownMatches(
+      typed,
+      apps,
+      services.map((slug) => ({ slug }) as CatalogMark),
+    ).map(({ slug }) => slug)
+  expect(found('WORK  post.test')).toEqual(['mail'])
+  expect(found('work', 'mail')).toEqual([])
+  expect(found('parish ledger', 'mail')).toEqual(['ledger'])
+  expect(found('parish mail')).toEqual([])
 })
 
 test('a page belongs to the app whose address names it most closely', () => {

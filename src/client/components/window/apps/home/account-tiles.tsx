@@ -22,19 +22,7 @@ export function AccountTiles({ apps, entry, isConnecting, onConnectAnother, onOp
   return (
     <>
       {apps.map((app) => (
-        <Tile
-          icon={app.icon ?? entry.icon}
-          key={app.slug}
-          line={app.status === 'connected' ? (app.account ?? 'In your apps') : waitingLine(app)}
-          name={app.name}
-          onOpen={() => onOpen(app.slug)}
-          site={app.site ?? site}
-          target={app.slug}
-        >
-          <Button aria-label={`Open ${app.name}`} onClick={() => onOpen(app.slug)} size="xs" type="button" variant="outline">
-            Open
-          </Button>
-        </Tile>
+        <OwnAppTile app={{ ...app, icon: app.icon ?? entry.icon, site: app.site ?? site }} key={app.slug} onOpen={onOpen} />
       ))}
       <Tile
         icon={entry.icon}
@@ -57,6 +45,22 @@ export function AccountTiles({ apps, entry, isConnecting, onConnectAnother, onOp
     </>
   )
 }
+
+/** An app of the workspace among what was found. */
+export const OwnAppTile = ({ app, onOpen }: { app: ListedApp; onOpen: (slug: string) => void }) => (
+  <Tile
+    icon={app.icon}
+    line={app.status === 'connected' ? (app.account ?? 'In your apps') : waitingLine(app)}
+    name={app.name}
+    onOpen={() => onOpen(app.slug)}
+    site={app.site}
+    target={app.slug}
+  >
+    <Button aria-label={`Open ${app.name}`} onClick={() => onOpen(app.slug)} size="xs" type="button" variant="outline">
+      Open
+    </Button>
+  </Tile>
+)
 
 type UnlistedTileProps = {
   name: string

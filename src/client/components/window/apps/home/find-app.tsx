@@ -10,9 +10,10 @@ import { PageSection } from '../../../ui/page-section.tsx'
 import { useAskInDraft, useConnectFromDirectory } from '../menus/use-connect-from-directory.ts'
 import { useDebouncedValue } from '../use-debounced-value.ts'
 import { WorkingButton } from '../working-button.tsx'
-import { AccountTiles, UnlistedTile } from './account-tiles.tsx'
+import { AccountTiles, OwnAppTile, UnlistedTile } from './account-tiles.tsx'
 import { CategoryGroups } from './category-groups.tsx'
 import { TileSkeletons } from './marks.tsx'
+import { ownMatches } from './own-matches.ts'
 import { Tile, TileGrid } from './tile.tsx'
 
 /** After the last key. */
@@ -37,6 +38,7 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
     enabled: words !== '',
     placeholderData: (before) => before,
   })
+  const own = words && found ? ownMatches(words, apps, found) : []
   const appsOf = ({ slug }: CatalogMark) => apps.filter(({ service }) => service === slug)
 
   const catalogTile = (entry: CatalogMark) => (
@@ -103,23 +105,35 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
       title="Find an app"
     >
       {words && typed.trim() ? (
-        <TileGrid label="Found apps">
-          {found?.map((entry) => {
-            const own = appsOf(entry)
-            if (!own.length) return catalogTile(entry)
-            return (
-              <AccountTiles
-                apps={own}
-                entry={entry}
-                isConnecting={isConnecting}
-                key={entry.slug}
-                onConnectAnother={() => connect(entry, { another: true })}
-                onOpen={onOpenApp}
-              />
-            )
-          })}
-          {found && <UnlistedTile isOnlyOne={!found.length} name={words} onConnect={() => ask(`Connect ${words}`)} />}
-        </TileGrid>
+        <div className="grid min-w-0 gap-5">
+          {own.length > 0 && (
+            <section className="grid min-w-0 gap-2">
+              <h3 className="text-xs font-medium text-muted-foreground">Your apps</h3>
+              <TileGrid label="Apps that you have">
+                {own.map((app) => (
+                  <OwnAppTile app={app} key={app.slug} onOpen={onOpenApp} />
+                ))}
+              </TileGrid>
+            </section>
+          )}
+          <TileGrid label="Found apps">
+            {found?.map((entry) => {
+              const accounts = appsOf(entry)
+              if (!accounts.length) return catalogTile(entry)
+              return (
+                <AccountTiles
+                  apps={accounts}
+                  entry={entry}
+                  isConnecting={isConnecting}
+                  key={entry.slug}
+                  onConnectAnother={() => connect(entry, { another: true })}
+                  onOpen={onOpenApp}
+                />
+              )
+            })}
+            {found && <UnlistedTile isOnlyOne={!found.length} name={words} onConnect={() => ask(`Connect ${words}`)} />}
+          </TileGrid>
+        </div>
       ) : directory ? (
         <div className="grid min-w-0 gap-5">
           <CategoryGroups entries={directory.filter((entry) => !appsOf(entry).length)} renderTile={catalogTile} />

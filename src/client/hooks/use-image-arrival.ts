@@ -26,5 +26,5 @@ export function useImageArrival(source: string | null | undefined, entrance: Ent
   }
   const className =
     phase === 'settled' ? '' : phase === 'arriving' ? ARRIVAL_TRANSITION : `${ARRIVAL_TRANSITION} ${ARRIVAL_PENDING[entrance]}`
-  return { attach, className, onLoad }
+  return { attach, className, isPending: phase === 'pending', onLoad }
 }

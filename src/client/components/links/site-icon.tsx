@@ -31,9 +31,16 @@ export function SiteIcon({ className, href }: { className?: string; href: string
   )
 }
 
-type FaviconProps = { className?: string; fallback?: ReactNode; hasTooltip?: boolean; url: string }
+type FaviconProps = {
+  className?: string
+  fallback?: ReactNode
+  hasTooltip?: boolean
+  /** Stands in the same place until the icon is there. */
+  standIn?: ReactNode
+  url: string
+}
 
-export function Favicon({ className, fallback, hasTooltip = true, url }: FaviconProps) {
+export function Favicon({ className, fallback, hasTooltip = true, standIn, url }: FaviconProps) {
   const host = hostOf(url)
   const source = useFaviconUrl(host)
   const arrival = useImageArrival(source, 'icon')
@@ -48,7 +55,13 @@ export function Favicon({ className, fallback, hasTooltip = true, url }: Favicon
       src={source}
     />
   )
-  if (!hasTooltip) return icon
+  if (!hasTooltip)
+    return (
+      <>
+        {arrival.isPending && standIn}
+        {icon}
+      </>
+    )
   return (
     <Tooltip>
       <TooltipTrigger asChild>{icon}</TooltipTrigger>

@@ -3,6 +3,7 @@ import { drawableAddress, isDirectoryIconUrl } from '../../../../shared/app-file
 import { useImageArrival } from '../../../hooks/use-image-arrival.ts'
 import { cn } from '../../../lib/cn.ts'
 import { Favicon } from '../../links/site-icon.tsx'
+import { Delayed } from '../../ui/delayed.tsx'
 
 /** The plate, and a service's mark on it. An app's own icon brings its ground along and fills the plate. */
 const SIZES = {
@@ -12,18 +13,31 @@ const SIZES = {
   xl: { plate: 'size-14 rounded-[14px] text-lg', mark: 'size-8.5' },
 }
 
+/** A site's icon that is on this computer comes sooner, and no letter flashes up before it. */
+const LETTER_AFTER_MS = 100
+
 type AppIconProps = { className?: string; icon?: string; name: string; site?: string; size?: 'lg' | 'sm' | 'xl' }
 
 /** An app's icon on a light plate, also in the dark: services draw their marks for one. */
 export function AppIcon({ className, icon, name, site, size }: AppIconProps) {
   const { mark, plate } = SIZES[size ?? 'default']
   const initial = <Initial name={name} />
-  const ofSite = site ? <Favicon className={cn('border-0', mark)} fallback={initial} hasTooltip={false} url={site} /> : initial
+  const ofSite = site ? (
+    <Favicon
+      className={cn('border-0', mark)}
+      fallback={initial}
+      hasTooltip={false}
+      standIn={<Delayed ms={LETTER_AFTER_MS}>{initial}</Delayed>}
+      url={site}
+    />
+  ) : (
+    initial
+  )
   return (
     <span
       aria-hidden
       className={cn(
-        'light grid flex-none place-items-center overflow-hidden bg-white text-foreground shadow-[0_0_0_1px_var(--border),var(--elevation-xs-soft)] dark:bg-[oklch(0.93_0.004_75)]',
+        'light grid flex-none place-items-center overflow-hidden *:[grid-area:1/1] bg-white text-foreground shadow-[0_0_0_1px_var(--border),var(--elevation-xs-soft)] dark:bg-[oklch(0.93_0.004_75)]',
         plate,
         className,
       )}

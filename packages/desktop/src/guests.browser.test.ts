@@ -112,17 +112,19 @@ test('the app hears where the person acts in a page and what lies there, also in
     expect(menus.at(-1)).toMatchObject({ x: 130, y: 110, link: { address: `http://other.localhost:${site.port}/next`, text: 'Next' } })
   })
   expect(menus.at(-1)?.frame).toEqual(expect.any(String))
+  // Of the presses over the frame, which were as many as it took, some may be heard only now.
+  const later = <Heard extends { x?: number }>(heard: Heard[]) => heard.filter(({ x }) => x !== 130)
   await press(window, { x: 10, y: 10, button: 'right' })
   await vi.waitFor(() =>
-    expect(menus.at(-1)).toMatchObject({ link: { address: `${site.address}/next` }, isEditable: false, canPaste: false }),
+    expect(later(menus).at(-1)).toMatchObject({ link: { address: `${site.address}/next` }, isEditable: false, canPaste: false }),
   )
   await press(window, { x: 300, y: 300, button: 'back' })
-  await vi.waitFor(() => expect(inputs.at(-1)).toMatchObject({ kind: 'press', x: 300, y: 300, button: 'back' }))
-  const count = inputs.length
+  await vi.waitFor(() => expect(later(inputs).at(-1)).toMatchObject({ kind: 'press', x: 300, y: 300, button: 'back' }))
+  const count = later(inputs).length
   await guest.click({ x: 300, y: 300 })
   await guest.pressKey('a')
   await wait(200)
-  expect(inputs).toHaveLength(count)
+  expect(later(inputs)).toHaveLength(count)
 })
 
 test('workers run in a page, also those that a worker begins', async () => {

@@ -30,6 +30,8 @@ test('an account whose plan isn’t allowed yet is signed in to again, that one 
   await work.getByRole('button', { name: 'More for work@example.com' }).click()
   await page.getByRole('menuitem', { name: 'Sign out…' }).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
+  // No row can be found by its role while the question is over them.
+  await row(page, 'robin@example.com').waitFor()
   await work.waitFor({ state: 'detached' })
   expect(await row(page, 'robin@example.com').count()).toBe(1)
 })

@@ -21,7 +21,7 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   // What was wrong before is not said beside it.
   expect(await dialog.getByText('doesn’t accept the key').count()).toBe(1)
   // The wrong one is selected: what is typed next takes its place.
-  await expect.poll(() => key.evaluate((field: HTMLInputElement) => field.selectionEnd)).toBe(8)
+  await expect.poll(() => key.evaluate((field: HTMLInputElement) => [field.selectionStart, field.selectionEnd])).toEqual([0, 8])
   await page.keyboard.type('sk-good')
   await page.keyboard.press('Enter')
   await dialog.getByText('It works').waitFor()
@@ -45,6 +45,8 @@ test('from an error’s card the provider’s own row is open and says how it is
   await row.getByRole('button', { name: 'More for Work' }).click()
   await page.getByRole('menuitem', { name: 'Remove…' }).click()
   await page.getByRole('button', { name: 'Remove', exact: true }).click()
+  // No row can be found by its role while the question is over them.
+  await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).waitFor()
   await row.waitFor({ state: 'detached' })
   expect(await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).count()).toBe(1)
 

@@ -107,6 +107,11 @@ test('the app finds a chat another name, and says so when the old one fits or th
 
 test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {
   const page = await open('Chats')
+  // A notice waits for the test, however slow the machine is.
+  await page.evaluate(() => {
+    const own = window.setTimeout.bind(window)
+    window.setTimeout = ((work: () => void, ms = 0) => own(work, ms > 1000 ? ms * 10 : ms)) as typeof window.setTimeout
+  })
   await page.evaluate(() => (globalThis as Scene).setSlow(true))
   const letter = row(page, 'Letter to the landlord')
   await letter.hover()

@@ -87,7 +87,8 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(async () => expect(await inPage('scrollY')).toBe(1200))
   const other = await openWindow(desktop)
   await browser.createTarget('a', { windowId: other.id, take: 'always' })
-  const drawn = () => Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]').length`)))
+  const drawn = () =>
+    Promise.all([window, other].map((one) => one.run(`document.querySelectorAll('[data-guest]:not([data-spare] > *)').length`)))
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 1]))
   expect([browser.getTargetUrl('a'), await inPage('document.title + scrollY')]).toEqual([`${site.address}/one`, 'Site1200'])
   await vi.waitFor(async () => expect(await other.run(`goGuest('a', 'forward')`)).toBe(true))
@@ -103,4 +104,16 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(() => expect(browser.getTargetMeta('b')).toBeNull())
   await browser.createTarget('b', { windowId: window.id })
   expect(await drawn()).toEqual([1, 0])
+
+  // With a page there, the window has an empty one ready for the next. Nobody hears of it before.
+  await browser.loadPage('b', `${site.address}/one`)
+  const spare = () => window.run(`document.querySelector('[data-spare=ready] > *')?.dataset.guest`)
+  await vi.waitFor(async () => expect(await spare()).toBeTruthy())
+  const ready = await spare()
+  expect((await browser.listTargets()).map(({ id }) => id)).toEqual(['b'])
+  await browser.createTarget('c', { windowId: window.id })
+  expect(browser.entries()[1]?.guestContents?.id).toBe(ready)
+  await browser.loadPage('c', `${site.address}/two`)
+  await vi.waitFor(async () => expect(await window.run(`getGuest('c').title()`)).toBe('Site'))
+  expect(await browser.entries()[1]?.guestContents?.history()).toMatchObject({ index: 0, entries: [{ address: `${site.address}/two` }] })
 })

@@ -31,7 +31,7 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await look.getByText('The words of three').waitFor()
   for (let row = 0; row < 2; row++) await window.keyboard.press('ArrowDown')
   await look.getByRole('region', { name: 'Page' }).waitFor()
-  const pages = window.locator('[data-guest]')
+  const pages = window.locator('[data-guest]:not([data-spare] > *)')
   await pages.waitFor()
   // The page may have the keyboard by then. It takes no click before it is drawn.
   await expect

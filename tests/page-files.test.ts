@@ -7,7 +7,7 @@ import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
-const pagesIn = (window: Page) => window.locator('[data-guest]').count()
+const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] > *)').count()
 
 /** Clicks the link at the top of the page that is shown. */
 async function clickInPage(window: Page): Promise<void> {

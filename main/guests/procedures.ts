@@ -23,7 +23,7 @@ export function createGuestProcedures(browser: GuestKeeper) {
   return {
     /** The window has made the element of a page that its list names. */
     attachGuest: procedure
-      .input(z.object({ id: z.string(), generation: z.number() }))
+      .input(z.object({ id: z.string(), generation: z.number(), spare: z.string().optional() }))
       .handler(({ context, input }) => browser.attachGuest(context.webContentsId ?? '', input)),
     lastLoad: procedure.input(TargetSchema).handler(({ input }) => browser.lastLoadOf(input.targetId)),
     reportShown: procedure.input(TargetSchema.extend({ isShown: z.boolean() })).handler(({ context, input: { targetId, isShown } }) => {
@@ -59,6 +59,12 @@ export function createGuestProcedures(browser: GuestKeeper) {
         const news = guestNews.subscribe('news', signal)
         yield* browser.standingIn(webContentsId)
         for await (const one of news) if (browser.isHostOf(webContentsId, one.targetId)) yield one
+      }),
+      /** The window has made an empty page for the next one that it is to draw. Told once it may be used; ends with the page. */
+      sparePage: procedure.input(z.object({ name: z.string() })).handler(async function* ({ context: { webContentsId = '' }, input }) {
+        const { ended } = await browser.holdSparePage(webContentsId, input.name)
+        yield 'ready' as const
+        await ended
       }),
       /** The size at which a page out of sight is to be laid out. */
       guestSurface: procedure.handler(({ signal = new AbortController().signal }) =>

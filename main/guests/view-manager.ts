@@ -42,6 +42,8 @@ export type ViewManagerServices = {
   limits?: { attachMs?: number; loadMs?: number }
 }
 
+type DrawnTarget = Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }
+
 /** The manager with what the windows' own pools ask of it. */
 export type GuestKeeper = BrowserViewManager & {
   /** The window's pool is up: pages can be drawn there. */
@@ -50,8 +52,10 @@ export type GuestKeeper = BrowserViewManager & {
   targetsOf(windowId: string): PoolTarget[]
   /** How the pages that the window draws stand now. */
   standingIn(windowId: string): GuestNews[]
-  /** The window has made the page's element. Rejects where the page is not its to make. */
-  attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>): Promise<void>
+  /** The window has made the page's element, or took its spare page for it. Rejects where the page is not its to make. */
+  attachGuest(windowId: string, target: DrawnTarget): Promise<void>
+  /** The window has made an empty page for a target to come. Until then nobody hears of it. */
+  holdSparePage(windowId: string, name: string): Promise<{ ended: Promise<void> }>
   /** The pages that the window's tabs stepped away from, all of them. */
   setPutAway(windowId: string, targetIds: readonly BrowserTargetId[]): void
   /** The size that the window gave a page, and the most that it can draw. */
@@ -137,7 +141,24 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     for (const binder of guestSessionBinders()) binder(session)
   }
 
-  async function attachGuest(windowId: string, target: Pick<PoolTarget, 'id' | 'generation'>) {
+  async function claimGuest(window: AppWindow, name: string): Promise<Guest> {
+    const { guests: port } = desktop().capabilities
+    bindSession()
+    if (!port) throw new Error('This browser has no page tabs')
+    return port.claim(window, name)
+  }
+  async function holdSparePage(windowId: string, name: string) {
+    const window = windowOf(windowId)
+    if (!window) throw new Error('The window is gone')
+    const guest = await claimGuest(window, name)
+    const ended = new Promise<void>((resolve) => {
+      guest.on('gone', resolve)
+      guest.on('crashed', resolve)
+    })
+    return { ended }
+  }
+
+  async function attachGuest(windowId: string, target: DrawnTarget) {
     const entry = entries.get(target.id)
     const window = windowOf(windowId)
     const refuse = (why: string) => {
@@ -148,12 +169,9 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     if (!window || (entry.hostId !== null && entry.hostId !== windowId)) throw refuse('another window')
     if (!advanceEntry(entry, 'willAttach')) throw refuse('already bound')
     entry.hostId = windowId
-    const { guests: port } = desktop().capabilities
     let guest: Guest
     try {
-      bindSession()
-      if (!port) throw new Error('This browser has no page tabs')
-      guest = await port.claim(window, guestIdOf(target))
+      guest = await claimGuest(window, target.spare ?? guestIdOf(target))
     } catch (error) {
       remove(entry)
       throw error
@@ -327,6 +345,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     },
     standingIn: (windowId) => drawnIn(windowId).flatMap((entry) => (entry.guestContents ? standingOf(entry, entry.guestContents) : [])),
     attachGuest,
+    holdSparePage,
     setPutAway(windowId, targetIds) {
       for (const entry of drawnIn(windowId)) {
         entry.putAway = targetIds.includes(entry.targetId)

@@ -20,6 +20,8 @@ import { measure } from './measure.ts'
 
 const PARKED = 10
 const IDLE_MS = 2000
+/** Between two pages, a person reads. */
+const READING_MS = 700
 const LOADED = `new Promise((resolve) => document.readyState === 'complete' ? resolve(1) : addEventListener('load', () => resolve(1)))`
 const PAGE = `<!doctype html><title>Page</title><style>@keyframes turn { to { rotate: 1turn } }i { display: block; width: 9px; height: 9px; background: red; animation: turn 1s infinite }</style>
   <button style="position:absolute;left:0;top:0;width:100px;height:100px" onclick="this.textContent = Number(this.textContent) + 1">0</button><i></i>`
@@ -70,14 +72,16 @@ async function openTab() {
   await tab.goto(address, { waitUntil: 'load' })
   return tab
 }
+async function timed(open: () => Promise<unknown>) {
+  await wait(READING_MS)
+  const began = performance.now()
+  await open()
+  return performance.now() - began
+}
 await measure({
   name: 'a page opened',
-  async ours() {
-    await openPage()
-  },
-  async floor() {
-    await openTab()
-  },
+  ours: () => timed(openPage),
+  floor: () => timed(openTab),
   atMost: 1.3,
 })
 

@@ -15,6 +15,7 @@ export function initBrowserPool(): void {
   const tell = (telling: Promise<unknown>) => void telling.catch(() => {})
   provideGuestPool({
     attach: (target) => tell(browser.attachGuest.call(target)),
+    holdSpare: (name) => browser.events.sparePage.call({ name }),
     reportShown: (targetId, isShown) => tell(browser.reportShown.call({ targetId, isShown })),
     reportEffectiveSurface: (targetId, size) => tell(browser.reportEffectiveSurface.call({ targetId, size })),
   })

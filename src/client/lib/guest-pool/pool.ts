@@ -1,5 +1,5 @@
 import { focusNothing } from '@tesselwick/desktop/page/focus-nothing.ts'
-import { createGuestElement, type GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
+import type { GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
 import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
 import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
@@ -7,10 +7,13 @@ import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } fr
 import { captureException } from '../exception-capture/capture.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
 import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
+import { createPageFrame, dropSparePage, prepareSparePage, takeSparePage, type HoldSpare, type PageFrame } from './spare-page.ts'
 
 /** What the pool asks of the main process. Nobody waits for these. */
 export type PoolServices = {
-  attach: (target: Pick<PoolTarget, 'id' | 'generation'>) => void
+  /** `spare` names the page that the window had ready for it. */
+  attach: (target: Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }) => void
+  holdSpare: HoldSpare
   reportShown: (targetId: BrowserTargetId, isShown: boolean) => void
   reportEffectiveSurface: (targetId: BrowserTargetId, size: SurfaceSize) => void
 }
@@ -21,6 +24,7 @@ export type GuestWindowEvents = GuestEvents & { 'zoom-set': object }
 export type PooledGuest = {
   readonly targetId: BrowserTargetId
   readonly generation: number
+  readonly partition: string
   readonly container: HTMLElement
   readonly guest: GuestElement
   readonly news: Publisher<GuestWindowEvents>
@@ -75,6 +79,7 @@ export function getGuest(targetId: BrowserTargetId): GuestHandle | undefined {
 export function reconcile(targets: readonly PoolTarget[]): void {
   const wanted = new Map(targets.map((target) => [target.id, target]))
   for (const [id, { generation }] of pool) if (wanted.get(id)?.generation !== generation) disposeWebview(id)
+  if (!targets.length) dropSparePage()
   for (const target of targets) {
     const pooled = ensureWebview(target)
     if (pooled.asleep === target.asleep) continue
@@ -87,23 +92,16 @@ export function reconcile(targets: readonly PoolTarget[]): void {
   changes.publish('attached', null)
 }
 
-function ensureWebview({ asleep, generation, id, opened, partition }: PoolTarget): PooledGuest {
+function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolTarget): PooledGuest {
   const held = pool.get(id)
   if (held) return held
-  const container = document.createElement('div')
-  Object.assign(container.style, {
-    contain: 'strict',
-    overflow: 'hidden',
-    position: 'fixed',
-    transform: 'translate3d(0, 0, 0)',
-    willChange: 'transform',
-  })
-  const guest = createGuestElement({ id: guestIdOf({ id, generation }), partition, ...(opened !== undefined && { opened }) })
-  Object.assign(guest.element.style, { border: '0', display: 'block', position: 'absolute', transformOrigin: '0 0' })
-  container.append(guest.element)
+  const spare = opened === undefined && src === undefined ? takeSparePage(partition) : undefined
+  const { container, guest } =
+    spare ?? createPageFrame({ id: guestIdOf({ id, generation }), partition, ...(opened !== undefined && { opened }) })
   const pooled: PooledGuest = {
     targetId: id,
     generation,
+    partition,
     container,
     guest,
     news: createPublisher<GuestWindowEvents>((error) => captureException(error)),
@@ -115,8 +113,8 @@ function ensureWebview({ asleep, generation, id, opened, partition }: PoolTarget
   }
   pool.set(id, pooled)
   placeGuest(id)
-  document.body.append(container)
-  services?.attach({ id, generation })
+  if (!spare) document.body.append(container)
+  services?.attach({ id, generation, ...(spare && { spare: spare.name }) })
   return pooled
 }
 
@@ -182,7 +180,7 @@ export function applyPaintHost(pooled: PooledGuest): void {
   paint(pooled, parkedStyles(size, pooled.asleep, windowSize()))
 }
 
-function paint({ container, guest }: PooledGuest, styles: PageStyles) {
+function paint({ container, guest }: PageFrame, styles: PageStyles) {
   Object.assign(container.style, styles.container)
   Object.assign(guest.element.style, styles.element)
 }
@@ -222,7 +220,10 @@ export function hearGuest({ targetId, generation, name, event, state }: GuestNew
   // It can take the keyboard from now on.
   if (isNew) passKeyboardTo(targetId)
   if (name === 'press') keepKeyboardIn(pooled)
+  if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }
+
+const laySparePageOut = (frame: PageFrame) => paint(frame, parkedStyles(parkedSize(paneSize, rasterBudget()), true, windowSize()))
 
 /** The person may have gone on from a page before its press is told here. */
 const FOCUS_MOVES_MS = 500

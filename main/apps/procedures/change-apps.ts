@@ -12,7 +12,7 @@ import { listApps, storedIn } from '../records/read-apps.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
-import { runAppTest } from '../tests/run-app-test.ts'
+import { runAppTest } from '../checks/run-app-test.ts'
 
 /** Sets a service of the directory up by its own way in. Once an app of it was connected, the next one is for another account. */
 export async function setUpService(service: string): Promise<AppSetUp> {

@@ -6,7 +6,7 @@ import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { withMcpClient } from '../mcp/client.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
 import { loadApp } from '../records/read-apps.ts'
-import { runAppTest } from '../tests/run-app-test.ts'
+import { runAppTest } from '../checks/run-app-test.ts'
 import { SignInError, SupersededSignInError } from './begin-sign-in.ts'
 import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pending-flows.ts'
 

@@ -1,6 +1,6 @@
 import { publisher } from '../../base/publisher.ts'
 import { getCaptureEnvironment } from '../../diagnostics/exceptions/environment.ts'
-import { checkNow, signInsCheckedAt } from '../tests/sign-in-checks.ts'
+import { checkNow, signInsCheckedAt } from '../checks/sign-in-checks.ts'
 
 /** The first window and the first turn need the computer for themselves. */
 const FIRST_CHECK_MS = 60_000

@@ -2,7 +2,7 @@ import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
-import { noteSignInLost, signInLost } from '../../tests/sign-in-checks.ts'
+import { noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 

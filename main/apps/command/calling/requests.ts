@@ -4,7 +4,7 @@ import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabi
 import { requireAppCredential } from '../../connections/credentials.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
-import { noteSignInLost } from '../../tests/sign-in-checks.ts'
+import { noteSignInLost } from '../../checks/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
 import { redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'

@@ -29,10 +29,12 @@ export async function withInspectorClient<Value>({ errors, signal, slug }: Asked
     throw await refuse('needs-key', cause instanceof Error ? cause.message : String(cause), cause)
   }
   const { withAppMcpClient } = await import('../mcp/app-client.ts')
+  // Made before, it also knows the token that the call may replace.
+  const redact = redactorFor(slug, manifest, credential)
   const result = await withAppMcpClient({ ...app, manifest, credential }, operation, signal)
   if (result.ok) return result.value
   const { cause, reason } = result.error
-  const message = redactorFor(slug, manifest, credential)(result.error.message)
+  const message = redact(result.error.message)
   if (reason === 'unauthorized') throw await refuse(signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key', message, cause)
   throw reason === 'forbidden' ? errors.FORBIDDEN({ message, cause }) : errors.API_ERROR({ message, cause })
 }

@@ -4,6 +4,7 @@ import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import type { AskedTab } from '../../src/shared/browser/asked-tabs.ts'
 import type { ExtensionQuestion } from '../../src/shared/browser/extensions.ts'
 import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
+import type { UpdateStatus } from '../../src/shared/updates.ts'
 
 /**
  * Everything that rooms of the main process tell each other without knowing who listens. Live
@@ -78,15 +79,3 @@ type AppTopics = {
   'updates.trigger-check': null
   'updates.trigger-install': null
 }
-
-/** `notifyUser`: the person asked for it, or an install is under way, and is to be told. */
-export type UpdateStatus =
-  | { type: 'checking'; notifyUser: boolean }
-  | { type: 'inactive'; notifyUser: boolean; updateInfo?: undefined }
-  | { type: 'available'; notifyUser: boolean; updateInfo: { version: string } }
-  | { type: 'downloading'; progress: { percent: number } }
-  | { type: 'downloaded'; version: string }
-  | { type: 'not-available'; notifyUser: boolean; updateInfo?: undefined }
-  | { type: 'error'; message: string; notifyUser: boolean }
-  | { type: 'installing'; notice?: string; notifyUser: true }
-  | { type: 'canceled' }

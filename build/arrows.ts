@@ -7,7 +7,16 @@ import path from 'node:path'
 const ANYWHERE = [
   'packages/shared',
   'packages/ai-gateway',
-  ...['ids', 'session-message', 'transcript', 'agent-tools', 'chat-list/rows'].map((room) => `packages/workspace/src/lib/${room}`),
+  ...[
+    'ids',
+    'session-message',
+    'transcript',
+    'agent-tools',
+    'chat-list/rows',
+    'activity/action-log/person-action.ts',
+    'activity/requests/activity-row.ts',
+    'activity/turns',
+  ].map((room) => `packages/workspace/src/lib/${room}`),
 ]
 /** `tests` are further rooms that its tests may use. */
 type Room = { at: string; may: string[]; types?: string[]; never?: string[]; tests?: string[] }

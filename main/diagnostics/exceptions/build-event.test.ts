@@ -1,7 +1,7 @@
 import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { buildExceptionEvent, ForwardedException, type EventOptions } from './build-event.ts'
-import { ExceptionEventSchema } from './event-schema.ts'
+import { ExceptionEventSchema } from '../../../src/shared/problem-reports/exception-event.ts'
 import { isExpectedNetworkError } from './expected-network-error.ts'
 import { formatExceptionEvent, headline } from './format-event.ts'
 import { eventScrubber } from './scrubber.ts'

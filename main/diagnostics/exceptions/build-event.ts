@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { normalize, serializeError, type SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import type { CaptureContext } from '../../base/capture-exception.ts'
-import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from './event-schema.ts'
+import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
 import { fingerprintOf } from './fingerprint.ts'
 import { parseStack, type StackFrame } from './parse-stack.ts'
 import { eventScrubber, type Scrubber } from './scrubber.ts'

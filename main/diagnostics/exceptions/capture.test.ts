@@ -7,7 +7,7 @@ import { serializeError } from '@tesselwick/shared/serialize-error.ts'
 import { captureFor, captureServerException, installExceptionRecorder } from '../../base/capture-exception.ts'
 import { captureWindowException, startExceptionCapture } from './capture.ts'
 import { collapseEvent } from './collapse-event.ts'
-import { ExceptionEventSchema, type ExceptionEvent } from './event-schema.ts'
+import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { createExceptionStore, listExceptionEvents, storeExceptionEvent } from './exception-store.ts'
 
 const app = { channel: 'stable', flavor: 'local', packaged: false, version: '1.2.3' }

@@ -1,4 +1,4 @@
-import type { ExceptionEvent } from './event-schema.ts'
+import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 
 export const MAX_STORED_PROBLEMS = 50
 

@@ -5,7 +5,7 @@ import { logger } from '../../base/logger.ts'
 import { createSettingsStore } from '../../base/settings-store.ts'
 import { collapseEvent } from './collapse-event.ts'
 import { diagnosticsFolder } from './environment.ts'
-import { ExceptionEventSchema, type ExceptionEvent } from './event-schema.ts'
+import { ExceptionEventSchema, type ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 
 const StoredExceptionsSchema = z.object({ events: z.array(ExceptionEventSchema).default([]) })
 /** A problem seen again within this time is counted in memory first. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { LinkedException } from './event-schema.ts'
+import type { LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
 
 const FINGERPRINT_FRAMES = 5
 

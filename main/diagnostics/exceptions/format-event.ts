@@ -1,4 +1,4 @@
-import type { ExceptionEvent, LinkedException } from './event-schema.ts'
+import type { ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
 
 const READABLE_BREADCRUMBS = 20
 

@@ -1,4 +1,4 @@
-import type { Breadcrumb } from '../exceptions/event-schema.ts'
+import type { Breadcrumb } from '../../../src/shared/problem-reports/exception-event.ts'
 import { lineText } from './line-text.ts'
 import type { LogTransport } from '../../base/logger.ts'
 

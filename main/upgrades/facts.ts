@@ -1,0 +1,29 @@
+/**
+ * What every step of the upgrades is told. None reads a global, so that a test can be another computer, another moment or another
+ * system.
+ */
+export type UpgradeFacts = {
+  /** The workspace folder. */
+  rootDir: string
+  /** What this computer keeps of the workspace. */
+  machineDir: string
+  /** Holds each chat's work folder, by the chat's id. */
+  workFoldersDir: string
+  /** The Files folder of the workspace's output folder. */
+  filesDir: string
+  /** As whom this launch writes records. */
+  deviceId: string
+  /** Whether the workspace lies in the app's own data, and not in a folder that the person picked. */
+  inAppData: boolean
+  /**
+   * Whether what the folder says of rights, programs and approvals may become this computer's. It may for a workspace in the app's
+   * data, and for one that this computer knew before this launch. A folder that came from someone else brings none.
+   */
+  isTrusted: boolean
+  /** Whether this computer had no permission settings for the workspace when the launch began. */
+  isFirstTimeHere: boolean
+  appVersion: string
+  /** Sends a file or folder to the system's trash. */
+  trash: (place: string) => Promise<void>
+  now: () => number
+}

@@ -1,5 +1,8 @@
 import { installSetupSources, setupSources } from '../agent/request/setup-sources.ts'
 import type { Room } from '../room.ts'
+import { installCommandLooks } from '../permissions/mac/macos-prompts.ts'
+import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
+import { installMacAccess } from './asks/neighbours.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
 import { imageOptions } from './images/image-options.ts'
@@ -12,5 +15,10 @@ export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
-    starts: () => installSetupSources({ ...setupSources(), imageOptions }),
+    starts() {
+      installSetupSources({ ...setupSources(), imageOptions })
+      if (process.platform !== 'darwin') return
+      installMacAccess(thisMacAccess)
+      installCommandLooks(followCommandLook)
+    },
   }) satisfies Room

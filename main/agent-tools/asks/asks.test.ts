@@ -24,6 +24,7 @@ import { startAskDriver } from './ask-driver.ts'
 import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
+import { macosAppCard } from './macos-cards.ts'
 import { installAskedApps, installMacAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))
@@ -172,6 +173,31 @@ test('a "Not now" given while the system is still asking wins, also over an "Alw
   expect(await callTool(AskPermission, { kind: 'folder', target: folder, reason: '' })).toMatchObject({
     output: { state: 'refused', message: expect.stringContaining('not now') },
   })
+})
+
+test('a card about macOS itself is settled by what the person answers there, and wakes the agent', async () => {
+  const { drawn, notes, sessionId, start, turns } = await createWorkspace()
+  const answered = Promise.withResolvers<'allowed' | 'denied'>()
+  const macAppStatus = vi.fn<MacAccess['macAppStatus']>(async (_, { request } = {}) => (request ? answered.promise : 'not-asked'))
+  installMacAccess({ appBundleId: async () => 'com.apple.mail', macAppStatus } as Partial<MacAccess> as MacAccess)
+  onTestFinished(() => installMacAccess(undefined))
+  const driver = start()
+  const asker = { chatId: CHAT, sessionId }
+  const mail = { name: 'Mail', bundleId: 'com.apple.mail' }
+  expect(await macosAppCard(asker, mail, { known: 'allowed' })).toBeUndefined()
+  const card = await macosAppCard(asker, mail)
+  expect(card?.message).toMatch(/^macOS asks the person before Tesselwick first uses Mail\..*stop here/)
+  expect(await drawn()).toMatchObject([{ id: card?.askId, kind: 'app', status: 'macos-asking', target: 'Mail' }])
+  answered.resolve('allowed')
+  await settle(driver, () => turns.length === 1)
+  expect([await drawn(), await notes()]).toMatchObject([
+    [],
+    [{ data: { answer: 'allowed', kind: 'app', target: 'Mail', through: 'macos' } }],
+  ])
+
+  macAppStatus.mockClear()
+  expect((await macosAppCard(asker, mail, { known: 'denied' }))?.message).toMatch(/^macOS itself keeps Tesselwick out of Mail/)
+  expect([await drawn(), macAppStatus.mock.calls]).toMatchObject([[{ status: 'macos-refused' }], []])
 })
 
 test('an answer that cannot be carried out opens the card again, and the next one counts', async () => {

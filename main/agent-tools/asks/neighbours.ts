@@ -85,9 +85,9 @@ export type MacAccess = {
   appBundleId(name: string): Promise<string | undefined>
   /** The app as one that is served through the workspace's apps, where it is one: its name, and the word of its server. */
   servedApp(bundleId: string): { name: string; server: string } | undefined
-  appLevel(chatId: ChatId, app: MacApp): 'allow' | 'ask' | 'never'
+  appLevel(chatId: ChatId, app: MacApp): Promise<'allow' | 'ask' | 'never'>
   /** Whether the person said "Not now" to it in this chat. */
-  appDenied(chatId: ChatId, app: MacApp): boolean
+  appDenied(chatId: ChatId, app: MacApp): Promise<boolean>
   /** Why the agent may not use it, in the agent's words. */
   appRefusal(chatId: ChatId, app: MacApp): Promise<string | undefined>
   grantApp(chatId: ChatId, name: string): Promise<void>

@@ -1,10 +1,7 @@
-import { stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { ok } from '@tesselwick/shared/result.ts'
-import type { SystemWait } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
   AskPermissionInputSchema,
@@ -18,6 +15,7 @@ import { MAX_PATH_LENGTH } from '../../shell/file-system/file-error.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
+import { macosAppCard, macosFolderCard } from '../asks/macos-cards.ts'
 import { askedApps, macAccess } from '../asks/neighbours.ts'
 import type { PermissionAsker } from '../asks/raise-asks.ts'
 import { callerRole } from '../capabilities/availability.ts'
@@ -32,9 +30,6 @@ const DESCRIPTION = `Asks the user to let you use a folder or an app on their co
 - Ask only for what the work needs, when it needs it. What a refusal names is what to ask for.
 - Name a folder by its full path. For one file, name the file: the card asks for its folder.
 - After a "not now", go on without it and say what you skipped.`
-
-/** How long a call waits on macOS before it takes the folder for open. */
-export const LOOK_PATIENCE_MS = 2_000
 
 type Decided =
   | Extract<AskPermissionOutput, { state: 'refused' }>
@@ -99,27 +94,6 @@ export async function folderToAsk(chatId: ChatId, given: string): Promise<Decide
   return { state: 'allowed', target: shellPath(hostPath), ...(macAccess() && { macos: (asker) => macosFolderCard(asker, hostPath) }) }
 }
 
-/** Raises a card when macOS keeps the app out of a folder that the rules allow, or is asking about it now. */
-export async function macosFolderCard(asker: PermissionAsker, hostPath: string): Promise<string | undefined> {
-  const mac = macAccess()
-  if (!mac) return undefined
-  const isFile = await stat(hostPath).then(
-    (found) => found.isFile(),
-    () => false,
-  )
-  const folder = isFile ? path.dirname(hostPath) : hostPath
-  const asking = Promise.withResolvers<'asking'>()
-  const look = mac.lookAsTheApp(folder, () => asking.resolve('asking'))
-  const found = await Promise.race([look, asking.promise, pause(LOOK_PATIENCE_MS, 'slow' as const, { ref: false })])
-  // A look that goes on has nobody left to tell.
-  look.catch(() => {})
-  const status: SystemWait | undefined =
-    found === 'system' ? mac.macosRefusalStatus(folder) : found === 'asking' ? 'macos-asking' : undefined
-  if (!status) return undefined
-  await chatAsks().recordAsk({ asker, kind: 'folder', target: folder, extra: { allowed: 'allowed', status } })
-  return folder
-}
-
 /** The app that a card asks for, or why none can. */
 export async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promise<Decided> {
   const mac = macAccess()
@@ -128,11 +102,11 @@ export async function appToAsk(chatId: ChatId, given: string, role: SessionRole)
   const served = mac.servedApp(bundleId)
   if (served) return { state: 'refused', message: servedElsewhere(served, role) }
   const app = { bundleId, name: given }
-  const level = mac.appLevel(chatId, app)
+  const level = await mac.appLevel(chatId, app)
   if (level === 'ask') return { state: 'ask', target: given }
-  if (level === 'allow') return { state: 'allowed', target: given, macos: (asker) => macosAppLook(asker, app) }
+  if (level === 'allow') return { state: 'allowed', target: given, macos: async (asker) => (await macosAppCard(asker, app)) && given }
   const message = (await mac.appRefusal(chatId, app)) ?? ''
-  return mac.appDenied(chatId, app)
+  return (await mac.appDenied(chatId, app))
     ? { state: 'refused', message, why: 'You said not now to this app in this chat.' }
     : { state: 'refused', message, inSettings: true, why: `You turned off ${given} in Settings.` }
 }
@@ -141,12 +115,4 @@ function servedElsewhere({ name, server }: { name: string; server: string }, rol
   const command = askedApps()?.command ?? 'tesselwick app'
   const next = role === 'chat' ? `\`${command} catalog ${server}\` has its set-up line, then connect_app.` : APPS_ARE_THE_CHATS
   return `${name} is an app in Apps rather than something to ask for here. Use it with \`${command} call ${server}\`; if it isn't connected, ${next}`
-}
-
-async function macosAppLook(asker: PermissionAsker, app: { bundleId: string; name: string }): Promise<string | undefined> {
-  const status = await macAccess()?.macAppStatus(app)
-  if (status !== 'denied' && status !== 'not-asked') return undefined
-  const extra = { allowed: 'allowed', status: status === 'denied' ? 'macos-refused' : 'macos-asking' } as const
-  await chatAsks().recordAsk({ asker, kind: 'app', target: app.name, extra })
-  return app.name
 }

@@ -5,6 +5,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
+import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { resolveHostPath } from '../paths/layout.ts'
@@ -322,10 +323,13 @@ export class RulesFs implements ShellFileSystem {
     if (held?.mount.readOnly && judged.op === 'write') throw fileError('EROFS', operation, given)
     const judge = (real: string) => this.#judge(real, { ...judged, shown: given })
     judge(hostPath)
+    const looked = followLook(layout, hostPath)
     try {
       return await atPlace(hostPath, { follow, judge: (real) => (real === hostPath ? undefined : judge(real)) }, work)
     } catch (error) {
       throw toldAs(error, operation, given)
+    } finally {
+      looked?.()
     }
   }
 
@@ -345,6 +349,13 @@ export class RulesFs implements ShellFileSystem {
   #judgeEntry(real: string) {
     this.#judge(path.dirname(real), { shown: shellPath(real), op: 'write', options: { isDirectory: true } })
   }
+}
+
+/** Where macOS asks the person before it lets the app look, the look waits, and the chat has to say for what. */
+function followLook({ rules: { asker, home } }: Layout, hostPath: string): (() => void) | undefined {
+  if (process.platform !== 'darwin' || !asker) return undefined
+  const root = macosGuardedRoot(hostPath, { home, platform: process.platform })
+  return root === undefined ? undefined : watchForMacosAsking(asker, root)
 }
 
 /** On Windows a path without a rule is open in mounts alone, which the refusal tells. */

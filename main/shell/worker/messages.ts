@@ -1,4 +1,5 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
+import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
@@ -50,5 +51,8 @@ export type ToMain =
   | { type: 'capability'; callId: number; id: number; request: unknown; from?: RequestSender }
   | { type: 'chunk'; id: number; seq: number; text: string }
   | { type: 'tree-started' | 'tree-settled'; id: number | undefined; pid: number }
+  /** A command's look waits in a folder that macOS may be asking the person about; the second ends the watch. */
+  | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
+  | { type: 'macos-unwatch'; watchId: number }
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array }
   | { type: 'exception'; error: WireError; context?: Record<string, unknown> }

@@ -3,6 +3,7 @@ import type { Worker } from 'node:worker_threads'
 import type { ScriptAnswer } from '../contracts.ts'
 import { captureCall, currentCall, type Call, type TreeListener } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import type { AnswerScript } from '../launch/script-channel/open-channel.ts'
 import { terminateSubprocessTree } from '../processes/process-trees.ts'
@@ -48,6 +49,8 @@ type WorkerRecord = {
   /** What the worker started and did not yet report settled; nobody else would end it. */
   trees: Map<number, TreeListener | undefined>
   retired: boolean
+  /** What ends each watch for macOS's prompt that a command's look asked for. */
+  macosWatches: Map<number, () => void>
   post: (message: ToWorker) => void
   /** One for each message that the worker did not hear yet, in their order. */
   unheard: NodeJS.Timeout[]
@@ -126,6 +129,7 @@ function getInstance(): WorkerRecord {
     worker,
     pending: new Map(),
     trees: new Map(),
+    macosWatches: new Map(),
     retired: false,
     post: (message) => worker.postMessage(message),
     unheard: [],
@@ -160,6 +164,8 @@ function retire(record: WorkerRecord, error: Error) {
   }
   for (const [pid, listener] of record.trees) void terminateSubprocessTree(pid).then((isGone) => isGone && listener?.settled(pid))
   record.trees.clear()
+  for (const stop of record.macosWatches.values()) stop()
+  record.macosWatches.clear()
 }
 
 const captureException = (): CaptureException => getWorkspaceConfig().captureException ?? (() => {})
@@ -172,6 +178,15 @@ function handle(record: WorkerRecord, message: ToMain): void {
   if (message.type === 'exception') return captureException()(fromWireError(message.error), message.context)
   if (message.type === 'call-abort') {
     for (const { calls } of record.pending.values()) calls.get(message.callId)?.abort()
+    return
+  }
+  if (message.type === 'macos-watch') {
+    record.macosWatches.set(message.watchId, watchForMacosAsking(message.asker, message.root))
+    return
+  }
+  if (message.type === 'macos-unwatch') {
+    record.macosWatches.get(message.watchId)?.()
+    record.macosWatches.delete(message.watchId)
     return
   }
   const pending = message.id === undefined ? undefined : record.pending.get(message.id)

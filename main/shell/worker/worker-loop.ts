@@ -3,6 +3,7 @@ import { CommandRuns } from '../command-runs.ts'
 import { currentCall, withinCall } from '../../base/call-context.ts'
 import { installExceptionRecorder } from '../../base/capture-exception.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { installCommandLooks } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
@@ -34,6 +35,12 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   observeSubprocessTrees({
     started: (pid) => post({ type: 'tree-started', id: currentCall().execId, pid }),
     settled: (pid) => post({ type: 'tree-settled', id: currentCall().execId, pid }),
+  })
+
+  installCommandLooks((asker, root) => {
+    const watchId = ++lastId
+    post({ type: 'macos-watch', watchId, asker, root })
+    return () => post({ type: 'macos-unwatch', watchId })
   })
 
   port.on('message', (message: ToWorker) => {

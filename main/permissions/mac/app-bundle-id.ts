@@ -1,0 +1,48 @@
+import path from 'node:path'
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import { thisMac, type Mac } from './this-mac.ts'
+
+const BUNDLE_ID = /^[\w-]+(?:\.[\w-]+){2,}$/
+const LOOKUP_TIMEOUT_MS = 3000
+
+const lookups = new Map<string, Promise<string | undefined>>()
+
+/** The identifier by which macOS knows an app of this name; nothing where none is installed, and on other systems. Each name is looked up once. */
+export async function appBundleId(given: string, mac: Mac = thisMac()): Promise<string | undefined> {
+  const name = given.trim()
+  if (BUNDLE_ID.test(name)) return name
+  if (mac.platform !== 'darwin' || !name) return undefined
+  const key = foldCase(name)
+  const known = lookups.get(key)
+  if (known) return known
+  const lookup = lookUp(name, mac)
+  lookups.set(key, lookup)
+  return lookup
+}
+
+async function lookUp(name: string, { home, run }: Mac): Promise<string | undefined> {
+  const query = `kMDItemContentType == "com.apple.application-bundle" && kMDItemFSName == "${escaped(name)}.app"c`
+  const { stdout } = await run('/usr/bin/mdfind', [query], { timeoutMs: LOOKUP_TIMEOUT_MS })
+  const bundle = stdout.split('\n').find((line) => isAppNamed(name, line, home))
+  if (!bundle) return undefined
+  const plist = path.posix.join(bundle, 'Contents/Info.plist')
+  const { code, stdout: id } = await run('/usr/libexec/PlistBuddy', ['-c', 'Print :CFBundleIdentifier', plist], {
+    timeoutMs: LOOKUP_TIMEOUT_MS,
+  })
+  return (code === 0 && id.trim()) || undefined
+}
+
+/** A name is a name to Spotlight, never a pattern that fits some other app. */
+const escaped = (name: string) => name.replaceAll('"', '').replace(/[*?\\]/g, '\\$&')
+
+/**
+ * A yes to an app holds for its identifier, which any folder can claim: only what lies where apps are installed is taken at its word, not
+ * what an agent has put into its own folders.
+ */
+function isAppNamed(name: string, bundle: string, home: string) {
+  const isInstalled = ['/Applications', '/System/Applications', '/System/Library/CoreServices', path.posix.join(home, 'Applications')].some(
+    (folder) => bundle.startsWith(`${folder}/`),
+  )
+  const wanted = `${name.replaceAll('"', '')}.app`
+  return isInstalled && foldCase(path.posix.basename(bundle)) === foldCase(wanted)
+}

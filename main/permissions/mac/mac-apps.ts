@@ -1,0 +1,81 @@
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { askFirstNote } from '../rules/folder-refusals.ts'
+import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
+import { appBundleId } from './app-bundle-id.ts'
+
+// Which of the Mac's apps the agent may use, by the same settings as folders. A decision holds for an app whether it was made about its
+// name or its bundle identifier.
+
+export type AppNamed = { name: string; bundleId?: string | undefined }
+type FindBundleId = (name: string) => Promise<string | undefined>
+
+/** Whether the agent may use an app in a chat. */
+export async function appLevel(chatId: string, app: AppNamed, find?: FindBundleId): Promise<'allow' | 'ask' | 'never'> {
+  return (await decisionOn(chatId, app, find)).level
+}
+
+/** Whether the person said "Not now" to it in this chat. */
+export async function appDenied(chatId: string, app: AppNamed, find?: FindBundleId): Promise<boolean> {
+  return (await decisionOn(chatId, app, find)).isDenied
+}
+
+/** Why the agent may not use an app and what it can do about it, or nothing for an app that is open to it. */
+export async function appRefusal(
+  chatId: string,
+  app: AppNamed,
+  asker?: Pick<RuleAsker, 'chatId' | 'sessionId'>,
+  find?: FindBundleId,
+): Promise<string | undefined> {
+  const { name } = app
+  const { isDenied, level } = await decisionOn(chatId, app, find)
+  if (level === 'allow') return undefined
+  if (isDenied)
+    return `the person said not now to ${name} in this chat. Don't look for another way to use it; say what you skipped without it.`
+  if (level === 'never')
+    return `${name} is marked Not allowed in Settings › Permissions, so Tesselwick won't use it. Tell the person what you skipped.`
+  return asker ? askFirstNote(`using ${name}`, name) : `using ${name} needs the person's yes first.`
+}
+
+/** Gives a chat an app. What it holds already keeps its moment; a "Not now" to the app goes, whatever name it was said to. */
+export async function grantApp(chatId: string, given: string, find: FindBundleId = appBundleId): Promise<void> {
+  const name = given.trim()
+  const bundleId = await find(name)
+  const { appGrants, denials } = chatPermissionsIn(readPermissionSettings(), chatId)
+  const isIt = await matcher({ name, bundleId }, [...appGrants.map(({ app }) => app), ...denials.map(({ target }) => target)], find)
+  await updateChatPermissions(chatId, (held) => {
+    const isHeld = held.appGrants.some((grant) => isIt({ name: grant.app, bundleId: grant.bundleId }))
+    const granted = { app: name, ...(bundleId && { bundleId }), grantedAt: new Date() }
+    return {
+      ...held,
+      appGrants: isHeld ? held.appGrants : [...held.appGrants, granted],
+      denials: held.denials.filter(({ kind, target }) => kind !== 'app' || !isIt({ name: target })),
+    }
+  })
+}
+
+async function decisionOn(chatId: string, app: AppNamed, find: FindBundleId = appBundleId) {
+  const settings = readPermissionSettings()
+  const { appGrants, denials } = chatPermissionsIn(settings, chatId)
+  const denied = denials.flatMap(({ kind, target }): AppNamed[] => (kind === 'app' ? [{ name: target }] : []))
+  const granted = appGrants.map(({ app: name, bundleId }): AppNamed => ({ name, bundleId }))
+  const byNameAlone = [...denied, ...granted, ...settings.apps].filter(({ bundleId }) => !bundleId)
+  const isIt = await matcher(
+    app,
+    byNameAlone.map(({ name }) => name),
+    find,
+  )
+  const levels = settings.apps.filter(isIt).map(({ level }) => level)
+  const isDenied = denied.some(isIt)
+  const isClosed = isDenied || levels.some((level) => level === 'never' || level === 'readOnly')
+  const level = isClosed ? 'never' : granted.some(isIt) || levels.includes('allow') ? 'allow' : 'ask'
+  return { isDenied, level } as const
+}
+
+/** Tells whether a decision is about an app. The identifiers of the names that come without one are looked up first. */
+async function matcher(app: AppNamed, names: readonly string[], find: FindBundleId): Promise<(other: AppNamed) => boolean> {
+  const found = new Map(await Promise.all([app.name, ...names].map(async (name) => [foldCase(name.trim()), await find(name)] as const)))
+  const idOf = ({ bundleId, name }: AppNamed) => (bundleId ?? found.get(foldCase(name.trim())))?.toLowerCase()
+  const [wanted, id] = [foldCase(app.name.trim()), idOf(app)]
+  return (other) => foldCase(other.name.trim()) === wanted || (id !== undefined && idOf(other) === id)
+}

@@ -1,0 +1,154 @@
+import { opendir } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isAtOrIn } from '../places/host-paths.ts'
+import { macosPrivatePlaces } from '../places/personal-places.ts'
+import { withoutDataVolume } from '../rules/reach.ts'
+import { thisMac, type Mac } from './this-mac.ts'
+
+// macOS has a say of its own over some folders and over other apps, whatever the person's rules here allow. It asks the person with a
+// prompt of its own, and whatever the app does there waits for the answer.
+
+/** The folder whose contents macOS asks about before the app first reads there, or nothing for a path that it leaves to everybody. */
+export function macosGuardedRoot(given: string, { home, platform }: Pick<Mac, 'home' | 'platform'> = thisMac()): string | undefined {
+  if (platform !== 'darwin') return undefined
+  const hostPath = withoutDataVolume(path.posix.resolve(given), platform)
+  const disk = /^\/Volumes\/[^/]+/i.exec(hostPath)?.[0]
+  const folders = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents'].map((name) => path.posix.join(home, name))
+  return disk ?? folders.find((folder) => isAtOrIn(folder, hostPath, platform))
+}
+
+/** What a card waits on for a folder that macOS refused. */
+export const macosRefusalStatus = (folder: string, { home, platform }: Pick<Mac, 'home' | 'platform'> = thisMac()) =>
+  macosPrivatePlaces(home).some((place) => isAtOrIn(place, folder, platform)) ? 'macos-private' : 'macos-refused'
+
+/** `system`: macOS refused it. `other` says nothing about macOS: the folder is missing, or closed to this account. */
+export type Look = 'open' | 'system' | 'other'
+
+/** What macOS last said of each guarded folder and of each app, for every chat of this process. */
+const lastAnswers = { folders: new Map<string, 'allowed' | 'denied'>(), apps: new Map<string, 'allowed' | 'denied'>() }
+
+/** Keeps what macOS showed of an app; it can't always be asked. */
+export function noteMacAppAnswer(bundleId: string, answer: 'allowed' | 'denied'): void {
+  lastAnswers.apps.set(bundleId, answer)
+}
+
+/** Lists a folder as this app, which may have macOS ask the person: `onAsking` hears that its prompt is up, and the look waits for the answer. */
+export async function lookAsTheApp(folder: string, onAsking: () => void, mac: Mac = thisMac(), open = opendir): Promise<Look> {
+  const root = macosGuardedRoot(folder, mac)
+  const look = lookInto(folder, mac.platform, open)
+  const watched = root === undefined ? undefined : watchMacosPrompt(look, onAsking, mac)
+  const found = await look
+  if (root !== undefined && found !== 'other') lastAnswers.folders.set(root, found === 'open' ? 'allowed' : 'denied')
+  await watched
+  return found
+}
+
+async function lookInto(folder: string, platform: NodeJS.Platform, open: typeof opendir): Promise<Look> {
+  try {
+    const listed = await open(folder)
+    await listed.read().finally(() => listed.close())
+    return 'open'
+  } catch (error) {
+    return platform === 'darwin' && codeOf(error) === 'EPERM' ? 'system' : 'other'
+  }
+}
+
+const FIRST_GLANCE_MS = 400
+/** A look that waits for something else, such as a sleeping disk, may wait long. */
+const SLOWEST_GLANCES_MS = 5000
+const GLANCE_TIMEOUT_MS = 5000
+
+/** Whose windows are on the screen is told to every program; what they say is not. This one shows macOS's questions. */
+const IS_PROMPT_SHOWN = `ObjC.import('CoreGraphics')
+const windows = $.CGWindowListCopyWindowInfo($.kCGWindowListOptionOnScreenOnly, $.kCGNullWindowID)
+ObjC.deepUnwrap(ObjC.castRefToObject(windows)).some((window) => window.kCGWindowOwnerName === 'UserNotificationCenter')`
+
+/** Runs `onAsking` once when macOS's own prompt shows while a look waits. Settles after the look, and never rejects. */
+export async function watchMacosPrompt(look: Promise<unknown>, onAsking: () => void, { platform, run }: Mac = thisMac()): Promise<void> {
+  const over = new AbortController()
+  const ended = look.then(
+    () => over.abort(),
+    () => over.abort(),
+  )
+  const { signal } = over
+  for (let wait = FIRST_GLANCE_MS; platform === 'darwin'; wait = Math.min(wait * 1.5, SLOWEST_GLANCES_MS)) {
+    await pause(wait, undefined, { signal, ref: false }).catch(() => {})
+    if (signal.aborted) break
+    const { code, stdout } = await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', IS_PROMPT_SHOWN], {
+      timeoutMs: GLANCE_TIMEOUT_MS,
+      signal,
+    })
+    const isShown = stdout.trim() === 'true'
+    if (!signal.aborted && isShown) onAsking()
+    // Where the screen can't be looked at once, it can't be at all.
+    if (isShown || code !== 0) break
+  }
+  await ended
+}
+
+export type MacAppStatus = Awaited<ReturnType<NonNullable<Mac['appAccess']>>>
+
+/** The apps about which macOS can say whether it lets this one in: those that the agent works in. */
+export const MACOS_PERMISSION_APPS: ReadonlySet<string> = new Set([
+  'com.apple.AddressBook',
+  'com.apple.MobileSMS',
+  'com.apple.Notes',
+  'com.apple.iCal',
+  'com.apple.mail',
+  'com.apple.reminders',
+])
+/** How long a question that puts up no prompt may take. */
+export const MACOS_STATUS_PATIENCE_MS = 2000
+
+/**
+ * Where macOS stands on the app using another one. With `request` it asks the person, if it never did, and their answer is waited for;
+ * `onAsking` hears that its prompt is up.
+ */
+export async function macAppStatus(
+  { bundleId }: { bundleId: string },
+  { onAsking, request = false }: { request?: boolean; onAsking?: () => void } = {},
+  mac: Mac = thisMac(),
+): Promise<MacAppStatus> {
+  if (!mac.appAccess || !MACOS_PERMISSION_APPS.has(bundleId)) return 'unknown'
+  const asked = mac.appAccess({ bundleId }, { request }).catch(() => 'unknown' as const)
+  const status = request ? await answered(asked, onAsking, mac) : await soon(asked, mac)
+  if (status === 'allowed' || status === 'denied') noteMacAppAnswer(bundleId, status)
+  return status === 'unknown' ? (lastAnswers.apps.get(bundleId) ?? 'unknown') : status
+}
+
+async function answered(asked: Promise<MacAppStatus>, onAsking: (() => void) | undefined, mac: Mac) {
+  if (onAsking) await watchMacosPrompt(asked, onAsking, mac)
+  return asked
+}
+
+async function soon(asked: Promise<MacAppStatus>, mac: Mac): Promise<MacAppStatus> {
+  const first = Promise.withResolvers<MacAppStatus>()
+  const patience = setTimeout(() => first.resolve('unknown'), MACOS_STATUS_PATIENCE_MS)
+  void asked.then(first.resolve)
+  void watchMacosPrompt(first.promise, () => first.resolve('not-asked'), mac)
+  return first.promise.finally(() => clearTimeout(patience))
+}
+
+/** Follows a look of a command's until the answered function is called, and raises the chat's card if macOS asks meanwhile. */
+export type FollowCommandLook = (asker: RuleAsker, root: string) => () => void
+let follow: FollowCommandLook | undefined
+
+/** Given once to each thread in which commands look at the disk. */
+export function installCommandLooks(given: FollowCommandLook | undefined): void {
+  follow = given
+}
+
+/** For a command's look into a folder that macOS guards, which waits while macOS asks the person. Answers what ends the watch. */
+export function watchForMacosAsking(asker: RuleAsker, root: string): () => void {
+  if (!follow || lastAnswers.folders.get(root) === 'allowed') return () => {}
+  let stop: (() => void) | undefined
+  // Nearly every look is over by then.
+  const timer = setTimeout(() => (stop = follow?.(asker, root)), FIRST_GLANCE_MS).unref()
+  return () => {
+    clearTimeout(timer)
+    stop?.()
+  }
+}

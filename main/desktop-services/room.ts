@@ -8,7 +8,7 @@ import { outputFolderPath } from '../permissions/places/output-folder.ts'
 import type { Room } from '../room.ts'
 import { adoptSystemSidebarOnce } from './file-manager/adopt-system-sidebar.ts'
 import { updateProcedures } from './updates/procedures.ts'
-import { createAppUpdater } from './updates/updater.ts'
+import { appUpdater } from './updates/start-updates.ts'
 
 /** Nobody waits for a folder's icon, and the first window needs the computer for itself. */
 const ICON_AFTER_MS = 10_000
@@ -22,11 +22,9 @@ async function showOutputFolder() {
   }
 }
 
-const updater = createAppUpdater()
-
 /** How the app fits into the system's own desktop. */
 export const desktopServicesRoom = {
-  procedures: updateProcedures(() => updater),
+  procedures: updateProcedures(appUpdater),
   starts({ userDataDir }) {
     const system = { platform: process.platform, home: os.homedir(), run: runProgram, disk: thisDisk }
     const { computerPlaces } = createComputerPlaces({ ...system, environment: process.env, outputFolder: () => undefined })

@@ -8,6 +8,8 @@ export type Quitting = {
   quit(): Promise<boolean>
   /** Asks the same without ending the app yet; a yes holds for the quit that follows. */
   mayQuit(): Promise<boolean>
+  /** The quit that was agreed to does not come: the next one asks again. */
+  withdraw(): void
   /** Ends the app without asking: the system wants it, or the app cannot go on. */
   leave(code: number): Promise<void>
   isLeaving(): boolean
@@ -60,6 +62,9 @@ export function createQuitting(given: {
       return true
     },
     mayQuit,
+    withdraw() {
+      asking = undefined
+    },
     leave,
     isLeaving: () => leaving !== undefined,
   }

@@ -12,6 +12,7 @@ import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { startUpdates } from '../../desktop-services/updates/start-updates.ts'
 import { bindEach } from '../../guests/guest-binders.ts'
 import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
@@ -41,9 +42,11 @@ import { clearOldPlace } from '../workspaces/opening/old-place.ts'
 import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
 import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
 import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { takeRelaunchMarker } from './automatic-restart.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { readChatAhead, sessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
+import { updatesFromAbove } from './updates-from-above.ts'
 import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
 /** A browser that ends by itself is started again, but not more often than this: it would go on for ever. */
@@ -129,8 +132,10 @@ export function openApp(services: AppServices): App {
     say(isExpected ? error.message : String(error))
     return quitting.leave(1)
   }
+  const relaunch = takeRelaunchMarker()
   const { attach, bridge, guestChord, launch, windows } = startWindows({
     launches,
+    relaunchView: relaunch?.view,
     handOffGuests: (from, to) => (hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id) : undefined),
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
     isSetupUp: () => hasWorkspaceRun() && isSetupUp(),
@@ -251,6 +256,7 @@ export function openApp(services: AppServices): App {
     // One window says why there is no workspace; no other may open.
     if (launch.stage === 'refused') await windows.restoreAppWindows()
     else launch.openWindows()
+    startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows, work }))
     // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
     setImmediate(installKeys)
     startNetworkStatus({
@@ -260,7 +266,7 @@ export function openApp(services: AppServices): App {
         return () => !isPlatformApiUnreachable()
       },
     })
-    checkRecentVersionBump()
+    checkRecentVersionBump({ restartedInView: relaunch?.inView })
     await workspaceOpened
     void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))

@@ -1,3 +1,5 @@
+import { isNewer } from '@tesselwick/shared/version-order.ts'
+import { logger } from '../../base/logger.ts'
 import { noteInstallFailed, noteUpdate } from '../../notices/record.ts'
 import { APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
@@ -32,38 +34,12 @@ export function checkRecentVersionBump(launch: Launch = {}): void {
   } = launch
   if (!isReleased) return
   const { installRequested, lastLaunchedVersion: previous } = state.all()
+  if (previous !== undefined && previous !== current) noteInstalledUpdate({ from: previous, to: current })
   const outcome = launchOutcome({ current, previous, requested: installRequested?.to })
   if (outcome.kind === 'updated') noteUpdate({ asked: outcome.asked, from: outcome.from, restarted, to: current })
   if (outcome.kind === 'install-failed') noteInstallFailed({ from: current, to: outcome.to })
   state.change({ installRequested: undefined, lastLaunchedVersion: current })
 }
 
-/** Whether one version comes after another; never for what is no version. */
-export function isNewer(version: string, than: string): boolean {
-  const [one, other] = [version, than].map(partsOf)
-  if (!one || !other) return false
-  const place = one.numbers.findIndex((number, index) => number !== other.numbers[index])
-  if (place >= 0) return one.numbers[place] > other.numbers[place]
-  // A version follows its own previews.
-  if (!one.preview || !other.preview) return !one.preview && other.preview !== undefined
-  return comparePreviews(one.preview, other.preview) > 0
-}
-
-const VERSION = /^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)(?:-([\dA-Za-z-]+(?:\.[\dA-Za-z-]+)*))?(?:\+[\dA-Za-z.-]+)?$/
-
-function partsOf(version: string) {
-  const read = VERSION.exec(version)
-  return read ? { numbers: read.slice(1, 4).map(Number), preview: read[4]?.split('.') } : undefined
-}
-
-/** Numbers come before words, and by their size. */
-function comparePreviews(one: readonly string[], other: readonly string[]): number {
-  const place = one.findIndex((part, index) => part !== other[index])
-  if (place < 0) return one.length - other.length
-  const [a, b] = [one[place], other[place]]
-  if (b === undefined) return 1
-  const [isNumber, isOtherNumber] = [a, b].map((part) => /^\d+$/.test(part))
-  if (isNumber && isOtherNumber) return Number(a) - Number(b)
-  if (isNumber !== isOtherNumber) return isNumber ? -1 : 1
-  return a < b ? -1 : 1
-}
+/** Also for a step back, of which the bell tells nothing: whoever reads the log of a fault needs to know. */
+const noteInstalledUpdate = ({ from, to }: { from: string; to: string }) => logger.info(`This is ${to}; the last launch was ${from}`)

@@ -3,6 +3,7 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
+import { MAC_APPS_SERVER } from '../../apps/mac-apps/mac-apps.ts'
 import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -23,7 +24,7 @@ import { getResolvedWorkspace } from '../workspaces/run.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
 /** Files that ship with the app lie at the project's top, whether the main process runs from its build or from its sources. */
-const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../../resources')
+export const RESOURCES = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../resources' : '../../resources')
 
 /** The placed workspace as every room of the main process reads it. */
 export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
@@ -48,7 +49,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     uvBinPath: process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`),
     pnpmBinPath: PNPM_SCRIPT ?? path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),
-    ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess }),
+    ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess, macAppsServer: MAC_APPS_SERVER }),
     nodeExecEnv: {},
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),

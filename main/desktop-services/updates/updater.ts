@@ -1,30 +1,327 @@
 import type { InstallOutcome, UpdateStatus } from '../../../src/shared/updates.ts'
+import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
+import { isNewerThanStaged, resolveInstallDecision, type InstallDecision } from './install-decision.ts'
+import { StagedUpdateRejectedError, type ReleaseInfo, type UpdaterPort } from './port.ts'
+
+/** The check before an install may take so long; after that the staged build is installed as it is. */
+export const VERIFY_TIMEOUT_MS = 15_000
+/** How long an install waits in all for a newer release that is still downloading. */
+export const SUPERSEDING_DOWNLOAD_WAIT_MS = 60_000
+
+/** Nobody asked for the install; `confirm` is the last look at whether it may go ahead. */
+export type InstallMode = { type: 'automatic'; confirm: (version: string) => boolean | Promise<boolean> }
+
+/** What the updater is doing, for those who pick the moment of a restart. */
+export type UpdateFacts = { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number; version: string }
 
 export type AppUpdater = {
   /** The last one published. */
   status(): UpdateStatus
-  /** Never throws: how it went is told by the status. */
-  checkForUpdates(options?: { notify?: boolean }): Promise<void>
-  quitAndInstall(): Promise<InstallOutcome>
+  /** Never throws: how it went is told by the status. Answers whether the feed could be asked. */
+  checkForUpdates(options?: { notify?: boolean }): Promise<boolean>
+  /** Whoever asks while an install is under way gets its outcome. */
+  quitAndInstall(mode?: InstallMode): Promise<InstallOutcome>
   /** The system will ask for the person's password before it installs. */
-  installAsksForPassword(): boolean
+  installAsksForPassword(): Promise<boolean>
+  facts(): UpdateFacts
 }
 
-export function createAppUpdater(): AppUpdater {
-  let current: UpdateStatus = { type: 'inactive', notifyUser: false }
-  function publish(status: UpdateStatus) {
-    current = status
+export type UpdaterHooks = {
+  runningVersion: string
+  /** Whether the app may quit now. Where work is running, the person is asked. */
+  confirmQuit?: () => Promise<boolean>
+  /** The install does not go ahead: the next quit asks again. */
+  withdrawQuit?: () => void
+  /** Awaited before an install; answers what brings the windows back should the app stay. */
+  farewell?: () => Promise<() => void>
+  /** The feed has answered. */
+  noteChecked?: () => void
+  installNotice?: string
+  verifyTimeoutMs?: number
+  downloadWaitMs?: number
+  now?: () => number
+}
+
+type DownloadSettled = { type: 'timeout' } | { type: 'downloaded' } | { type: 'failed'; message: string }
+
+/** Keeps the app on the newest release of its channel. One serves the whole process. */
+export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpdater {
+  const { runningVersion, confirmQuit = async () => true, withdrawQuit = () => {}, farewell = async () => () => {}, now = Date.now } = hooks
+  const { verifyTimeoutMs = VERIFY_TIMEOUT_MS, downloadWaitMs = SUPERSEDING_DOWNLOAD_WAIT_MS } = hooks
+  const logger = appLogger.scope('appUpdater')
+  const phase: { staged?: ReleaseInfo; pendingNewer?: ReleaseInfo; installing: boolean; verifying: boolean } = {
+    installing: false,
+    verifying: false,
+  }
+  const waiters = new Set<(settled: DownloadSettled) => void>()
+  let status: UpdateStatus = { type: 'inactive', notifyUser: false }
+  let stagedSince = 0
+  let notify = false
+  let checking = 0
+  let installRequest: Promise<InstallOutcome> | undefined
+  let isAutomatic = false
+  let installFailure: string | undefined
+  /** How the last download ended, until another release is announced. */
+  let downloadFailure: string | undefined
+  let restoreWindows = () => {}
+
+  function publish(next: UpdateStatus) {
+    status = next
     publisher.publish('updates.status', { status })
   }
+  function forgetStaged() {
+    phase.staged = undefined
+    stagedSince = 0
+  }
+  /** A look at the feed leaves a build that waits for its install as ready as it was. */
+  function tellStaged() {
+    if (phase.staged && !phase.installing && status.type !== 'downloaded') publish({ type: 'downloaded', version: phase.staged.version })
+  }
+  function settleWaiters(settled: DownloadSettled) {
+    for (const settle of Array.from(waiters)) settle(settled)
+  }
+  /** The app stays: the next quit asks again, its windows are seen, and a new request can start. */
+  function endInstall() {
+    withdrawQuit()
+    restoreWindows()
+    installRequest = undefined
+    phase.installing = false
+  }
+
+  port.listen({
+    available(release) {
+      logger.info(`Update available: ${release.version}`)
+      if (phase.installing) return
+      const isForStaged = !isNewerThanStaged(release.version, phase.staged?.version)
+      downloadFailure = undefined
+      phase.pendingNewer = isForStaged ? undefined : release
+      if (!isForStaged) forgetStaged()
+      publish({ type: 'available', notifyUser: notify, version: release.version })
+      tellStaged()
+    },
+    notAvailable() {
+      if (phase.installing) return
+      publish({ type: 'not-available', notifyUser: notify })
+      tellStaged()
+    },
+    progress(percent) {
+      const version = phase.pendingNewer?.version
+      if (!phase.installing) publish({ type: 'downloading', progress: percent, ...(version !== undefined && { version }) })
+    },
+    downloaded(release) {
+      logger.info(`Downloaded ${release.version}`)
+      phase.staged = release
+      stagedSince = now()
+      // An even newer one may have been announced meanwhile.
+      if (phase.pendingNewer && !isNewerThanStaged(phase.pendingNewer.version, release.version)) phase.pendingNewer = undefined
+      tellStaged()
+      settleWaiters({ type: 'downloaded' })
+    },
+    failed(error, during) {
+      logger.error('Updater error:', error)
+      const { message } = error
+      // A look at the feed that fails late says nothing of the install that went on without it.
+      if (phase.installing && during !== 'install') return
+      if (during !== 'check') {
+        phase.pendingNewer = undefined
+        downloadFailure = message
+      }
+      const wasInstalling = phase.installing
+      if (wasInstalling) {
+        installFailure = message
+        endInstall()
+      }
+      publish({ type: 'error', message, notifyUser: wasInstalling || notify })
+      if (during !== 'check') settleWaiters({ type: 'failed', message })
+    },
+  })
+
+  async function runCheck() {
+    const before = phase.staged?.version
+    checking += 1
+    try {
+      const result = await port.checkForUpdates({ download: before === undefined })
+      let download = result?.download
+      if (before !== undefined && !phase.installing && result?.isUpdateAvailable && isNewerThanStaged(result.updateInfo.version, before)) {
+        logger.info(`Downloading ${result.updateInfo.version} over the staged build`)
+        download = port.downloadUpdate()
+      }
+      download?.catch((error: unknown) => logger.info(`Update download did not complete: ${String(error)}`))
+      return result
+    } finally {
+      checking -= 1
+    }
+  }
+
+  async function checkForUpdates({ notify: isAsked = false } = {}) {
+    if (phase.installing) return true
+    notify = isAsked
+    const before = status
+    try {
+      await port.configureFeed()
+      publish({ type: 'checking', notifyUser: notify })
+      if (!(await port.isActive())) {
+        publish({ type: 'inactive', notifyUser: notify })
+        return true
+      }
+      await runCheck()
+      hooks.noteChecked?.()
+      tellStaged()
+      return true
+    } catch (error) {
+      logger.error('Error checking for updates:', error)
+      // The port tells most failures itself.
+      if (status === before || status.type === 'checking') publish({ type: 'error', message: messageOf(error), notifyUser: notify })
+      if (!notify) tellStaged()
+      return false
+    }
+  }
+
+  /** The newest release that the feed has for this app, where it can be told in time. */
+  async function verifyLatestVersion(isQuiet: boolean): Promise<string | undefined> {
+    if (!(await port.isActive())) return undefined
+    phase.verifying = true
+    const { promise: late, reject } = Promise.withResolvers<never>()
+    const timer = setTimeout(() => reject(new Error(`No answer within ${verifyTimeoutMs} ms`)), verifyTimeoutMs)
+    try {
+      await port.configureFeed()
+      if (!isQuiet) {
+        notify = true
+        publish({ type: 'checking', notifyUser: true })
+      }
+      const result = await Promise.race([runCheck(), late])
+      return result?.isUpdateAvailable ? result.updateInfo.version : undefined
+    } catch (error) {
+      logger.warn('Pre-install update check failed, using the staged build:', error)
+      return undefined
+    } finally {
+      clearTimeout(timer)
+      phase.verifying = false
+    }
+  }
+
+  const decide = (latest?: string): InstallDecision =>
+    resolveInstallDecision({
+      running: runningVersion,
+      latest,
+      pending: phase.pendingNewer?.version,
+      staged: phase.staged?.version,
+    })
+
+  function awaitDownloadSettled(milliseconds: number): Promise<DownloadSettled> {
+    // It may have ended while the feed was being asked.
+    if (!phase.pendingNewer && downloadFailure !== undefined) return Promise.resolve({ type: 'failed', message: downloadFailure })
+    return new Promise((resolve) => {
+      const settle = (settled: DownloadSettled) => {
+        clearTimeout(timer)
+        waiters.delete(settle)
+        resolve(settled)
+      }
+      const timer = setTimeout(() => settle({ type: 'timeout' }), milliseconds)
+      waiters.add(settle)
+    })
+  }
+
+  function reportNonInstall(decision: Exclude<InstallDecision, { type: 'install' }>, notifyUser: boolean): InstallOutcome {
+    if (decision.type === 'defer') {
+      logger.info(`Deferring install: ${decision.version} supersedes the staged build`)
+      return { type: 'deferred', version: decision.version }
+    }
+    if (decision.type === 'nothing-staged') logger.warn('Install requested with no staged update')
+    else {
+      logger.warn(`Discarding staged ${decision.version}: ${runningVersion} is already installed`)
+      forgetStaged()
+    }
+    publish({ type: 'not-available', notifyUser })
+    return { type: 'no-update' }
+  }
+
+  async function runInstall(mode: InstallMode | undefined): Promise<InstallOutcome> {
+    const isQuiet = mode !== undefined
+    let decision = decide(await verifyLatestVersion(isQuiet))
+    const deadline = performance.now() + downloadWaitMs
+    const waitedFor = new Set<string>()
+    while (decision.type === 'defer' && !waitedFor.has(decision.version) && performance.now() < deadline) {
+      const { version } = decision
+      waitedFor.add(version)
+      logger.info(`Waiting for ${version} to download before installing`)
+      const settled = await awaitDownloadSettled(deadline - performance.now())
+      decision = decide(await verifyLatestVersion(isQuiet))
+      if (settled.type === 'failed' && decision.type === 'nothing-staged') {
+        logger.warn(`Nothing left to install after ${version} failed to download`)
+        publish({ type: 'error', message: settled.message, notifyUser: true })
+        return settled
+      }
+    }
+    if (decision.type !== 'install') return reportNonInstall(decision, !isQuiet)
+
+    if (!(await (mode ? mode.confirm(decision.version) : confirmQuit()))) {
+      tellStaged()
+      return { type: 'quit-canceled' }
+    }
+    // While the person was asked, a newer release may have taken the staged one's place.
+    decision = decide()
+    if (decision.type !== 'install') {
+      withdrawQuit()
+      return reportNonInstall(decision, !isQuiet)
+    }
+    return installStaged(mode !== undefined)
+  }
+
+  async function installStaged(automatic: boolean): Promise<InstallOutcome> {
+    installFailure = undefined
+    phase.installing = true
+    const { installNotice: notice } = hooks
+    publish({ type: 'installing', ...(notice !== undefined && { notice }), notifyUser: true })
+    try {
+      restoreWindows = await farewell()
+      logger.info(`Quitting to install the staged update${automatic ? ' while the app is not in use' : ''}`)
+      await port.install({ automatic })
+    } catch (error) {
+      logger.error('The update was not installed', error)
+      if (error instanceof StagedUpdateRejectedError) forgetStaged()
+      endInstall()
+      publish({ type: 'error', message: messageOf(error), notifyUser: true })
+      return { type: 'failed', message: messageOf(error) }
+    }
+    const failure = installFailure
+    installFailure = undefined
+    return failure === undefined ? { type: 'installing' } : { type: 'failed', message: failure }
+  }
+
+  async function quitAndInstall(mode?: InstallMode): Promise<InstallOutcome> {
+    if (installRequest) {
+      logger.info('Install already requested, joining the in-flight request')
+      const isForNobody = isAutomatic && !mode
+      const outcome = await installRequest
+      // The app wanted to restart while nobody used it. The person does, and asks for just that.
+      return isForNobody && outcome.type === 'quit-canceled' ? quitAndInstall() : outcome
+    }
+    logger.info('Install requested')
+    isAutomatic = mode !== undefined
+    const request = runInstall(mode)
+    installRequest = request
+    const isOver = () => {
+      if (installRequest === request) installRequest = undefined
+    }
+    // The quit that is under way keeps its request: whoever asks later joins it.
+    request.then(({ type }) => {
+      if (type !== 'installing') isOver()
+    }, isOver)
+    return request
+  }
+
   return {
-    status: () => current,
-    async checkForUpdates({ notify = false } = {}) {
-      publish({ type: 'inactive', notifyUser: notify })
+    status: () => status,
+    checkForUpdates,
+    quitAndInstall,
+    installAsksForPassword: async () => (await port.asksForPassword?.()) ?? false,
+    facts() {
+      if (checking || phase.pendingNewer || phase.installing || phase.verifying) return { type: 'busy' }
+      return phase.staged ? { type: 'ready', stagedSince, version: phase.staged.version } : { type: 'none' }
     },
-    async quitAndInstall() {
-      return { type: 'no-update' }
-    },
-    installAsksForPassword: () => false,
   }
 }
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

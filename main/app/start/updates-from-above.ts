@@ -1,0 +1,74 @@
+import path from 'node:path'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import type { UpdatesServices } from '../../desktop-services/updates/from-above.ts'
+import { getDesktop } from '../desktop.ts'
+import { APP_FLAVOR, APP_VERSION } from '../launch/build.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
+import type { RunningWork } from '../quit/confirm-quit.ts'
+import type { Quitting } from '../quit/quitting.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
+import { getChannel } from '../workspaces/preferences.ts'
+import {
+  automaticAttempts,
+  forgetInstallRequest,
+  forgetRelaunch,
+  recordAutomaticInstall,
+  recordInstallRequest,
+} from './automatic-restart.ts'
+import { getMachineState } from './machine-state.ts'
+import { RESOURCES } from './workspace-config.ts'
+
+type AppParts = { quitting: Quitting; restartAfterwards: () => void; windows: Pick<AppWindows, 'focused' | 'list'>; work: RunningWork }
+
+/** What the updater needs of the app around it. */
+export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }: AppParts): UpdatesServices => ({
+  runningVersion: APP_VERSION,
+  flavor: APP_FLAVOR.kind,
+  resourcesDir: RESOURCES,
+  userDataDir: getUserDataDir(),
+  ownFile: path.resolve(process.argv[1]),
+  channel: getChannel,
+  mayQuit: () => quitting.mayQuit(),
+  withdrawQuit: () => quitting.withdraw(),
+  leave({ restart = false } = {}) {
+    if (restart) restartAfterwards()
+    void quitting.leave(0)
+  },
+  windows: () => windows.list().map(fading),
+  noteChecked: () => getMachineState().set('lastUpdateCheck', Date.now()),
+  noteRequest: (version) => (version === undefined ? forgetInstallRequest() : recordInstallRequest(version)),
+  automaticRestarts: {
+    attempts: (to) => automaticAttempts(to),
+    lastAt: () => getMachineState().get('automaticRestart')?.lastAt,
+    record: (install) => recordAutomaticInstall(install),
+    forget: () => forgetRelaunch(),
+  },
+  async work() {
+    try {
+      const isWorking = work.isDictationInProgress() || (await work.countRunningAgents()) > 0 || (await work.runningJobNames()).length > 0
+      return isWorking ? 'busy' : 'idle'
+    } catch {
+      return 'unknown'
+    }
+  },
+  async windowStates() {
+    const states = await Promise.all(windows.list().map((window) => window.state().catch(() => 'minimized' as const)))
+    return {
+      focused: windows.focused() !== undefined,
+      fullScreen: states.includes('fullscreen'),
+      shown: states.some((state) => state !== 'minimized'),
+      open: states.length,
+    }
+  },
+  // Where the system doesn't tell, the person counts as being there.
+  awayMs: async () =>
+    ((await getDesktop()
+      .capabilities.system?.idleSeconds()
+      .catch(() => undefined)) ?? 0) * 1000,
+})
+
+/** The browser fades no window, but its page. */
+const fading = (window: AppWindow) => ({
+  isOpen: () => window.isOpen(),
+  setOpacity: (opacity: number) => void window.run(`document.documentElement.style.opacity = ${opacity}; 0`).catch(() => {}),
+})

@@ -1,0 +1,131 @@
+import { createHash, type Hash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { open, rename, rm, stat, statfs } from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** A download that breaks off goes on from where it was. */
+const TRIES = 3
+const TRY_AGAIN_MS = 1000
+/** A server that sends nothing for so long has gone. */
+const SILENT_MS = 60_000
+/** No release is larger, whatever its feed says. */
+const MAX_BYTES = 4 * 1024 ** 3
+
+export type Download = {
+  address: URL
+  /** The file appears under this name only once it is whole and checked. */
+  to: string
+  /** In base64. */
+  sha512: string
+  size?: number
+  signal: AbortSignal
+  onProgress: (percent: number) => void
+  fetch?: typeof fetch
+  freeBytes?: (folder: string) => Promise<number>
+  tryAgainMs?: number
+}
+
+/** Each fails with a sentence for the person. */
+class DownloadError extends Error {
+  readonly canGoOn: boolean
+  constructor(message: string, { canGoOn = false, cause }: { canGoOn?: boolean; cause?: unknown } = {}) {
+    super(message, { cause })
+    this.canGoOn = canGoOn
+  }
+}
+
+export async function downloadFile(download: Download): Promise<void> {
+  const { to, signal, tryAgainMs = TRY_AGAIN_MS } = download
+  const part = `${to}.part`
+  for (let tries = 1; ; tries++) {
+    try {
+      await fetchInto(part, download)
+      await rename(part, to)
+      return
+    } catch (error) {
+      signal.throwIfAborted()
+      const told = inWords(error)
+      // What fills the disk, or is not what was published, is of no use to the next try.
+      if (!told.canGoOn) await rm(part, { force: true })
+      if (!told.canGoOn || tries >= TRIES) throw told
+      await wait(tryAgainMs * tries, undefined, { signal })
+    }
+  }
+}
+
+async function fetchInto(part: string, download: Download): Promise<void> {
+  const { address, sha512, size, onProgress, fetch: ask = fetch, freeBytes = freeBytesIn } = download
+  let done = (await stat(part).catch(() => undefined))?.size ?? 0
+  if (done > (size ?? MAX_BYTES)) done = 0
+  if (size !== undefined && (await freeBytes(path.dirname(part))) < size - done) throw noSpace()
+  let hash = done ? await hashOf(part) : createHash('sha512')
+  const file = await open(part, done ? 'r+' : 'w', 0o600)
+  const silence = new AbortController()
+  const timer = setTimeout(() => silence.abort(new Error('The server sends nothing more')), SILENT_MS)
+  try {
+    if (done !== size) {
+      const response = await ask(address, {
+        cache: 'no-store',
+        headers: done ? { range: `bytes=${done}-` } : {},
+        signal: AbortSignal.any([download.signal, silence.signal]),
+      })
+      const goesOn = response.status === 206 && response.headers.get('content-range')?.startsWith(`bytes ${done}-`)
+      if (done && !goesOn) {
+        await file.truncate(0)
+        done = 0
+        hash = createHash('sha512')
+      }
+      // What was there already may be all that there is.
+      if (response.status === 416) throw new DownloadError('The server has a shorter file than before.', { canGoOn: true })
+      if (!response.ok || (response.status === 206 && !goesOn))
+        throw new DownloadError(`The update could not be downloaded: the server answered ${response.status}.`, {
+          canGoOn: response.status >= 500,
+        })
+      let position = done
+      for await (const chunk of response.body ?? []) {
+        timer.refresh()
+        done += chunk.byteLength
+        if (done > (size ?? MAX_BYTES)) throw notAsPublished()
+        hash.update(chunk)
+        while (position < done) {
+          const left = done - position
+          position += (await file.write(chunk, chunk.byteLength - left, left, position)).bytesWritten
+        }
+        if (size !== undefined) onProgress((done / size) * 100)
+      }
+      if (size !== undefined && done < size) throw new Error('The connection ended early')
+    }
+    if (hash.digest('base64') !== sha512) throw notAsPublished()
+    await file.sync()
+  } finally {
+    clearTimeout(timer)
+    // An answer that was not read to its end holds its connection.
+    silence.abort()
+    await file.close()
+  }
+}
+
+async function hashOf(file: string): Promise<Hash> {
+  const hash = createHash('sha512')
+  for await (const chunk of createReadStream(file, { highWaterMark: 1024 * 1024 })) hash.update(chunk as Buffer)
+  return hash
+}
+
+async function freeBytesIn(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder)
+  return bavail * bsize
+}
+
+const noSpace = (cause?: unknown) => new DownloadError('There isn’t enough free space on the disk to download the update.', { cause })
+const notAsPublished = () => new DownloadError('What was downloaded isn’t the update that was published. Check for updates to try again.')
+
+function inWords(error: unknown): DownloadError {
+  if (error instanceof DownloadError) return error
+  const { code, syscall } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC' || code === 'EDQUOT') return noSpace(error)
+  // The disk's own errors have a system call; a connection's are wrapped by whoever asked.
+  if (syscall === 'open' || syscall === 'write' || syscall === 'ftruncate' || syscall === 'rename' || syscall === 'fsync')
+    return new DownloadError(`The update could not be kept on the disk (${code}).`, { cause: error })
+  return new DownloadError('The update’s download broke off. Check for updates to go on with it.', { canGoOn: true, cause: error })
+}

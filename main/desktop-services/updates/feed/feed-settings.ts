@@ -1,0 +1,46 @@
+import { readFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { parse } from 'yaml'
+import { z } from 'zod'
+
+/** Where releases are published, as a packaged build says in `app-update.yml` among its resources. */
+export type FeedSettings = { url: string; channel: string; cacheDirName: string }
+
+const PlainNameSchema = z.string().regex(/^[\w][\w .-]*$/)
+const FeedFileSchema = z.object({
+  provider: z.literal('generic'),
+  url: z.string(),
+  channel: PlainNameSchema.default('latest'),
+  updaterCacheDirName: PlainNameSchema.default('tesselwick-updater'),
+})
+
+/** None in a build that somebody made for themselves. Throws where the file is damaged. */
+export function readFeedSettings(resources: string): FeedSettings | undefined {
+  let text: string
+  try {
+    text = readFileSync(path.join(resources, 'app-update.yml'), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+  const { url, channel, updaterCacheDirName: cacheDirName } = FeedFileSchema.parse(parse(text))
+  return { url: trustedAddress(url).href, channel, cacheDirName }
+}
+
+/** What a release is checked by comes from its feed, so nobody on the way may change that. This computer's own servers are for trials. */
+export function trustedAddress(address: string | URL, base?: string): URL {
+  const url = new URL(address, base)
+  const isOwn = url.protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(url.hostname)
+  if (url.protocol !== 'https:' && !isOwn) throw new Error(`Updates come over https only, not from ${url.origin}`)
+  return url
+}
+
+/** Where the updater keeps what it downloads, in a folder for each app. */
+export function updaterCacheRoot({ platform, home, environment }: Place = here()): string {
+  if (platform === 'darwin') return path.posix.join(home, 'Library/Caches')
+  if (platform === 'win32') return environment.LOCALAPPDATA || path.win32.join(home, 'AppData\\Local')
+  return environment.XDG_CACHE_HOME || path.posix.join(home, '.cache')
+}
+type Place = { platform: NodeJS.Platform; home: string; environment: Record<string, string | undefined> }
+const here = (): Place => ({ platform: process.platform, home: os.homedir(), environment: process.env })

@@ -1,0 +1,92 @@
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import type { UpdatesServices } from './from-above.ts'
+import { stepIdleRestart, type IdleRestartState, type IdleRestartTimings } from './idle-restart.ts'
+import type { AppUpdater } from './updater.ts'
+
+type Driver = {
+  updater: Pick<AppUpdater, 'facts' | 'quitAndInstall' | 'installAsksForPassword'>
+  services: Pick<UpdatesServices, 'automaticRestarts' | 'awayMs' | 'windowStates' | 'work'>
+  isScreenLocked: () => Promise<boolean>
+  timings: IdleRestartTimings
+  now?: () => number
+}
+
+/** Restarts the app for a staged update while nobody uses it. Answers what ends that. */
+export function startIdleRestart({ updater, services, isScreenLocked, timings, now = Date.now }: Driver): () => void {
+  const { automaticRestarts: remembered, awayMs, windowStates, work } = services
+  let state: IdleRestartState = {}
+  let lockedSince: number | undefined
+  let timer: NodeJS.Timeout | undefined
+  let isEnded = false
+
+  async function read() {
+    const update = updater.facts()
+    // Whoever is away types no password: the app would be gone until they are back.
+    if (update.type !== 'ready' || (await updater.installAsksForPassword())) {
+      state = {}
+      return undefined
+    }
+    const [isLocked, away, windows, working] = await Promise.all([isScreenLocked(), awayMs(), windowStates(), work()])
+    const at = now()
+    lockedSince = isLocked ? Math.min(lockedSince ?? at, at) : undefined
+    const step = stepIdleRestart({
+      facts: {
+        now: at,
+        update,
+        attempts: remembered.attempts(update.version),
+        lastAutomaticRestartAt: remembered.lastAt(),
+        work: working,
+        windows,
+        person: { lockedSince, awayMs: away },
+      },
+      state,
+      timings,
+    })
+    state = step.state
+    return { isTime: step.verdict.type === 'restart', isLocked, windows }
+  }
+
+  async function look() {
+    if (!(await read())?.isTime) return
+    let isRecorded = false
+    const outcome = await updater.quitAndInstall({
+      type: 'automatic',
+      async confirm(to) {
+        const last = await read()
+        if (!last?.isTime || isEnded) return false
+        const { open, shown } = last.windows
+        remembered.record({ inView: shown && !last.isLocked, now: now(), to, view: !open ? 'hidden' : shown ? 'front' : 'minimized' })
+        isRecorded = true
+        return true
+      },
+    })
+    if (isRecorded && outcome.type !== 'installing') remembered.forget()
+  }
+
+  function next() {
+    timer = setTimeout(() => {
+      void look()
+        .catch(captureFor('updates'))
+        .finally(() => !isEnded && next())
+    }, timings.recheckMs).unref()
+  }
+  next()
+  return () => {
+    isEnded = true
+    clearTimeout(timer)
+  }
+}
+
+const ASK: Partial<Record<NodeJS.Platform, { program: string; args: string[]; locked: RegExp }>> = {
+  linux: { program: 'loginctl', args: ['show-session', 'auto', '-p', 'LockedHint', '--value'], locked: /^yes$/m },
+  darwin: { program: '/usr/sbin/ioreg', args: ['-n', 'Root', '-d1'], locked: /"CGSSessionScreenIsLocked"\s*=\s*Yes/ },
+  // The program that draws the lock screen runs only while it is up.
+  win32: { program: 'tasklist', args: ['/fi', 'imagename eq LogonUI.exe', '/nh'], locked: /^LogonUI\.exe/im },
+}
+
+/** Where the system doesn't tell, the screen counts as open. */
+export async function isScreenLockedOn(platform: NodeJS.Platform, run: RunProgram): Promise<boolean> {
+  const ask = ASK[platform]
+  return ask !== undefined && ask.locked.test((await run(ask.program, ask.args, { timeoutMs: 5000 })).stdout)
+}

@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { artifactName, type FeedRelease } from '../feed/release-file.ts'
+import type { StagedUpdate } from '../installer.ts'
+
+const READ_BYTES = 1024 * 1024
+
+/** The artifact's SHA-512 as it was published, in base64. Nothing where the feed does not say which one it is. */
+export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact: string): string | undefined {
+  const name = path.basename(artifact)
+  const named = files.find(({ url }) => artifactName(url) === name)
+  if (named) return named.sha512
+  const extension = path.extname(name).toLowerCase()
+  const alike = files.filter(({ url }) => extension && artifactName(url).toLowerCase().endsWith(extension))
+  return alike.length === 1 ? alike[0].sha512 : undefined
+}
+
+/** Read whole every time: what lies in a cache folder may have been changed since it was last looked at. */
+export async function sha512Of(file: string): Promise<string> {
+  const hash = createHash('sha512')
+  for await (const piece of createReadStream(file, { highWaterMark: READ_BYTES })) hash.update(piece as Buffer)
+  return hash.digest('base64')
+}
+
+/** Why the artifact is not the one that the feed published. */
+export async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<string | undefined> {
+  const expected = publishedSha512(info, file)
+  if (expected === undefined) return `the feed lists no checksum for ${path.basename(file)}`
+  try {
+    const actual = await sha512Of(file)
+    return actual === expected ? undefined : `its sha512 is ${actual}, and the feed published ${expected}`
+  } catch (error) {
+    return `it could not be read: ${error instanceof Error ? error.message : String(error)}`
+  }
+}
+
+type Check = { platform: NodeJS.Platform; logger: Pick<Logger, 'error' | 'warn'> }
+
+/**
+ * What stops the install, where no signature guards it. A rejected artifact is removed, so that the next check fetches it anew
+ * instead of taking the copy on disk again.
+ */
+export async function rejectedStagedArtifact(staged: StagedUpdate | undefined, { platform, logger }: Check): Promise<string | undefined> {
+  if (platform !== 'linux') return undefined
+  if (!staged) return 'no staged update was recorded'
+  const problem = await stagedArtifactProblem(staged)
+  if (problem === undefined) return undefined
+  logger.error(`Refusing to install ${staged.file}: ${problem}`)
+  await rm(staged.file, { force: true }).catch((error: unknown) => logger.warn('Could not remove the rejected update', error))
+  return problem
+}

@@ -1,0 +1,120 @@
+import { spawn } from 'node:child_process'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { shellQuoted } from '../../../agent-tools/model-tools/edit-file/shell-quoted.ts'
+
+const LOG_NAME = 'update-install.log'
+/** How much of an install's log the next launch tells. */
+export const LOG_TAIL_LENGTH = 8000
+
+type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
+
+export type DetachedInstall = Places & {
+  /** The Debian package with the digest that its feed published, in base64. */
+  installer: string
+  sha512: string
+  /** How this app was started, program first. */
+  command: readonly string[]
+  pid?: number
+  environment?: NodeJS.ProcessEnv
+  /** A folder in which only root may write. */
+  guardedFolder?: string
+}
+
+/**
+ * Installs a Debian package once the app has ended, by a script that outlives it, and starts the app again. Throws when the script
+ * can't be written or started.
+ */
+export async function startDetachedInstall(install: DetachedInstall): Promise<void> {
+  const { userDataDir, logger, pid = process.pid, environment } = install
+  const [script, log] = [path.join(userDataDir, `tesselwick-install-${pid}.sh`), path.join(userDataDir, LOG_NAME)]
+  rmSync(script, { force: true })
+  rmSync(log, { force: true })
+  writeFileSync(script, installScript({ ...install, pid, log, script }), { flag: 'wx', mode: 0o700 })
+  const child = spawn('sh', [script], { cwd: '/', detached: true, stdio: 'ignore', env: environment })
+  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+  child.unref()
+  logger.info(`Handed the staged install to ${script}, logging to ${log}`)
+}
+
+/** Tells once how the install went that the last run left behind: it ended when nobody was there to hear of it. */
+export function reportPreviousInstall({ userDataDir, logger }: Places): void {
+  const log = path.join(userDataDir, LOG_NAME)
+  try {
+    const text = readFileSync(log, 'utf8').trim().slice(-LOG_TAIL_LENGTH)
+    rmSync(log)
+    if (text) logger.info(`Previous update install:\n${text}`)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logger.warn('Could not read the previous install log', error)
+  }
+}
+
+/**
+ * What root runs. The package lies where any program of the person's could change it, also while they type their password: root
+ * takes a copy of its own first, and judges and installs that one. Installing may take no other package away, and counts as done
+ * only if the system then has this version.
+ */
+function rootCommand({ installer, sha512, guardedFolder = '/var/cache' }: DetachedInstall): string {
+  const digest = Buffer.from(sha512, 'base64').toString('hex')
+  return `umask 077
+export DEBIAN_FRONTEND=noninteractive
+own=$(mktemp -d ${shellQuoted(`${guardedFolder}/tesselwick-update.XXXXXXXX`)}) || exit 73
+trap 'rm -rf "$own"' EXIT
+package="$own/update.deb"
+cp -- ${shellQuoted(installer)} "$package" || exit 66
+found=$(sha512sum < "$package")
+if [ "\${found%% *}" != ${digest} ]; then
+  echo "the package is not the one that was published"
+  exit 65
+fi
+name=$(dpkg-deb -f "$package" Package) && version=$(dpkg-deb -f "$package" Version) || exit 65
+dpkg -i "$package" || apt-get install -f -y --no-remove
+state=$(dpkg-query -W -f '\${db:Status-Status} \${Version}' "$name")
+[ "$state" = "installed $version" ] || { echo "wanted $name $version, the system has: $state"; exit 70; }`
+}
+
+/** The shell reads the last line before it runs the first: nobody can change the script under it while it waits. */
+function installScript({ command, pid, log, script, ...install }: DetachedInstall & { pid: number; log: string; script: string }): string {
+  const [own, root] = [shellQuoted(script), shellQuoted(rootCommand(install as DetachedInstall))]
+  const relaunch = command.map(shellQuoted).join(' ')
+  return `#!/bin/sh
+install_update() {
+  exec >> ${shellQuoted(log)} 2>&1
+  echo "=== $(date -Is) install starting, args: $*"
+  # The system ends what is left in the app's control group with it: a scope of its own goes on.
+  if [ "$1" != --scoped ] && command -v systemd-run > /dev/null; then
+    systemd-run --user --scope --collect --quiet -- ${own} --scoped && exit 0
+    echo "systemd-run did not take, continuing in this process"
+  fi
+  echo "waiting for pid ${pid} to exit"
+  while kill -0 ${pid} 2> /dev/null; do sleep 0.1; done
+  root=${root}
+  if command -v pkexec > /dev/null; then
+    pkexec --disable-internal-agent sh -c "$root"
+  else
+    sudo -n sh -c "$root"
+  fi
+  echo "install exited $?"
+  if ${isRunning(command)}; then
+    echo "an instance is already running, not relaunching"
+  else
+    echo "relaunching"
+    setsid ${relaunch} > /dev/null 2>&1 < /dev/null &
+  fi
+  echo "=== $(date -Is) finished"
+  rm -f ${own}
+}
+install_update "$@"
+exit
+`
+}
+
+/** Started as any program of the system's is, the app goes by the name of Node.js: then its own main file tells it from others. */
+function isRunning(command: readonly string[]): string {
+  const main = command.slice(1).find((part) => path.isAbsolute(part) && /\.[cm]?[jt]s$/.test(part))
+  // The system keeps 15 letters of a program's name.
+  if (main === undefined) return `pgrep -x -- ${shellQuoted(path.basename(command[0]).slice(0, 15))} > /dev/null`
+  const pattern = main.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
+  return `pgrep -u "$(id -u)" -f -- ${shellQuoted(pattern)} > /dev/null`
+}

@@ -1,0 +1,86 @@
+import { createHash } from 'node:crypto'
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { open, rename, rm, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import type { Installer, InstallerServices } from '../installer.ts'
+import { StagedUpdateRejectedError } from '../port.ts'
+import { startDetachedInstall } from './install-script.ts'
+import { restartCommand } from './restart-command.ts'
+
+export type LinuxServices = InstallerServices & {
+  environment: NodeJS.ProcessEnv
+  /** How this app was started, program first. */
+  command: readonly string[]
+  /** A file of the app's own. */
+  ownFile: string
+  run: RunProgram
+  logger: Pick<Logger, 'info' | 'warn' | 'error'>
+  guardedFolder?: string
+}
+
+/** By how the app came here: as an AppImage, or from a Debian package. Any other copy is its owner's to update. */
+export async function linuxInstaller(services: LinuxServices): Promise<Installer | undefined> {
+  const { environment, ownFile, run, logger, leave, command } = services
+  const appImage = environment.APPIMAGE
+  if (appImage) {
+    return {
+      extension: '.AppImage',
+      async install(file, sha512) {
+        await replaceAppImage(appImage, file, sha512)
+        const { program, args } = restartCommand({
+          argv: command.slice(2),
+          bash: existsSync('/bin/bash'),
+          executable: appImage,
+          pid: process.pid,
+        })
+        const restart = spawn(program, args, { cwd: '/', detached: true, stdio: 'ignore' })
+        await new Promise((resolve, reject) => restart.once('spawn', resolve).once('error', reject))
+        restart.unref()
+        leave()
+      },
+    }
+  }
+  const { code } = await run('dpkg-query', ['-S', ownFile], { timeoutMs: 10_000 })
+  if (code !== 0) return undefined
+  return {
+    extension: '.deb',
+    asksForPassword: true,
+    async install(installer, sha512) {
+      try {
+        await startDetachedInstall({ ...services, installer, sha512 })
+      } catch (error) {
+        logger.error('Could not hand off the Linux install', error)
+        throw new Error('Tesselwick could not start the installation of its update.', { cause: error })
+      }
+      leave()
+    },
+  }
+}
+
+/** The copy is judged as it is written, beside the old file, and then takes its name: there is no moment without a whole app. */
+export async function replaceAppImage(appImage: string, file: string, sha512: string): Promise<void> {
+  const copy = path.join(path.dirname(appImage), `.${path.basename(appImage)}.${process.pid}`)
+  const { mode } = await stat(appImage)
+  await rm(copy, { force: true })
+  try {
+    const [from, to] = [await open(file, 'r'), await open(copy, 'wx', mode | 0o100)]
+    try {
+      const hash = createHash('sha512')
+      for await (const piece of from.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
+        hash.update(piece as Buffer)
+        await to.appendFile(piece as Buffer)
+      }
+      if (hash.digest('base64') !== sha512) throw new StagedUpdateRejectedError()
+      await to.sync()
+    } finally {
+      await Promise.all([from.close(), to.close()])
+    }
+    await rename(copy, appImage)
+  } catch (error) {
+    await rm(copy, { force: true })
+    throw error
+  }
+}

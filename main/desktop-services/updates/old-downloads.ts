@@ -1,0 +1,42 @@
+import { readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { isNewer, isVersion } from '@tesselwick/shared/version-order.ts'
+import { z } from 'zod'
+
+const RecordSchema = z.object({ fileName: z.string() })
+
+type Downloads = { cacheRoot: string; cacheDirNames: readonly string[]; runningVersion: string; logger: Pick<Logger, 'info' | 'warn'> }
+
+/** Takes away downloads that are installed by now. What lies beside `pending` serves the next update. */
+export async function removeInstalledDownloads({ cacheRoot, cacheDirNames, runningVersion, logger }: Downloads): Promise<void> {
+  for (const name of cacheDirNames) {
+    const folder = path.join(cacheRoot, name)
+    const pending = path.join(folder, 'pending')
+    try {
+      const version = await downloadedVersion(path.join(pending, 'update-info.json'))
+      if (version === undefined || isNewer(version, runningVersion)) continue
+      await rm(pending, { recursive: true, force: true })
+      logger.info(`Removed the installed download from ${folder}`)
+    } catch (error) {
+      logger.warn(`Could not remove the installed download from ${folder}`, error)
+    }
+  }
+}
+
+async function downloadedVersion(record: string): Promise<string | undefined> {
+  const text = await readFile(record, 'utf8').catch(() => undefined)
+  if (text === undefined) return undefined
+  try {
+    return versionInName(RecordSchema.parse(JSON.parse(text)).fileName)
+  } catch {
+    return undefined // A record that cannot be read says nothing: the download stays.
+  }
+}
+
+/** Names are `<app>-<version>-<processor>.<ending>`; a preview's version has hyphens of its own. */
+export function versionInName(fileName: string): string | undefined {
+  const found = /-(\d+\.\d+\.\d+(?:-[\dA-Za-z.]+)?)-/.exec(fileName)?.[1]
+  const version = found?.replace(/-(?:arm64|x64|universal)$/, '')
+  return version !== undefined && isVersion(version) ? version : undefined
+}

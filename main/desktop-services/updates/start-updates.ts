@@ -1,0 +1,86 @@
+import { captureFor } from '../../base/capture-exception.ts'
+import { logger as appLogger } from '../../base/logger.ts'
+import { publisher } from '../../base/publisher.ts'
+import { runProgram } from '../../base/run-program.ts'
+import { fadeOutBeforeInstall } from './farewell.ts'
+import { createFeedPort } from './feed-port.ts'
+import { readFeedSettings, trustedAddress, updaterCacheRoot, type FeedSettings } from './feed/feed-settings.ts'
+import type { UpdatesServices } from './from-above.ts'
+import { isScreenLockedOn, startIdleRestart } from './idle-driver.ts'
+import { idleRestartTimings } from './idle-restart.ts'
+import { linuxInstaller } from './linux/linux-installer.ts'
+import { reportPreviousInstall } from './linux/install-script.ts'
+import { macInstaller } from './mac/mac-installer.ts'
+import { removeInstalledDownloads } from './old-downloads.ts'
+import type { UpdaterPort } from './port.ts'
+import { createAppUpdater, type AppUpdater } from './updater.ts'
+
+const FIRST_CHECK_AFTER_MS = 30_000
+const CHECK_EVERY_MS = 4 * 3600_000
+const TRY_AGAIN_AFTER_MS = 15 * 60_000
+
+/** Until the app has begun, and in runs without one, nothing updates. */
+const NO_PORT: UpdaterPort = {
+  configureFeed() {},
+  isActive: () => false,
+  checkForUpdates: async () => undefined,
+  downloadUpdate: () => Promise.reject(new Error('Nothing updates here')),
+  install() {},
+  listen() {},
+}
+let current: AppUpdater | undefined
+/** The one updater of this process. */
+export const appUpdater = (): AppUpdater => (current ??= createAppUpdater(NO_PORT, { runningVersion: '0.0.0' }))
+
+/** Once for the process, as its first windows open. */
+export function startUpdates(services: UpdatesServices): void {
+  const { flavor, runningVersion, resourcesDir, userDataDir, channel, noteChecked, noteRequest } = services
+  const logger = appLogger.scope('appUpdater')
+  const cacheRoot = updaterCacheRoot()
+  /** For trying out updates. A release takes none but its own. */
+  const trialFeed = flavor === 'release' ? undefined : process.env.TEST_UPDATE_FEED || undefined
+  const isTrial = flavor !== 'release' && process.env.IDLE_RESTART_FAST === '1'
+
+  function feed(): FeedSettings | undefined {
+    if (trialFeed !== undefined) return { url: trustedAddress(trialFeed).href, channel: 'latest', cacheDirName: 'tesselwick-updater-trial' }
+    return flavor === 'preview' ? undefined : readFeedSettings(resourcesDir)
+  }
+  async function installer() {
+    const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+    if (process.platform === 'darwin') return macInstaller({ ...services, run: runProgram })
+    if (process.platform !== 'linux') return undefined
+    return linuxInstaller({ ...services, command, environment: process.env, logger, run: runProgram })
+  }
+
+  const port = createFeedPort({ feed, channel, installer, cacheRoot, runningVersion, noteRequest })
+  const updater = createAppUpdater(port, {
+    runningVersion,
+    confirmQuit: services.mayQuit,
+    withdrawQuit: services.withdrawQuit,
+    farewell: () => fadeOutBeforeInstall(services.windows()),
+    noteChecked,
+  })
+  current = updater
+  publisher.subscribe('updates.trigger-check', () => void updater.checkForUpdates({ notify: true }))
+  publisher.subscribe('updates.trigger-install', () => void updater.quitAndInstall().catch(captureFor('updates')))
+
+  if (process.platform === 'linux') reportPreviousInstall({ userDataDir, logger })
+  async function begin() {
+    const settings = feed()
+    await port.configureFeed()
+    if (!settings || !(await port.isActive())) return
+    await removeInstalledDownloads({ cacheRoot, cacheDirNames: [settings.cacheDirName], runningVersion, logger })
+    checkAfter(FIRST_CHECK_AFTER_MS)
+    startIdleRestart({
+      updater,
+      services,
+      isScreenLocked: () => isScreenLockedOn(process.platform, runProgram),
+      timings: idleRestartTimings({ fast: isTrial }),
+    })
+  }
+  function checkAfter(milliseconds: number) {
+    const check = () => updater.checkForUpdates().then((went) => checkAfter(went ? CHECK_EVERY_MS : TRY_AGAIN_AFTER_MS))
+    setTimeout(() => void check(), milliseconds).unref()
+  }
+  begin().catch((error: unknown) => logger.error('Updates could not begin', error))
+}

@@ -16,6 +16,7 @@ import { runningAskDriver } from './asks/ask-driver.ts'
 import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
 import { openAsksUntil, until } from './asks/open-asks.ts'
+import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
@@ -69,11 +70,18 @@ export const asks = {
     .handler(async ({ input: { answer, askId, id } }) => answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
   /** Not now on a sign-in card. */
   declineSignIn: answering.input(ofAsk).handler(async ({ input: { askId, id } }) => declineSignInAsk(await runningAskDriver(), id, askId)),
-  /** The person has done their part in the system's settings: looks whether it lets the app in now. */
+  /**
+   * The person has done their part in the system's settings: looks whether it lets the app in now. What Windows blocked is let through here,
+   * with the administrator's yes that Windows asks for.
+   */
   lookAgain: answering.input(ofAsk).handler(async ({ errors, input: { askId, id } }) => {
     const driver = await runningAskDriver()
     const ask = await ownWaitingAsk(driver.asks, id, askId)
-    await told(errors.UNKNOWN, driver.startLook(id, ask, ask.stage.allowed))
+    const look = async () => {
+      if (ask.stage.on === 'windows-blocked' && !(await letBlockedThrough(ask))) return
+      await driver.startLook(id, ask, ask.stage.allowed)
+    }
+    await told(errors.UNKNOWN, look())
   }),
 }
 

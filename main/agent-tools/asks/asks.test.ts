@@ -13,6 +13,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import type { ControlledFolderAccess, WantedBlocks } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import { AskPermission } from '../model-tools/ask-permission.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { Choose } from '../model-tools/choose.ts'
@@ -25,6 +26,7 @@ import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
 import { macosAppCard } from './macos-cards.ts'
+import { letBlockedThrough, protectionNote } from './protection-note.ts'
 import { installAskedApps, installMacAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))
@@ -198,6 +200,37 @@ test('a card about macOS itself is settled by what the person answers there, and
   macAppStatus.mockClear()
   expect((await macosAppCard(asker, mail, { known: 'denied' }))?.message).toMatch(/^macOS itself keeps Tesselwick out of Mail/)
   expect([await drawn(), macAppStatus.mock.calls]).toMatchObject([[{ status: 'macos-refused' }], []])
+})
+
+test('a write that Windows blocked raises a card, whose Allow lets the programs through', async () => {
+  const { disk, drawn, notes, sessionId, start, stage, turns } = await createWorkspace()
+  const driver = start()
+  const [folder, program] = [disk.at('Documents'), 'C:\\Tesselwick.exe']
+  const allowThroughProtection = vi.fn<ControlledFolderAccess['allowThroughProtection']>()
+  const windows: Partial<ControlledFolderAccess> = {
+    readMode: async () => true,
+    awaitOurBlocks: async ({ programs }) => (programs ? [] : [{ path: folder, program }]),
+    reportBlocks: async (_, { ask }) => `blocked ${String(await ask?.(folder, [program]))}`,
+    allowThroughProtection,
+  }
+  const asker = { chatId: CHAT, sessionId }
+  const note = (wanted: WantedBlocks) => protectionNote(asker, wanted, windows as ControlledFolderAccess)
+  expect(await note({ since: 0, programs: [] })).toBeUndefined()
+  expect(await note({ since: 0 })).toMatch(/^blocked /)
+  const [card] = await drawn()
+  expect(card).toMatchObject({ kind: 'folder', programs: [program], status: 'windows-blocked', target: folder })
+
+  const ask = await ownWaitingAsk(driver.asks, CHAT, card?.id ?? '')
+  const allow = () => letBlockedThrough(ask, { allowThroughProtection })
+  allowThroughProtection.mockResolvedValueOnce('canceled').mockResolvedValueOnce('failed')
+  expect(await allow()).toBe(false)
+  await expect(allow()).rejects.toThrow('Allow it in Windows Security')
+  // By now the person has.
+  expect([await allow(), allowThroughProtection.mock.calls.length]).toEqual([true, 2])
+  await driver.startLook(CHAT, ask, ask.stage.allowed)
+  await settle(driver, () => turns.length === 1)
+  expect((await stage(ask.id))?.is).toBe('closed')
+  expect(await notes()).toMatchObject([{ data: { answer: 'allowed', through: 'windows-protection' } }])
 })
 
 test('an answer that cannot be carried out opens the card again, and the next one counts', async () => {

@@ -20,6 +20,7 @@ import { rememberForegroundPrograms } from '../../shell/processes/background/reg
 import { firstOnes, leftOfSession } from '../../shell/processes/left/left-of-session.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
@@ -87,6 +88,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   if (use === 'refused') return fail(new Error(AMPERSAND_REFUSAL))
 
   const began = performance.now()
+  const since = Date.now()
   const remainingYieldMs = () => Math.max(0, began + yieldOf(input) - performance.now())
   const [layout, projectDir, skillDir] = await Promise.all([
     sessionLayout({ chatId, partId, sessionId }),
@@ -129,13 +131,17 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     const { commands, exitCode, output, stderr } = outcome.result
     const { omittedBytes, text } = boundedOutput(withBrowserNotes(output, left))
     const followed = await followBrowser({ ...call, isRunning: false }, layout, left)
+    const protection = await commandProtectionNote(
+      { chatId, partId, sessionId },
+      { programs: left.commandRuns.rows().flatMap(({ program }) => program ?? []), since, written: output },
+    )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
     await settleFacts(text)
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: text,
+      output: protection === undefined ? text : `${text}\n${protection}`,
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),

@@ -26,15 +26,18 @@ export const WriteFile = modelTool(
         output: WriteFileOutputSchema,
         timeoutMs: () => 30_000,
         execute: (call) =>
-          onFile(call, (disk, resolved) =>
-            inFileTurn(disk, resolved, async () => {
-              const { content } = call.input
-              const isNewFile = !(await disk.fs.exists(resolved))
-              const folder = path.posix.dirname(resolved)
-              if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
-              await disk.fs.writeFile(resolved, content)
-              return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
-            }),
+          onFile(
+            call,
+            (disk, resolved) =>
+              inFileTurn(disk, resolved, async () => {
+                const { content } = call.input
+                const isNewFile = !(await disk.fs.exists(resolved))
+                const folder = path.posix.dirname(resolved)
+                if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
+                await disk.fs.writeFile(resolved, content)
+                return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
+              }),
+            { writes: true },
           ),
         toModelOutput: ({ output: { filePath, isNewFile } }) => ({
           type: 'text',

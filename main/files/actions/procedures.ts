@@ -3,8 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
+import { controlledFolderAccess } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import type { PlaceOp } from '../finder-placing/place-request.ts'
-import { allowThroughProtection } from '../allow-through-protection.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { createFileActions, sentence } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -91,7 +91,7 @@ export function createFileActionProcedures(services: FileActionServices) {
     moveInto: placeRoute('move'),
     allowThroughProtection: procedure
       .input(z.object({ programs: z.array(z.string()).min(1) }))
-      .handler(async ({ input }) => ({ outcome: await allowThroughProtection(input.programs) })),
+      .handler(async ({ input }) => ({ outcome: await controlledFolderAccess.allowThroughProtection(input.programs) })),
     undo: undoing.input(z.object({ journalId: z.string().optional() }).optional()).handler(async ({ errors, input }) => {
       // The keys mean the last thing that was done, never the one before a copy that still runs.
       if (input?.journalId === undefined && !(await isAllDone()))

@@ -1,6 +1,7 @@
 import os from 'node:os'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
+import { controlledFolderAccess } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import { createLeftovers, type Leftovers, type LeftoversStore } from '../finder-placing/leftovers.ts'
 import type { ViewRule } from '../view-rule.ts'
 import type { ConfirmedBlock } from '../write-or-block.ts'
@@ -41,6 +42,7 @@ export function fileActionServices(
       if (!trashItem) throw new Error('there is no trash yet')
       await trashItem(at)
     },
+    confirmedBlock: controlledFolderAccess.confirmedBlock,
     workspaceFolder: () => (hasWorkspaceConfig() ? getWorkspaceConfig().rootDir : undefined),
     platform: process.platform,
     environment: process.env,

@@ -38,10 +38,14 @@ export const EditFile = modelTool(
         output: EditFileOutputSchema,
         timeoutMs: () => 30_000,
         execute: (call) =>
-          onFile(call, async (disk, resolved) => {
-            const file = await disk.existing(resolved)
-            return inFileTurn(disk, file, () => edit(disk, file, call.input))
-          }),
+          onFile(
+            call,
+            async (disk, resolved) => {
+              const file = await disk.existing(resolved)
+              return inFileTurn(disk, file, () => edit(disk, file, call.input))
+            },
+            { writes: true },
+          ),
         toModelOutput: ({ output }) => ({ type: 'text', value: `Successfully edited ${output.filePath}` }),
       },
     },

@@ -87,7 +87,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       </div>
       {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
       {ask.programs?.length ? (
-        <p className="mt-1 text-sm text-soft-foreground">Your system blocked {ask.programs.join(', ')} there. Allowing lets it through.</p>
+        <p className="mt-1 text-sm text-soft-foreground">It blocked {ask.programs.join(', ')} there. Allowing lets it through.</p>
       ) : null}
       {away && (
         <p className="mt-2 text-xs text-muted-foreground">
@@ -103,7 +103,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
         <div className="mt-3.5 flex flex-wrap items-center gap-2">
           {status !== 'open' && status !== 'macos-asking' && (
             <AnswerButton held={!isSettled} onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
-              Check again
+              {status === 'windows-blocked' ? 'Allow' : 'Check again'}
             </AnswerButton>
           )}
           {answers.map(({ decision, label, variant }) => (

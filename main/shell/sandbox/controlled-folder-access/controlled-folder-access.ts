@@ -1,0 +1,159 @@
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { runProgram } from '../../../base/run-program.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
+import { registryNumber, windowsTool } from '../windows/system-tools.ts'
+import { addToAllowed, type AllowOutcome } from './allow-through-protection.ts'
+import { guardedFolder, parseBlockEvents, type Block } from './block-events.ts'
+
+// Windows' ransomware protection lets only programs that it trusts change the person's folders. A write that it refuses fails as if the
+// file were missing; only Defender's log tells what happened.
+
+/** The first one that says anything decides; an administrator's word comes before the person's. */
+const MODE_KEYS = ['SOFTWARE\\Policies\\Microsoft', 'SOFTWARE\\Microsoft'].map(
+  (vendor) => `HKLM\\${vendor}\\Windows Defender\\Windows Defender Exploit Guard\\Controlled Folder Access`,
+)
+const MODE_VALUE = 'EnableControlledFolderAccess'
+const BLOCKS = 1
+/** Every failed write asks for it, and the person seldom changes it. */
+const MODE_KEPT_MS = 30_000
+
+const LOG = 'Microsoft-Windows-Windows Defender/Operational'
+const BLOCK_EVENT = 1123
+const MAX_EVENTS = 50
+const QUERY = { timeoutMs: 5000, maxOutputBytes: 4 * 1024 * 1024 }
+/** The log may tell of a write some time after it failed. */
+export const BLOCK_EVENT_WAIT_MS = 2000
+
+export type WindowsHere = {
+  platform: NodeJS.Platform
+  run: RunProgram
+  environment: Record<string, string | undefined>
+  home: string
+  /** Folders and programs of the app itself. */
+  own: () => string[]
+}
+
+export type WantedBlocks = {
+  since: number
+  /** Only what touches this path counts. */
+  path?: string
+  /** Programs that a command ran, which count like the app's own. */
+  programs?: readonly string[]
+  waitMs?: number
+}
+
+export type ControlledFolderAccess = ReturnType<typeof createControlledFolderAccess>
+
+export function createControlledFolderAccess({ environment, home, own, platform, run }: WindowsHere) {
+  let mode: { at: number; blocks: Promise<boolean> } | undefined
+  /** Programs that the log named for a failed write of ours: nothing else is ever let through. */
+  const confirmed = new Set<string>()
+  const isOwn = (program: string) => own().some((place) => isAtOrIn(place, program, 'win32'))
+
+  /** Whether the protection is on and refuses, rather than only noting what it would refuse. */
+  async function readMode(): Promise<boolean> {
+    if (platform !== 'win32') return false
+    if (!mode || Date.now() - mode.at > MODE_KEPT_MS) mode = { at: Date.now(), blocks: askMode() }
+    return mode.blocks
+  }
+
+  async function askMode() {
+    for (const key of MODE_KEYS) {
+      const { code, stdout } = await run(windowsTool('reg.exe', environment), ['query', key, '/v', MODE_VALUE], QUERY)
+      const value = code === 0 ? registryNumber(stdout, MODE_VALUE) : undefined
+      if (value !== undefined) return value === BLOCKS
+    }
+    return false
+  }
+
+  /** What the log tells of since a moment, oldest first. */
+  async function blocksSince(since: number): Promise<Block[]> {
+    if (platform !== 'win32') return []
+    const query = `*[System[(EventID=${BLOCK_EVENT}) and TimeCreated[@SystemTime>='${new Date(since).toISOString()}']]]`
+    const args = ['qe', LOG, `/q:${query}`, '/f:xml', '/rd:true', `/c:${MAX_EVENTS}`]
+    const { code, stdout } = await run(windowsTool('wevtutil.exe', environment), args, QUERY)
+    return code === 0 ? parseBlockEvents(stdout, { environment, home }) : []
+  }
+
+  /** The blocks of the app's programs, for which the log is waited for. To be asked only while the protection is known to refuse. */
+  async function awaitOurBlocks({ path: target, programs = [], since, waitMs = BLOCK_EVENT_WAIT_MS }: WantedBlocks): Promise<Block[]> {
+    const ran = new Set(programs.map(spelled))
+    const isOurs = ({ path: blocked, program }: Block) =>
+      (isOwn(program) || ran.has(spelled(program))) && (target === undefined || touch(blocked, target))
+    const began = Date.now()
+    for (;;) {
+      const blocks = (await blocksSince(since)).filter(isOurs)
+      for (const { program } of blocks) confirmed.add(spelled(program))
+      const waited = Date.now() - began
+      if (blocks.length > 0 || waited >= waitMs) return blocks
+      await pause(Math.min(100 + waited / 2, waitMs - waited))
+    }
+  }
+
+  /** What kept a write of the app itself from a folder or file, if it was the protection. */
+  async function confirmedBlock(target: string, since: number): Promise<{ folder: string; programs: string[] } | undefined> {
+    if (!(await readMode())) return undefined
+    const blocks = await awaitOurBlocks({ path: target, since })
+    const [first] = blocks
+    return first && { folder: guardedFolder(first.path, { home }), programs: programsOf(blocks) }
+  }
+
+  /**
+   * What the agent reads beside the error of its write. `ask` raises the person's card for a guarded folder, in a chat that can wait
+   * for one.
+   */
+  async function reportBlocks(
+    blocks: readonly Block[],
+    { ask, spell }: { ask?: (folder: string, programs: string[]) => Promise<unknown>; spell: (hostPath: string) => string },
+  ): Promise<string> {
+    const notes: string[] = []
+    for (const [folder, inside] of Map.groupBy(blocks, (block) => guardedFolder(block.path, { home }))) {
+      const programs = programsOf(inside)
+      await ask?.(folder, programs)
+      const names = programs.map((program) => path.win32.basename(program)).join(', ')
+      const next = ask
+        ? "The person now sees a card to let it through, and their answer wakes you; stop here and say what you're waiting for."
+        : 'Only the person can let Tesselwick through, under Windows Security › Ransomware protection › Allow an app through Controlled folder access.'
+      notes.push(
+        `Windows ransomware protection (Controlled folder access) kept ${names} from changing "${spell(folder)}": that is what the error above is, not a missing file. ${next}`,
+      )
+    }
+    return notes.join('\n')
+  }
+
+  /** Lets programs through that were blocked in a write of ours, once the person has said yes to Windows' own question. */
+  async function allowThroughProtection(programs: readonly string[]): Promise<AllowOutcome> {
+    // A window, or a card of a day before, may name anything.
+    const mayPass = programs.length > 0 && programs.every((program) => confirmed.has(spelled(program)) || isOwn(program))
+    return platform === 'win32' && mayPass ? addToAllowed(programs, { environment, run }) : 'failed'
+  }
+
+  return { readMode, blocksSince, awaitOurBlocks, confirmedBlock, reportBlocks, allowThroughProtection }
+}
+
+const spelled = (program: string) => path.win32.normalize(program).toLowerCase()
+const touch = (one: string, other: string) => isAtOrIn(one, other, 'win32') || isAtOrIn(other, one, 'win32')
+
+function programsOf(blocks: readonly Block[]): string[] {
+  const programs = blocks.map(({ program }) => program)
+  return programs.filter((program, index) => programs.findIndex((one) => spelled(one) === spelled(program)) === index)
+}
+
+/** That of this computer; off Windows it never blocks anything. */
+export const controlledFolderAccess: ControlledFolderAccess = createControlledFolderAccess({
+  platform: process.platform,
+  run: runProgram,
+  environment: process.env,
+  home: os.homedir(),
+  own() {
+    if (!hasWorkspaceConfig()) return [process.execPath]
+    // None of these holds what an agent has written.
+    const { bin, office, python, pythonBase } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+    return [process.execPath, bin, office, python, pythonBase]
+  },
+})

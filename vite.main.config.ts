@@ -24,6 +24,7 @@ export default defineConfig({
         'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
+        'mac-apps-server': 'main/apps/mac-apps/server/mac-apps-server.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {

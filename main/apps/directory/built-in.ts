@@ -599,6 +599,15 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
       category: 'mail',
       holds: 'the people that the user knows',
     },
+    {
+      word: 'messages',
+      name: 'Apple Messages',
+      bundleId: 'com.apple.MobileSMS',
+      category: 'messages',
+      holds: 'the user’s conversations; it sends iMessages and texts',
+      home: 'https://support.apple.com/messages',
+      onlyOnMac: true,
+    },
     { word: 'notes', name: 'Apple Notes', bundleId: 'com.apple.Notes', category: 'documents', holds: 'the user’s notes in their folders' },
     {
       word: 'reminders',
@@ -607,11 +616,12 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
       category: 'tasks',
       holds: 'the user’s lists of reminders',
     },
-  ].map(({ bundleId, category, holds, name, word }) => ({
+  ].map(({ bundleId, category, holds, name, onlyOnMac, word, home = `https://www.icloud.com/${word}` }) => ({
     slug: `apple-${word}`,
     name,
     domain: 'icloud.com',
-    home: `https://www.icloud.com/${word}`,
+    home,
+    onlyOnMac,
     family: 'apple',
     category,
     aliases: [name.replace('Apple ', '')],

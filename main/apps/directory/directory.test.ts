@@ -6,7 +6,6 @@ import { publisher } from '../../base/publisher.ts'
 import { installPlatformServices } from '../../platform/from-above.ts'
 import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
-import { installMacApps } from '../mac-apps/mac-apps.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { builtInCatalog } from './built-in.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog, getAppCatalog } from './directory.ts'
@@ -144,10 +143,9 @@ test.each([
     },
     { kind: 'web', url: 'https://a.test', signIn: 'https://a.test/in' },
   ],
-  ['a Mac app', { macApp: { bundleId: 'test.notes', name: 'Notes' } }, { kind: process.platform === 'darwin' ? 'mac-app' : 'web' }],
+  ['a Mac app', { macApp: { bundleId: 'com.apple.Notes', name: 'Notes' } }, { kind: process.platform === 'darwin' ? 'mac-app' : 'web' }],
 ])('the way in to a service with %s', (_, given, way) => {
   openAppsForTest({ macAppsServer: { command: 'server', args: [] } })
-  installMacApps([{ about: '', bundleId: 'test.notes', name: 'Notes', server: 'notes', through: 'script', tools: [] }])
   expect(catalogWayIn(entry('a', given))).toMatchObject(way)
 })
 

@@ -1,12 +1,19 @@
 import { isDeepStrictEqual } from 'node:util'
 import { publisher } from '../../base/publisher.ts'
+import { bundledMacAppHere } from '../mac-apps/mac-apps.ts'
 import { builtInCatalog } from './built-in.ts'
 import { AppCatalogDocumentSchema, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 
 let served: readonly AppCatalogEntry[] | undefined
 
-/** The services that this process knows: our platform's directory once one was taken in, until then the one that ships with the app. */
-export const getAppCatalog = (): readonly AppCatalogEntry[] => served ?? builtInCatalog.entries
+/**
+ * The services that this computer has a way in to: those of our platform's directory once one was taken in, until then of the one that
+ * ships with the app.
+ */
+export const getAppCatalog = (): readonly AppCatalogEntry[] =>
+  inForce().filter(({ macApp, onlyOnMac }) => !onlyOnMac || (macApp && bundledMacAppHere(macApp.bundleId)))
+
+const inForce = () => served ?? builtInCatalog.entries
 
 /** Puts a directory from our platform in the place of the one in force, unless the app ships a newer one. */
 export function applyServedAppCatalog(document: unknown): 'older' | 'unreadable' | 'used' {
@@ -15,7 +22,7 @@ export function applyServedAppCatalog(document: unknown): 'older' | 'unreadable'
   if (Date.parse(read.data.revision) < Date.parse(builtInCatalog.revision)) return 'older'
   const entries = read.data.entries.flatMap(readEntry)
   if (!entries.length) return 'unreadable'
-  const isNews = !isDeepStrictEqual(entries, getAppCatalog())
+  const isNews = !isDeepStrictEqual(entries, inForce())
   served = entries
   if (isNews) publisher.publish('app.catalogChanged', null)
   return 'used'

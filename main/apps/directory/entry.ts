@@ -64,6 +64,8 @@ export const AppCatalogEntrySchema = z.object({
   interfaces: z.array(InterfaceSchema).default([]),
   localServer: LocalServerSchema.optional(),
   macApp: z.object({ bundleId: z.string(), name: z.string() }).optional(),
+  /** It has no pages to work in: without its Mac app, there is no way in. */
+  onlyOnMac: z.boolean().optional(),
   apiGuide: z
     .object({ endpoints: z.string().optional(), conventions: z.string().optional(), test: AppTestRequestSchema.optional() })
     .optional(),

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { AppCatalogEntrySchema } from '../directory/entry.ts'
-import { installMacApps } from '../mac-apps/mac-apps.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { appEventOf } from './app-event.ts'
@@ -24,15 +23,11 @@ test('a first guide says how the app is reached, and asks for what nobody has to
 })
 
 test('a Mac app’s guide lists its tools with their arguments', () => {
-  const args = [
-    { name: 'calendar', optional: true },
-    { name: 'start', optional: false },
-  ]
-  const tool = { name: 'add_event', description: 'Add an event.', args, files: [] }
-  installMacApps([{ about: 'Calendars.', bundleId: 'a.b', name: 'Calendar', server: 'apple-calendar', through: 'helper', tools: [tool] }])
   const guide = guideSkeleton({ ...local, runtime: 'bundled', package: 'apple-calendar' }, undefined, 'cal')
-  expect(guide).toMatch(/^Calendars\.\n\n`tesselwick app call cal /)
-  expect(guide).toContain('\n\n- add_event(calendar?, start): Add an event.\n\nThe first time a chat uses Calendar, ')
+  expect(guide).toMatch(/^Calendar on this Mac, [^\n]+\n\n`tesselwick app call cal /)
+  expect(guide).toMatch(
+    /\n- add_event\(account\?, calendar\?, end\?, location\?, notes\?, start, title\): Add an event\. [^\n]+\n\nThe first time a chat uses Calendar, /,
+  )
 })
 
 beforeEach(() => void openAppsForTest())

@@ -1,7 +1,7 @@
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppCatalogEntry } from '../directory/entry.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
-import { macAppOfServer, type MacApp } from '../mac-apps/mac-apps.ts'
+import { macAppOf, type MacApp } from '../mac-apps/mac-apps.ts'
 
 /** What the agent has to answer in the guide of an API that the directory doesn't describe. */
 export const GUIDE_PROMPTS = {
@@ -15,7 +15,7 @@ export const guidePlaceholdersLeft = (guide: string): string[] => Object.values(
 
 /** The guide that an app starts with, made of what the directory knows of its service. */
 export function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): string {
-  const macApp = manifest.type === 'mcp-local' && manifest.runtime === 'bundled' ? macAppOfServer(manifest.package) : undefined
+  const macApp = macAppOf(manifest)
   if (macApp) return `${macAppGuide(macApp, slug)}\n`
   if (manifest.type !== 'api') return `${entry ? `${entry.description}\n\n` : ''}${reachOf(manifest)}\n`
   const { conventions, endpoints } = entry?.apiGuide ?? {}

@@ -141,7 +141,7 @@ test.each<[Partial<Manifest>, string]>([
   [{ package: 'empty' }, 'connect: empty does not ship the entry point it declares (gone.js), so there is nothing to run.'],
   [{ args: ['ends'] }, 'No such account'],
   [{ runtime: 'python' }, 'connect: This computer has no uv'],
-  [{ runtime: 'bundled', package: 'apple-notes' }, 'connect: This build has no way into apple-notes on this computer.'],
+  [{ runtime: 'bundled', package: 'apple-notes' }, 'connect: This build has no way into Notes on this computer.'],
 ])('%j cannot be reached, and the agent hears why', async (manifest, words) => {
   expect(await openServers().run(server(manifest), [])).toContain(words)
 })

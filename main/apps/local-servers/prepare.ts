@@ -10,7 +10,7 @@ import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
 import { uvProgram, uvToolsEnvIn } from '../../runtimes/python/overlay.ts'
 import { NO_UV } from '../../runtimes/python/run-uv.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
-import { macAppOfServer } from '../mac-apps/mac-apps.ts'
+import { macAppNamed } from '../mac-apps/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
 import { serverReach } from './server-reach.ts'
 
@@ -99,7 +99,7 @@ const ownFolders = (folder: string) => ({
 /** A server that ships with the app, and reaches one of the Mac's own apps. */
 export function bundledLaunch({ package: name }: LocalManifest): Result<LocalLaunch, string> {
   const { macAppsServer: server, macHelperBinPath: helper, nodeExecEnv, userDataDir } = getWorkspaceConfig()
-  const app = macAppOfServer(name)
+  const app = macAppNamed(name)
   if (!app || !server || (app.through === 'helper' && helper === undefined))
     return fail(`This build has no way into ${app?.name ?? name} on this computer.`)
   return ok({
@@ -113,6 +113,6 @@ export function bundledLaunch({ package: name }: LocalManifest): Result<LocalLau
 
 /** What the person reads before they allow a server. No manifest holds a command line, so this is the whole of what runs. */
 export function describeLocalLaunch({ args = [], package: name, runtime }: LocalManifest): string {
-  if (runtime === 'bundled') return `Tesselwick's own server for ${macAppOfServer(name)?.name ?? name}`
+  if (runtime === 'bundled') return `Tesselwick's own server for ${macAppNamed(name)?.name ?? name}`
   return `the ${runtime === 'node' ? 'npm' : 'PyPI'} package ${name}${args.length ? ` with ${args.join(' ')}` : ''}`
 }

@@ -1,12 +1,16 @@
-import type { Asker } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import { macosAppCard } from '../../agent-tools/asks/macos-cards.ts'
+import type { PermissionAsker } from '../../agent-tools/asks/raise-asks.ts'
+import { noteMacAppAnswer } from '../../permissions/mac/macos-prompts.ts'
 import type { MacApp } from './mac-apps.ts'
+import { macosRefusalIn } from './refusals.ts'
+import type { MacAppTool } from './tools/define-tool.ts'
 
 /**
  * A tool's arguments as its server gets them, which reads files outside every sandbox: `readableFile` holds each to what the chat may
  * read, and its refusal ends the call.
  */
 export async function withReadableFiles(
-  app: Pick<MacApp, 'tools'>,
+  app: { tools: readonly Pick<MacAppTool, 'files' | 'name'>[] },
   tool: string,
   args: Readonly<Record<string, unknown>>,
   readableFile: (named: string) => Promise<string>,
@@ -22,32 +26,21 @@ export async function withReadableFiles(
   return handedOver
 }
 
-/** How macOS kept the app out of another one: it said no, or its own question was on the screen until the call gave up. */
-export type MacosRefusal = { bundleId: string; reason: 'denied' | 'timed-out' }
+type MacosCard = Awaited<ReturnType<typeof macosAppCard>>
+type Result = { app: Pick<MacApp, 'bundleId' | 'name'>; asker: PermissionAsker; isError: boolean; meta: unknown }
 
-/** What those know who stand between the app and macOS. */
-export type MacosAnswers = {
-  /** The refusal that a result of one of our own servers names. */
-  refusalIn: (meta: unknown) => MacosRefusal | undefined
-  /** Remembers what macOS last said of an app. */
-  note: (bundleId: string, answer: 'allowed' | 'denied') => void
-  /** Raises the chat's card, unless macOS lets the app in after all. Without `known` macOS is asked where it stands. */
-  raiseCard: (asker: Asker, app: Pick<MacApp, 'bundleId' | 'name'>, options: { known?: 'denied' }) => Promise<MacosCard | undefined>
-}
-/** The message is what the agent reads in place of the result. */
-export type MacosCard = { askId: string; message: string }
-
-/** The card that a tool's result calls for, when macOS kept the app out. */
+/** The card that a tool's result calls for, when macOS kept the app out. Its message is what the agent reads in place of the result. */
 export async function macosRefusalCard(
-  { app, asker, isError, meta }: { app: Pick<MacApp, 'bundleId' | 'name'>; asker: Asker; isError: boolean; meta: unknown },
-  macos: MacosAnswers,
-): Promise<MacosCard | undefined> {
-  const refusal = isError ? macos.refusalIn(meta) : undefined
+  { app, asker, isError, meta }: Result,
+  { note, raiseCard } = { note: noteMacAppAnswer, raiseCard: macosAppCard },
+): Promise<MacosCard> {
+  const refusal = isError ? macosRefusalIn(meta) : undefined
   if (!refusal) {
-    if (!isError) macos.note(app.bundleId, 'allowed')
+    if (!isError) note(app.bundleId, 'allowed')
     return undefined
   }
-  if (refusal.reason === 'timed-out') return macos.raiseCard(asker, app, {})
-  macos.note(app.bundleId, 'denied')
-  return macos.raiseCard(asker, app, { known: 'denied' })
+  // The app may only have been slow: macOS is asked where it stands.
+  if (refusal.reason === 'timed-out') return raiseCard(asker, app)
+  note(app.bundleId, 'denied')
+  return raiseCard(asker, app, { known: 'denied' })
 }

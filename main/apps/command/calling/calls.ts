@@ -5,6 +5,8 @@ import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabi
 import type { CallContext } from '../../../shell/contracts.ts'
 import { requireAppCredential } from '../../connections/credentials.ts'
 import { redactorFor } from '../../connections/redaction.ts'
+import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
+import { macAppOf } from '../../mac-apps/mac-apps.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { APP_COMMAND } from '../words.ts'
 import { redactValue, refusalHint, serverFailure } from './failures.ts'
@@ -137,16 +139,20 @@ export const appCall = defineCapability({
   appCall: ({ app, tool }) => ({ app, tool }),
   async run({ app: slug, args, tool }, context) {
     const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
+    const macApp = macAppOf((await requireServer(slug, context.role)).manifest)
+    const handedOver = macApp ? await withReadableFiles(macApp, tool, args, context.readableFile) : args
     const { redact, value } = await onServer(
       slug,
       context,
       async (client) => {
-        const result = await callMcpTool(client, { name: tool, args }, context.signal)
+        const result = await callMcpTool(client, { name: tool, args: handedOver }, context.signal)
         return { result, problem: result.isError ? await mcpArgumentProblem(client, { name: tool, args }) : undefined }
       },
       CALL_LIMIT_MS,
     )
     const { problem, result } = value
+    const card = macApp && (await macosRefusalCard({ app: macApp, asker: context.asker, isError: result.isError, meta: result.meta }))
+    if (card) throw new CapabilityFailure(card.message, { kind: 'card', askId: card.askId })
     const text = redact(result.text)
     if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
     return { text, ...(result.structured && { structured: z.json().parse(redactValue(result.structured, redact)) }) }

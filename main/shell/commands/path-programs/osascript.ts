@@ -1,10 +1,5 @@
+import { MAC_APPS } from '../../../apps/mac-apps/mac-apps.ts'
 import { defineCommand } from '../../contracts.ts'
-
-/** The Mac's own apps that are served as apps of the workspace, by the names of their servers. */
-export const MAC_APPS = ['Calendar', 'Contacts', 'Mail', 'Messages', 'Notes', 'Reminders'].map((name) => ({
-  name,
-  server: `apple-${name.toLowerCase()}`,
-}))
 
 /** The words by which the agent calls the command for apps. */
 const APP_COMMAND = 'tesselwick app'

@@ -1,0 +1,13 @@
+import { macAppNamed } from '../mac-apps.ts'
+import { createBackend } from './backend.ts'
+import { serveMacApp } from './serve-mac-app.ts'
+
+// A program of its own: it serves the Mac app that its last argument names.
+
+const name = process.argv.at(-1) ?? ''
+const app = macAppNamed(name)
+if (app) serveMacApp(app, createBackend({ helper: process.env['TESSELWICK_MAC_HELPER'] }))
+else {
+  process.stderr.write(`No app of the Mac is served as "${name}".\n`)
+  process.exitCode = 1
+}

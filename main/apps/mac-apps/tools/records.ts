@@ -1,0 +1,26 @@
+/** Between the fields of a record that a script prints. No field but a body has it, or the next one: the scripts put spaces there. */
+export const US = '\u001F'
+/** At the end of each record. */
+export const RS = '\u001E'
+
+/** The records of an output, each a list of fields. */
+export const parseRecords = (output: string): string[][] => output.split(RS).flatMap((record) => (record.trim() ? [record.split(US)] : []))
+
+/** The one record of an output whose last field is a body: whatever that holds belongs to it. */
+export function parseRecordWithText(output: string, fields: number): string[] {
+  const parts = output.split(US)
+  const text = parts.slice(fields - 1).join(US)
+  return [...parts.slice(0, fields - 1), text.replaceAll(/\r\n?/g, '\n')]
+}
+
+/** Lists among a script's arguments: each begins with its length. */
+export const listArgs = (...lists: (readonly string[])[]): string[] => lists.flatMap((list) => [String(list.length), ...list])
+
+export const withoutLastBreaks = (text: string): string => text.replace(/[\r\n]+$/, '')
+
+/** The newest first, and what has no time last. */
+export const newestFirst = <Entry>(entries: readonly Entry[], timeOf: (entry: Entry) => string | null): Entry[] =>
+  entries.toSorted((one, other) => {
+    const [first, second] = [timeOf(one) ?? '', timeOf(other) ?? '']
+    return first < second ? 1 : first > second ? -1 : 0
+  })

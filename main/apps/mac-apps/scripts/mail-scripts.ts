@@ -204,8 +204,8 @@ on run argv
     repeat with theFile in theFiles
       tell content of m to make new attachment with properties {file name:(contents of theFile)} at after last paragraph
     end repeat
-    if (count of theFiles) > 0 then delay 2
     if mode is "send" then
+      if (count of theFiles) > 0 then delay 2
       if not (send m) then error "Mail didn't take the message to send."
     else
       activate

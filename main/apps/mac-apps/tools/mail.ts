@@ -36,7 +36,7 @@ const Id = z
   .string()
   .regex(/^\d{1,15}$/, 'not the id of a message')
   .describe('As list_messages and search_messages print it.')
-const Limit = z.int().positive().max(1000).default(DEFAULT_LIMIT).describe('At most this many, the newest.')
+const Limit = z.int().positive().default(DEFAULT_LIMIT).describe('At most this many, the newest.')
 const PLACE = {
   account: Text.optional().describe('Only this account, by its name.'),
   mailbox: Text.optional().describe('Only this mailbox of the account, which has to be named too.'),

@@ -14,8 +14,8 @@ end accountNamed
 -- An account may list the folders in its folders by itself.
 on foldersIn(owner)
   set found to {}
-  tell application id "com.apple.Notes" to set inside to folders of owner
-  repeat with f in inside
+  tell application id "com.apple.Notes" to set children to folders of owner
+  repeat with f in children
     set one to contents of f
     tell application id "com.apple.Notes" to set folderId to id of one
     if seen does not contain folderId then

@@ -9,6 +9,7 @@ import { createContentBlocking } from '../browser-session/content-blocking/conte
 import { createGuestCosts } from '../browser-session/guest-security/guest-cost.ts'
 import { pageServicesRoom } from '../browser-session/page-services-room.ts'
 import { browserSessionRoom } from '../browser-session/room.ts'
+import { releasesRoom } from '../desktop-services/releases/room.ts'
 import { desktopServicesRoom } from '../desktop-services/room.ts'
 import { diagnosticsRoom } from '../diagnostics/room.ts'
 import { pageEditorRoom } from '../files/page-editor/room.ts'
@@ -30,6 +31,7 @@ import { keptState } from './kept-state/kept-state.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { pageServicesFromAbove } from './page-services-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
+import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
 import { onceStarted } from './not-started.ts'
@@ -59,6 +61,7 @@ export const ROOMS = [
   appRoom,
   setupRoom,
   desktopServicesRoom,
+  releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
   diagnosticsRoom,
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),

@@ -19,3 +19,6 @@ export const APP_URL = ''
 export const LOCAL_WEBSITE_URL = 'http://localhost:4701'
 /** The domain below which the service publishes pages, each on a host of its own. */
 export const PAGES_DOMAIN = ''
+/** The list of releases with their notes, and the folder on the web that holds the pictures and videos of these. */
+export const RELEASES_URL = process.env.TESSELWICK_RELEASES ?? ''
+export const RELEASE_MEDIA_URL = process.env.TESSELWICK_RELEASE_MEDIA ?? ''

@@ -58,14 +58,12 @@ test('a window that shows no app offers nothing of it, and developers get their 
 test('what no window shows yet is offered by no row, and leaves no gap', () => {
   const nothing = {
     ...EVERY_PART,
-    about: false,
     activity: false,
     feedback: false,
-    updates: false,
   }
   const { menu } = menuOf({ shown: nothing, supportAddress: '' })
   expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
-  expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts'])
+  expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])

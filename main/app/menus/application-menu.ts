@@ -223,20 +223,22 @@ export function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, comman
 
 type AppRows = Record<'about' | 'quit' | 'settings' | 'update', MenuTemplate>
 
-export function appRows({ os, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
+export function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
   const row = shortcutRows(os, actions.run)
+  // What they lead to is the app's own.
+  const led = { ...(!isAppWindow && { isDisabled: true }) }
   return {
-    about: { label: `About ${APP_NAME}`, part: 'about', click: (window) => actions.command(window, { type: 'about' }) },
+    about: { label: `About ${APP_NAME}`, ...led, click: (window) => actions.command(window, { type: 'about' }) },
     quit: row('quit'),
-    settings: row('settings', 'gear'),
-    update: updateMenuItem(isUpdateReady, actions),
+    settings: { ...row('settings', 'gear'), ...led },
+    update: { ...updateMenuItem(isUpdateReady, actions), ...led },
   }
 }
 
 export function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
   return isReady
-    ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', part: 'updates', click: () => triggerUpdate('install') }
-    : { label: 'Check for Updates…', symbol: 'arrow.down.circle', part: 'updates', click: () => triggerUpdate('check') }
+    ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', click: () => triggerUpdate('install') }
+    : { label: 'Check for Updates…', symbol: 'arrow.down.circle', click: () => triggerUpdate('check') }
 }
 
 /** Puts the app's own rows where each system keeps them: in a menu of the app's name, or under File and Help. */

@@ -1,4 +1,4 @@
-import { createORPCClient } from '@orpc/client'
+import { createORPCClient, isDefinedError } from '@orpc/client'
 import type { RouterClient } from '@orpc/server'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
@@ -37,6 +37,13 @@ export const connectionLost: Promise<void> = lost.promise
 
 /** For what the main process asks of the network: such a query waits while there is none. */
 const REMOTE = { queryOptions: { networkMode: 'online' } } as const
+const RELEASES_RETRIES = 3
+const RELEASES = {
+  queryOptions: {
+    ...REMOTE.queryOptions,
+    retry: (failures: number, error: Error) => failures < RELEASES_RETRIES && !isDefinedError(error),
+  },
+}
 
 /**
  * The main process's procedures: `rpcClient.utils.displayProtocol.call()` asks directly, `.queryOptions()` and
@@ -44,7 +51,11 @@ const REMOTE = { queryOptions: { networkMode: 'online' } } as const
  */
 export const rpcClient = keepingNamespaces(
   createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(createLink(port)), {
-    experimental_defaults: { browser: { searchSuggestions: REMOTE }, providerConfig: { credits: REMOTE } },
+    experimental_defaults: {
+      browser: { searchSuggestions: REMOTE },
+      providerConfig: { credits: REMOTE },
+      releases: { list: RELEASES, notesFor: REMOTE },
+    },
   }),
 )
 

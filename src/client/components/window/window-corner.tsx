@@ -8,11 +8,13 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 import { late } from '../late.tsx'
 import { ActivityButton } from './activity-button.tsx'
 
+const UpdateStatusIndicator = late(async () => (await import('../updates/update-status-indicator.tsx')).UpdateStatusIndicator)
 const NotificationsBell = late(async () => (await import('./notices/notifications-bell.tsx')).NotificationsBell)
 
 /** What stands at the end of the window's bar. */
 export const WindowCorner = () => (
   <>
+    <UpdateStatusIndicator />
     <NetworkStatusIndicator />
     <CommandMenuButton />
     {SHOWN_PARTS.activity && <ActivityButton />}

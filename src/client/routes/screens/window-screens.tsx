@@ -12,6 +12,7 @@ import { task, tasks } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
 
 const ExtensionsRoute = late(async () => (await import('../_app/extensions/extensions-route.tsx')).ExtensionsRoute)
+const ReleaseNotesRoute = late(async () => (await import('../_app/release-notes/release-notes-route.tsx')).ReleaseNotesRoute)
 
 const newTab: WindowScreen<unknown> = {
   place: 'chat',
@@ -36,7 +37,7 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
   task,
   tasks,
   activity: { part: 'activity', icon: () => <Activity />, title: () => 'Activity' },
-  releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new' },
+  releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new', Screen: ReleaseNotesRoute },
   extensions: {
     icon: () => <Puzzle />,
     title: () => 'Extensions',

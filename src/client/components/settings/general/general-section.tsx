@@ -1,7 +1,6 @@
-import { APP_NAME } from '@tesselwick/shared/app-name.ts'
-import { useQuery } from '@tanstack/react-query'
 import { useDeferredValue } from 'react'
 import { rpcClient } from '../../../rpc/client.ts'
+import { AboutRow } from '../../updates/about-row.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { ZoomStepper } from '../zoom-stepper.tsx'
@@ -45,7 +44,7 @@ const FurtherGroups = () => (
     </SettingsSection>
     <SettingsSection title="About">
       <SettingsRows>
-        <About />
+        <AboutRow />
       </SettingsRows>
     </SettingsSection>
     <SettingsSection title="Advanced">
@@ -81,13 +80,6 @@ function SharedActions() {
       onChange={(enabled) => set({ enabled })}
       title="Share what you do in the app with chats"
     />
-  )
-}
-
-function About() {
-  const { data: version } = useQuery(rpcClient.utils.appVersion.queryOptions({ staleTime: Infinity }))
-  return (
-    <SettingRow anchor="version" help="The version that runs on this computer." title={version ? `${APP_NAME} ${version}` : APP_NAME} />
   )
 }
 

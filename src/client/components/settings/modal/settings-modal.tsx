@@ -4,10 +4,12 @@ import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import type { SettingsMatch, SettingsTarget } from '../../../lib/settings-links.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { cn } from '../../../lib/cn.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
 import { useSettingsTabs } from '../../command-menu/use-settings-tabs.ts'
 import { Button } from '../../ui/button.tsx'
 import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
+import { useWindowCommand } from '../../window/shell/command-stream.ts'
 import { useSettingsSearch } from '../search/use-settings-search.ts'
 import { useFlashSetting } from '../setting-anchor.ts'
 import { SETTINGS_PAGES } from '../settings-pages.ts'
@@ -17,6 +19,7 @@ type SettingsModalProps = { onClose: () => void; target: SettingsTarget | null }
 
 /** Settings: its pages at the side, the search over them, and the page that is up. Opening it elsewhere while it is open moves it there. */
 export function SettingsModal({ onClose, target }: SettingsModalProps) {
+  useWindowCommand('about', () => openSettings({ kind: 'row', mark: 'version', tab: 'General' }))
   const { content, onExitComplete, openKey } = useDeferredModalState(target)
   const field = useRef<HTMLInputElement>(null)
   return (

@@ -13,7 +13,7 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'dictation-sounds': ['beep', 'mute'],
   'suggest-next-message': ['suggestions', 'follow-ups', 'autocomplete'],
   'share-actions': ['privacy', 'activity', 'context'],
-  version: ['about', 'updates', 'build number'],
+  version: ['about', 'check for updates', 'upgrade', 'release notes', 'build number'],
   'developer-mode': ['advanced', 'debug', 'error details'],
   account: [...SIGNING_IN, 'profile', 'email address'],
   'chatgpt-account': [...SIGNING_IN, 'OpenAI'],

@@ -7,6 +7,7 @@ export const NAMED_SCREENS: ReadonlyMap<string, string> = new Map([
   ['chats', SCREEN_ROUTES.inbox],
   ['extensions', SCREEN_ROUTES.extensions],
   ['files', SCREEN_ROUTES.computer],
+  ['release-notes', SCREEN_ROUTES.releaseNotes],
 ])
 /** The list of keys, which comes over any screen. */
 export const SHORTCUTS_NAME = 'shortcuts'

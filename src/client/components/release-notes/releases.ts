@@ -1,0 +1,18 @@
+import { useQuery } from '@tanstack/react-query'
+import { displayLocale } from '../../lib/display-locale.ts'
+import { rpcClient } from '../../rpc/client.ts'
+
+/** Long enough for the pieces of one page to go by one list. */
+const FRESH_FOR_MS = 10 * 60_000
+
+/** The notes of one version; null for one that the list of releases does not hold. */
+export const notesQuery = (version: string) => rpcClient.releases.notesFor.queryOptions({ input: { version }, staleTime: FRESH_FOR_MS })
+
+export const useReleases = () => useQuery(rpcClient.releases.list.queryOptions({ staleTime: FRESH_FOR_MS }))
+
+export const useMediaLocation = (): string => useQuery(rpcClient.releases.mediaLocation.queryOptions({ staleTime: Infinity })).data ?? ''
+
+export const versionLabel = (version: string): string => `Version ${version}`
+
+const DATE = new Intl.DateTimeFormat(displayLocale, { dateStyle: 'long' })
+export const releaseDate = (publishedAt: string): string => DATE.format(new Date(publishedAt))

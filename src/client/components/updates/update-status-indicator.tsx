@@ -1,0 +1,74 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useState, type ReactElement, type ReactNode } from 'react'
+import type { UpdateStatus } from '../../../shared/updates.ts'
+import { openSettings } from '../../atoms/settings-modal.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { useInstallAsksForPassword, useRestartToUpdate } from '../use-install-update.ts'
+import { cornerBadge, getAriaLabel, type BadgeState } from './badge-state.ts'
+import { UpdateReadyCard } from './update-ready-card.tsx'
+import { UpdateStatusBadge } from './update-status-badge.tsx'
+import { useStagedBuild } from './use-update-status.ts'
+
+/** For how long an answer stands that leaves nothing to do. */
+const PASSES_AFTER_MS = 8000
+const PASSING: ReadonlySet<BadgeState['type']> = new Set(['cant-update', 'not-available'])
+
+/** The pill in the window's corner, while an update has something to tell. */
+export function UpdateStatusIndicator() {
+  const { data: status, dataUpdatedAt: toldAt } = useQuery(liveOptions(rpcClient.updates.live.status)())
+  return status && <Indicator status={status} toldAt={toldAt} />
+}
+
+/** An answer that was given before this window opened is none to it. */
+function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number }) {
+  const { restart, restarting } = useRestartToUpdate(status.type)
+  const asksForPassword = useInstallAsksForPassword()
+  const [passedAt, setPassedAt] = useState(toldAt)
+  const staged = useStagedBuild(status)
+  const badge: BadgeState | undefined = restarting
+    ? { type: 'installing' }
+    : (cornerBadge(status) ?? (staged && { type: 'downloaded', ...staged }))
+  const passes = badge !== undefined && PASSING.has(badge.type)
+  useEffect(() => {
+    if (!passes || toldAt === passedAt) return undefined
+    const timer = setTimeout(() => setPassedAt(toldAt), PASSES_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [passedAt, passes, toldAt])
+
+  if (!badge || (passes && toldAt === passedAt)) return null
+  if (badge.type === 'downloaded') {
+    const install = () => void restart()
+    const pill = <UpdateStatusBadge onClick={install} state={badge} />
+    if (badge.version !== undefined)
+      return (
+        <UpdateReadyCard onRestart={install} version={badge.version}>
+          {pill}
+        </UpdateReadyCard>
+      )
+    return <Told words={`Restart to update${asksForPassword ? '. Your computer asks for your password first.' : ''}`}>{pill}</Told>
+  }
+  const act = badge.type === 'error' ? () => void rpcClient.preferences.checkForUpdates.call().catch(() => {}) : openAbout
+  return (
+    <Told
+      words={
+        <>
+          {getAriaLabel(badge)}
+          {badge.type === 'error' && <div>Press to check again.</div>}
+        </>
+      }
+    >
+      <UpdateStatusBadge onClick={act} state={badge} />
+    </Told>
+  )
+}
+
+/** Settings tells where the app's version stands. */
+const openAbout = () => openSettings({ kind: 'row', mark: 'version', tab: 'General' })
+
+const Told = ({ children, words }: { children: ReactElement; words: ReactNode }) => (
+  <Tooltip>
+    <TooltipTrigger asChild>{children}</TooltipTrigger>
+    <TooltipContent>{words}</TooltipContent>
+  </Tooltip>
+)

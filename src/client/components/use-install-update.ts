@@ -1,0 +1,58 @@
+import { useQuery } from '@tanstack/react-query'
+import { useCallback, useState } from 'react'
+import type { InstallOutcome, UpdateStatus } from '../../shared/updates.ts'
+import { rpcClient } from '../rpc/client.ts'
+import { reasonOf } from '../rpc/reason-of.ts'
+import { toast } from './ui/toast/index.ts'
+
+export type InstallAnswer = { error: Error; outcome?: undefined } | { error?: undefined; outcome: InstallOutcome }
+
+/**
+ * Installs the staged update. `restarting` holds from the press on, so that what the app checks before it quits never shows as a check.
+ * `status` is where the update stands now: a failure may be told by it after the call has been answered.
+ */
+export function useInstallUpdate(status: UpdateStatus['type'] | undefined) {
+  const [restarting, setRestarting] = useState(false)
+  const [seen, setSeen] = useState(status)
+  if (status !== seen) {
+    setSeen(status)
+    if (status === 'error') setRestarting(false)
+  }
+  const install = useCallback(async (): Promise<InstallAnswer> => {
+    setRestarting(true)
+    try {
+      const outcome = await rpcClient.preferences.quitAndInstall.call()
+      if (outcome.type !== 'installing') setRestarting(false)
+      return { outcome }
+    } catch (error) {
+      setRestarting(false)
+      return { error: error instanceof Error ? error : new Error('The update could not be asked for', { cause: error }) }
+    }
+  }, [])
+  return { install, restarting }
+}
+
+/** The same, with toasts for what the person must hear of its outcome. */
+export function useRestartToUpdate(status: UpdateStatus['type'] | undefined) {
+  const { install, restarting } = useInstallUpdate(status)
+  const restart = useCallback(async () => {
+    const answer = await install()
+    if (answer.error) return toastInstallFailure(answer.error)
+    const { outcome } = answer
+    if (outcome.type === 'failed') toastInstallFailure(new Error(outcome.message), outcome.message)
+    if (outcome.type === 'deferred')
+      toast.info(`Getting version ${outcome.version} instead`, {
+        description: 'A newer version was just released. You can install it once the download finishes.',
+      })
+  }, [install])
+  return { restart, restarting }
+}
+
+/** Without words of its own, the failure is told by what a person can do about it. */
+export function toastInstallFailure(cause: unknown, description: string = reasonOf(cause) || 'Try again in a moment.'): void {
+  toast.error('Couldn’t install the update', { cause, description })
+}
+
+/** Whether the system will ask for the person's password, for the control that installs to say so first. */
+export const useInstallAsksForPassword = (): boolean =>
+  useQuery(rpcClient.updates.installAsksForPassword.queryOptions({ staleTime: Infinity })).data ?? false

@@ -1,0 +1,56 @@
+import { useQuery } from '@tanstack/react-query'
+import { useLocation } from '@tanstack/react-router'
+import { readHref } from '../../../../shared/screen-routes.ts'
+import { Entry, FoldedEntries, LoadingEntries, ReadyToInstall, Unavailable } from '../../../components/release-notes/entries.tsx'
+import { planPage } from '../../../components/release-notes/plan-page.ts'
+import { useReleases } from '../../../components/release-notes/releases.ts'
+import { CheckForUpdates } from '../../../components/updates/check-for-updates.tsx'
+import { useStagedBuild, useUpdateStatus } from '../../../components/updates/use-update-status.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+
+/** What each release of the app brought. After an update its address says from which version it came. */
+export function ReleaseNotesRoute() {
+  const since = useLocation({ select: ({ href }) => readHref(href)?.search.get('since') ?? undefined })
+  return <ReleaseNotes since={since} />
+}
+
+export function ReleaseNotes({ since }: { since?: string }) {
+  const { data: current } = useQuery(rpcClient.utils.appVersion.queryOptions({ staleTime: Infinity }))
+  const { data: releases, isError, isFetching, isPaused, refetch } = useReleases()
+  const status = useUpdateStatus()
+  const staged = useStagedBuild(status)?.version
+  const plan = planPage(releases ?? [], { current, since, staged })
+  return (
+    <div className="size-full overflow-y-auto bg-background">
+      <div className="@container mx-auto grid w-full max-w-200 gap-8 px-6 py-10 text-sm">
+        <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">
+          <h1 className="text-xl font-semibold">What’s new</h1>
+          <CheckForUpdates />
+        </header>
+        {status && staged !== undefined && <ReadyToInstall release={plan.staged} status={status.type} version={staged} />}
+        {releases ? (
+          <>
+            <FoldedEntries label="Newer versions" releases={plan.newer} />
+            {plan.full.length > 0 && (
+              <section aria-label={plan.fresh ? 'New to you' : 'This version'}>
+                {plan.fresh && since !== undefined && (
+                  <p className="mb-6 border-b border-border pb-2 font-semibold">New since version {since}</p>
+                )}
+                <div>
+                  {plan.full.map((release) => (
+                    <Entry key={release.version} release={release} yours={release.version === plan.current} />
+                  ))}
+                </div>
+              </section>
+            )}
+            <FoldedEntries label="Earlier versions" releases={plan.folded} />
+          </>
+        ) : isPaused || (isError && !isFetching) ? (
+          <Unavailable onRetry={() => void refetch()} />
+        ) : (
+          <LoadingEntries />
+        )}
+      </div>
+    </div>
+  )
+}

@@ -9,7 +9,8 @@ import { trustedAddress, type FeedSettings } from './feed/feed-settings.ts'
 import { artifactFor, artifactName, parseRelease, releaseFileName, type FeedRelease, type ReleaseArtifact } from './feed/release-file.ts'
 import type { Installer, StagedUpdate } from './installer.ts'
 import { publishedSha512, rejectedStagedArtifact, sha512Of } from './linux/checksum.ts'
-import { StagedUpdateRejectedError, type UpdaterEvents, type UpdaterPort } from './port.ts'
+import { StagedUpdateRejectedError, type UpdaterPort } from './port.ts'
+import { createReleasePort, type Fetching } from './release-port.ts'
 
 const ASK_LIMIT_MS = 30_000
 const MAX_RELEASE_FILE_BYTES = 1024 * 1024
@@ -19,6 +20,7 @@ export type FeedPortOptions = {
   feed: () => FeedSettings | undefined
   /** The one that the person chose. */
   channel: () => string | undefined
+  /** Asked once: how the app came here does not change while it runs. */
   installer: () => Promise<Installer | undefined> | Installer | undefined
   cacheRoot: string
   runningVersion: string
@@ -30,25 +32,15 @@ export type FeedPortOptions = {
   freeBytes?: (folder: string) => Promise<number>
 }
 
-type Found = { info: FeedRelease; artifact: ReleaseArtifact }
-type Running = { sha512: string; control: AbortController; done: Promise<void> }
+type Found = { info: FeedRelease; artifact: ReleaseArtifact; feed: FeedSettings }
 
 /** Updates from a plain folder on a web server: a small file for each channel, and the builds that it names. */
 export function createFeedPort(options: FeedPortOptions): UpdaterPort {
-  const { runningVersion, noteRequest, platform = process.platform, arch = process.arch } = options
+  const { runningVersion, noteRequest, platform = process.platform, arch = process.arch, tryAgainMs, freeBytes } = options
   const logger = appLogger.scope('appUpdater:feed')
-  let events: UpdaterEvents | undefined
   let feed: FeedSettings | undefined
   let installer: Promise<Installer | undefined> | undefined
-  let found: Found | undefined
-  let running: Running | undefined
-  let staged: StagedUpdate | undefined
-
-  /** One that fits is found once: how the app came here does not change while it runs. */
   const installerNow = () => (installer ??= Promise.resolve(options.installer()))
-  function configureFeed() {
-    feed = options.feed()
-  }
 
   async function newestRelease({ url, channel }: FeedSettings): Promise<FeedRelease | undefined> {
     const name = releaseFileName(options.channel() ?? channel, platform, arch)
@@ -70,38 +62,8 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     }
   }
 
-  async function check(): Promise<Found | FeedRelease | undefined> {
-    if (!feed) return undefined
-    const info = await newestRelease(feed)
-    if (!info || !isNewer(info.version, runningVersion)) return info
-    const extension = (await installerNow())?.extension
-    const artifact = extension && artifactFor(info, extension, arch)
-    if (!artifact) throw new Error(`Version ${info.version} has nothing to install on this computer.`)
-    return { info, artifact }
-  }
-
-  function downloadUpdate(): Promise<void> {
-    if (!found || !feed) return Promise.reject(new Error('There is no update to download'))
-    const { sha512 } = found.artifact
-    if (running?.sha512 === sha512) return running.done
-    // A newer release takes the place of one that is still on its way.
-    running?.control.abort()
-    const control = new AbortController()
-    const own: Running = { sha512, control, done: fetchUpdate(found, feed, control.signal) }
-    running = own
-    const isOver = () => {
-      if (running === own) running = undefined
-    }
-    own.done.then(isOver, (error: unknown) => {
-      isOver()
-      if (!control.signal.aborted) events?.failed(asError(error), 'download')
-    })
-    return own.done
-  }
-
-  async function fetchUpdate({ info, artifact }: Found, { url, cacheDirName }: FeedSettings, signal: AbortSignal) {
-    staged = undefined
-    const folder = path.join(options.cacheRoot, cacheDirName, 'pending')
+  async function fetchArtifact({ info, artifact, feed: from }: Found, { signal, onProgress }: Fetching): Promise<StagedUpdate> {
+    const folder = path.join(options.cacheRoot, from.cacheDirName, 'pending')
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const name = safeName(artifactName(artifact.url))
     const file = path.join(folder, name)
@@ -109,86 +71,64 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     const isThere = (await sha512Of(file).catch(() => undefined)) === artifact.sha512
     signal.throwIfAborted()
     if (!isThere) {
-      // The name may stand for another build by now: what is there is replaced only by a whole one.
-      let told = -1
+      const address = trustedAddress(artifact.url, folderOf(from.url))
       await downloadFile({
-        tryAgainMs: options.tryAgainMs,
-        freeBytes: options.freeBytes,
-        address: trustedAddress(artifact.url, folderOf(url)),
+        ask: (how) => fetch(address, { ...how, cache: 'no-store' }),
         to: file,
-        sha512: artifact.sha512,
+        digest: artifact.sha512,
         size: artifact.size,
+        freeBytes,
+        onProgress,
         signal,
-        onProgress(percent) {
-          if (signal.aborted || Math.floor(percent) === told) return
-          told = Math.floor(percent)
-          events?.progress(told)
-        },
+        tryAgainMs,
       })
     }
     await (await installerNow())?.prepare?.(file)
-    signal.throwIfAborted()
-    writeWholeFile(path.join(folder, 'update-info.json'), JSON.stringify({ fileName: name, sha512: artifact.sha512 }))
-    staged = { file, info }
-    events?.downloaded(info)
+    writeWholeFile(path.join(folder, 'update-info.json'), JSON.stringify({ fileName: name, version: info.version }))
+    return { file, info }
   }
 
-  async function installStagedUpdate(automatic: boolean) {
-    const update = staged
-    const rejected = await rejectedStagedArtifact(update, { platform, logger })
-    if (rejected !== undefined || !update) {
-      staged = undefined
-      throw new StagedUpdateRejectedError()
-    }
-    const [own, sha512] = [await installerNow(), publishedSha512(update.info, update.file)]
-    if (!own || sha512 === undefined) throw new Error('This copy of the app cannot be updated')
-    if (!automatic) noteRequest(update.info.version)
+  async function installStagedUpdate(staged: StagedUpdate | undefined, automatic: boolean) {
+    if (!staged || (await rejectedStagedArtifact(staged, { platform, logger })) !== undefined) throw new StagedUpdateRejectedError()
+    const { file, info } = staged
+    const [own, sha512] = [await installerNow(), publishedSha512(info, file)]
+    if (!own || sha512 === undefined) throw new Error('This copy of Tesselwick cannot be updated.')
+    if (!automatic) noteRequest(info.version)
     try {
-      await own.install(update.file, sha512)
+      await own.install(file, sha512)
     } catch (error) {
       if (!automatic) noteRequest(undefined)
-      if (error instanceof StagedUpdateRejectedError) {
-        staged = undefined
-        await rm(update.file, { force: true })
-      }
+      if (error instanceof StagedUpdateRejectedError) await rm(file, { force: true })
       throw error
     }
   }
 
-  return {
-    configureFeed,
+  return createReleasePort<Found, StagedUpdate>({
+    configureFeed() {
+      feed = options.feed()
+    },
     isActive: async () => feed !== undefined && (await installerNow()) !== undefined,
-    async checkForUpdates({ download }) {
-      let answer: Awaited<ReturnType<typeof check>>
-      try {
-        answer = await check()
-      } catch (error) {
-        events?.failed(asError(error), 'check')
-        throw error
-      }
-      if (!answer || !('artifact' in answer)) {
-        events?.notAvailable()
-        return answer && { isUpdateAvailable: false, updateInfo: answer }
-      }
-      found = answer
-      events?.available(answer.info)
-      return { isUpdateAvailable: true, updateInfo: answer.info, ...(download && { download: downloadUpdate() }) }
-    },
-    downloadUpdate,
-    install: ({ automatic }) => installStagedUpdate(automatic),
     asksForPassword: async () => (await installerNow())?.asksForPassword ?? false,
-    listen(given) {
-      events = given
+    async find() {
+      const info = feed && (await newestRelease(feed))
+      if (!feed || !info || !isNewer(info.version, runningVersion)) return { newest: info }
+      const extension = (await installerNow())?.extension
+      const artifact = extension && artifactFor(info, extension, arch)
+      if (!artifact) throw new Error(`Version ${info.version} has nothing to install on this computer.`)
+      return { newer: { info, artifact, feed } }
     },
-  }
+    infoOf: ({ info }) => info,
+    isSame: ({ artifact: one }, { artifact: other }) => one.sha512 === other.sha512,
+    fetch: fetchArtifact,
+    install: (staged, { automatic }) => installStagedUpdate(staged, automatic),
+  })
 }
 
 const folderOf = (url: string) => (url.endsWith('/') ? url : `${url}/`)
-const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 /** The feed names the file, and nothing outside its folder. */
 function safeName(name: string): string {
-  if (!/^[^./\\][^/\\\0]*$/.test(name)) throw new Error(`An update cannot be called "${name}"`)
+  if (!/^[^./\\][^/\\\0]*$/.test(name)) throw new Error(`An update cannot be called "${name}".`)
   return name
 }
 

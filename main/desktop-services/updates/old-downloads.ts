@@ -4,7 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { isNewer, isVersion } from '@tesselwick/shared/version-order.ts'
 import { z } from 'zod'
 
-const RecordSchema = z.object({ fileName: z.string() })
+const RecordSchema = z.object({ fileName: z.string(), version: z.string().refine(isVersion).optional() })
 
 type Downloads = { cacheRoot: string; cacheDirNames: readonly string[]; runningVersion: string; logger: Pick<Logger, 'info' | 'warn'> }
 
@@ -28,7 +28,8 @@ async function downloadedVersion(record: string): Promise<string | undefined> {
   const text = await readFile(record, 'utf8').catch(() => undefined)
   if (text === undefined) return undefined
   try {
-    return versionInName(RecordSchema.parse(JSON.parse(text)).fileName)
+    const { fileName, version } = RecordSchema.parse(JSON.parse(text))
+    return version ?? versionInName(fileName)
   } catch {
     return undefined // A record that cannot be read says nothing: the download stays.
   }

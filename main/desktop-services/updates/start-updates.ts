@@ -13,6 +13,7 @@ import { reportPreviousInstall } from './linux/install-script.ts'
 import { macInstaller } from './mac/mac-installer.ts'
 import { removeInstalledDownloads } from './old-downloads.ts'
 import type { UpdaterPort } from './port.ts'
+import { createWindowsPort } from './windows/windows-port.ts'
 import { createAppUpdater, type AppUpdater } from './updater.ts'
 
 const FIRST_CHECK_AFTER_MS = 30_000
@@ -52,9 +53,14 @@ export function startUpdates(services: UpdatesServices): void {
     return linuxInstaller({ ...services, command, environment: process.env, logger, run: runProgram })
   }
 
-  const port = createFeedPort({ feed, channel, installer, cacheRoot, runningVersion, noteRequest })
+  const onInstall = (version: string, automatic: boolean) => {
+    if (!automatic) noteRequest(version)
+  }
+  const windows = process.platform === 'win32' ? createWindowsPort({ ...services, logger, run: runProgram, onInstall }) : undefined
+  const port = windows?.port ?? createFeedPort({ feed, channel, installer, cacheRoot, runningVersion, noteRequest })
   const updater = createAppUpdater(port, {
-    runningVersion,
+    // An older kind of install moves to the new kind also in the version that it has.
+    runningVersion: windows?.kind === 'bridge' ? '0.0.0-0' : runningVersion,
     confirmQuit: services.mayQuit,
     withdrawQuit: services.withdrawQuit,
     farewell: () => fadeOutBeforeInstall(services.windows()),
@@ -66,10 +72,10 @@ export function startUpdates(services: UpdatesServices): void {
 
   if (process.platform === 'linux') reportPreviousInstall({ userDataDir, logger })
   async function begin() {
-    const settings = feed()
     await port.configureFeed()
-    if (!settings || !(await port.isActive())) return
-    await removeInstalledDownloads({ cacheRoot, cacheDirNames: [settings.cacheDirName], runningVersion, logger })
+    if (!(await port.isActive())) return
+    const cacheDirNames = [feed()?.cacheDirName ?? []].flat()
+    await removeInstalledDownloads({ cacheRoot, cacheDirNames, runningVersion, logger })
     checkAfter(FIRST_CHECK_AFTER_MS)
     startIdleRestart({
       updater,

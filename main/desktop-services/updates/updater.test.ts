@@ -40,7 +40,7 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
     else response.end(rest)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close().closeAllConnections())
+  onTestFinished(() => server.close().closeAllConnections())
   const { port } = server.address() as AddressInfo
 
   const cacheRoot = mkdtempSync(path.join(tmpdir(), 'updates-'))

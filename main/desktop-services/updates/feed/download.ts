@@ -13,15 +13,16 @@ const SILENT_MS = 60_000
 const MAX_BYTES = 4 * 1024 ** 3
 
 export type Download = {
-  address: URL
+  /** Asks for the file, by the headers from where it is to go on. */
+  ask: (how: { headers: Record<string, string>; signal: AbortSignal }) => Promise<Response>
   /** The file appears under this name only once it is whole and checked. */
   to: string
   /** In base64. */
-  sha512: string
+  digest: string
+  algorithm?: 'sha256' | 'sha512'
   size?: number
   signal: AbortSignal
   onProgress: (percent: number) => void
-  fetch?: typeof fetch
   freeBytes?: (folder: string) => Promise<number>
   tryAgainMs?: number
 }
@@ -55,18 +56,17 @@ export async function downloadFile(download: Download): Promise<void> {
 }
 
 async function fetchInto(part: string, download: Download): Promise<void> {
-  const { address, sha512, size, onProgress, fetch: ask = fetch, freeBytes = freeBytesIn } = download
+  const { ask, digest, algorithm = 'sha512', size, onProgress, freeBytes = freeBytesIn } = download
   let done = (await stat(part).catch(() => undefined))?.size ?? 0
   if (done > (size ?? MAX_BYTES)) done = 0
   if (size !== undefined && (await freeBytes(path.dirname(part))) < size - done) throw noSpace()
-  let hash = done ? await hashOf(part) : createHash('sha512')
+  let hash = done ? await hashOf(part, algorithm) : createHash(algorithm)
   const file = await open(part, done ? 'r+' : 'w', 0o600)
   const silence = new AbortController()
   const timer = setTimeout(() => silence.abort(new Error('The server sends nothing more')), SILENT_MS)
   try {
     if (done !== size) {
-      const response = await ask(address, {
-        cache: 'no-store',
+      const response = await ask({
         headers: done ? { range: `bytes=${done}-` } : {},
         signal: AbortSignal.any([download.signal, silence.signal]),
       })
@@ -74,7 +74,7 @@ async function fetchInto(part: string, download: Download): Promise<void> {
       if (done && !goesOn) {
         await file.truncate(0)
         done = 0
-        hash = createHash('sha512')
+        hash = createHash(algorithm)
       }
       // What was there already may be all that there is.
       if (response.status === 416) throw new DownloadError('The server has a shorter file than before.', { canGoOn: true })
@@ -96,7 +96,7 @@ async function fetchInto(part: string, download: Download): Promise<void> {
       }
       if (size !== undefined && done < size) throw new Error('The connection ended early')
     }
-    if (hash.digest('base64') !== sha512) throw notAsPublished()
+    if (hash.digest('base64') !== digest) throw notAsPublished()
     await file.sync()
   } finally {
     clearTimeout(timer)
@@ -106,8 +106,8 @@ async function fetchInto(part: string, download: Download): Promise<void> {
   }
 }
 
-async function hashOf(file: string): Promise<Hash> {
-  const hash = createHash('sha512')
+async function hashOf(file: string, algorithm: string): Promise<Hash> {
+  const hash = createHash(algorithm)
   for await (const chunk of createReadStream(file, { highWaterMark: 1024 * 1024 })) hash.update(chunk as Buffer)
   return hash
 }

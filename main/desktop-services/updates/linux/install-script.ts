@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { shellQuoted } from '../../../agent-tools/model-tools/edit-file/shell-quoted.ts'
+import { startDetached } from '../start-detached.ts'
 
 const LOG_NAME = 'update-install.log'
 /** How much of an install's log the next launch tells. */
@@ -32,9 +32,7 @@ export async function startDetachedInstall(install: DetachedInstall): Promise<vo
   rmSync(script, { force: true })
   rmSync(log, { force: true })
   writeFileSync(script, installScript({ ...install, pid, log, script }), { flag: 'wx', mode: 0o700 })
-  const child = spawn('sh', [script], { cwd: '/', detached: true, stdio: 'ignore', env: environment })
-  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
-  child.unref()
+  await startDetached({ program: 'sh', args: [script], cwd: '/', env: environment })
   logger.info(`Handed the staged install to ${script}, logging to ${log}`)
 }
 

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { open, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
@@ -7,6 +6,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { Installer, InstallerServices } from '../installer.ts'
 import { StagedUpdateRejectedError } from '../port.ts'
+import { startDetached } from '../start-detached.ts'
 import { startDetachedInstall } from './install-script.ts'
 import { restartCommand } from './restart-command.ts'
 
@@ -30,15 +30,15 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
       extension: '.AppImage',
       async install(file, sha512) {
         await replaceAppImage(appImage, file, sha512)
-        const { program, args } = restartCommand({
-          argv: command.slice(2),
-          bash: existsSync('/bin/bash'),
-          executable: appImage,
-          pid: process.pid,
+        await startDetached({
+          ...restartCommand({
+            argv: command.slice(2),
+            bash: existsSync('/bin/bash'),
+            executable: appImage,
+            pid: process.pid,
+          }),
+          cwd: '/',
         })
-        const restart = spawn(program, args, { cwd: '/', detached: true, stdio: 'ignore' })
-        await new Promise((resolve, reject) => restart.once('spawn', resolve).once('error', reject))
-        restart.unref()
         leave()
       },
     }

@@ -54,10 +54,10 @@ async function handOver() {
     installer,
     bytes,
     read,
-    async quit() {
+    quit: async () => {
       app.kill()
       await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toMatch(/ finished\n$/), { timeout: 10_000 })
-      await vi.waitFor(() => expect(readdirSync(at).filter((name) => /^tesselwick-/.test(name))).toEqual([]))
+      await vi.waitFor(() => expect(readdirSync(at).filter((name) => name.startsWith('tesselwick-'))).toEqual([]))
       return readFileSync(log, 'utf8')
     },
   }

@@ -1,0 +1,55 @@
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, test } from 'vitest'
+import { removeInstalledDownloads } from '../old-downloads.ts'
+import { readFeedSettings } from './feed-settings.ts'
+import { artifactFor, parseRelease, releaseFileName } from './release-file.ts'
+
+const newFolder = () => mkdtempSync(path.join(tmpdir(), 'feed-'))
+
+test('what a build says of its feed is taken only if it is safe', () => {
+  const folder = newFolder()
+  const read = (more: string) => {
+    writeFileSync(path.join(folder, 'app-update.yml'), `provider: generic\n${more}`)
+    return readFeedSettings(folder)
+  }
+  expect(readFeedSettings(folder)).toBeUndefined()
+  expect(read('url: https://a.example/r')).toEqual({ url: 'https://a.example/r', channel: 'latest', cacheDirName: 'tesselwick-updater' })
+  expect(() => read('url: http://a.example/r')).toThrow(/https only/)
+  expect(() => read('url: https://a.example\nupdaterCacheDirName: ../../home')).toThrow(/updaterCacheDirName/)
+})
+
+test('a release is read as it was written, and each computer finds its own build in it', () => {
+  const files = ['T-1.10.0-arm64-mac.zip', 'T-1.10.0-mac.zip', 'T-1.10.0.dmg'].map(
+    (url) => `  - { url: ${url}, sha512: ${url}=, size: 12 }\n`,
+  )
+  const release = parseRelease(`version: 1.10.0\nfiles:\n${files.join('')}`)
+  expect(release.files[0]).toEqual({ url: 'T-1.10.0-arm64-mac.zip', sha512: 'T-1.10.0-arm64-mac.zip=', size: 12 })
+  const found = ['arm64', 'x64'].map((arch) => artifactFor(release, '.zip', arch)?.url)
+  expect([...found, artifactFor(release, '.deb', 'x64')]).toEqual(['T-1.10.0-arm64-mac.zip', 'T-1.10.0-mac.zip', undefined])
+  expect(parseRelease('version: 2.0.0\npath: a.zip\nsha512: 1234').files).toEqual([{ url: 'a.zip', sha512: '1234' }])
+  expect(() => parseRelease('version: "2"')).toThrow(/is no version/)
+  expect([releaseFileName('beta', 'linux', 'arm64'), releaseFileName('latest', 'darwin', 'arm64')]).toEqual([
+    'beta-linux-arm64.yml',
+    'latest-mac.yml',
+  ])
+})
+
+test.each([
+  [{ fileName: 'T-2.0.0-beta.1-universal.zip' }, '2.0.0-beta.1', false],
+  [{ fileName: 'T-2.0.0-beta.1-universal.zip' }, '2.0.0', false],
+  [{ fileName: 'T-2.0.0-beta.1-universal.zip' }, '1.9.0', true],
+  [{ fileName: 'T-2.0.0-arm64-mac.zip' }, '2.0.0', false],
+  [{ fileName: 't_2.0.0_amd64.deb', version: '2.0.0' }, '2.0.0', false],
+  [{ fileName: 't.deb' }, '2.0.0', true],
+  ['damaged', '2.0.0', true],
+])('the download %o stays beside %s: %s', async (record, runningVersion, stays) => {
+  const cacheRoot = newFolder()
+  const pending = path.join(cacheRoot, 'cache/pending')
+  mkdirSync(pending, { recursive: true })
+  writeFileSync(path.join(pending, 'update-info.json'), typeof record === 'string' ? record : JSON.stringify(record))
+  await removeInstalledDownloads({ cacheRoot, cacheDirNames: ['missing', 'cache'], runningVersion, logger: silentLogger })
+  expect(existsSync(pending)).toBe(stays)
+})

@@ -1,0 +1,89 @@
+import type { ReleaseInfo, UpdaterEvents, UpdaterPort } from './port.ts'
+
+export type Fetching = { signal: AbortSignal; onProgress: (percent: number) => void }
+
+/** A place that releases come from. `Release` names one with what its download is checked by, `Staged` is one that waits on the disk. */
+export type ReleaseSource<Release, Staged> = Pick<UpdaterPort, 'configureFeed' | 'isActive' | 'asksForPassword'> & {
+  /** What this app would update to. `newest` is there also when the app has it already. */
+  find(): Promise<{ newer?: Release; newest?: ReleaseInfo }>
+  infoOf(release: Release): ReleaseInfo
+  isSame(one: Release, other: Release): boolean
+  /** Answers once the build is whole, checked and ready to install. */
+  fetch(release: Release, how: Fetching): Promise<Staged>
+  install(staged: Staged | undefined, options: { automatic: boolean }): Promise<void>
+}
+
+type Running<Release> = { release: Release; control: AbortController; done: Promise<void> }
+
+/** Looks, downloads one release at a time and tells of it. */
+export function createReleasePort<Release, Staged>(source: ReleaseSource<Release, Staged>): UpdaterPort {
+  let events: UpdaterEvents | undefined
+  let found: Release | undefined
+  let running: Running<Release> | undefined
+  let staged: Staged | undefined
+
+  function downloadUpdate(): Promise<void> {
+    if (found === undefined) return Promise.reject(new Error('There is no update to download'))
+    if (running && source.isSame(running.release, found)) return running.done
+    // A newer release takes the place of one that is still on its way.
+    running?.control.abort()
+    const control = new AbortController()
+    const own = { release: found, control, done: fetchUpdate(found, control.signal) }
+    running = own
+    const isOver = () => {
+      if (running === own) running = undefined
+    }
+    own.done.then(isOver, (error: unknown) => {
+      isOver()
+      if (!control.signal.aborted) events?.failed(asError(error), 'download')
+    })
+    return own.done
+  }
+
+  async function fetchUpdate(release: Release, signal: AbortSignal) {
+    staged = undefined
+    let told = -1
+    const ready = await source.fetch(release, {
+      signal,
+      onProgress(percent) {
+        if (signal.aborted || Math.floor(percent) === told) return
+        told = Math.floor(percent)
+        events?.progress(told)
+      },
+    })
+    signal.throwIfAborted()
+    staged = ready
+    events?.downloaded(source.infoOf(release))
+  }
+
+  return {
+    configureFeed: () => source.configureFeed(),
+    isActive: () => source.isActive(),
+    asksForPassword: () => source.asksForPassword?.() ?? false,
+    async checkForUpdates({ download }) {
+      let answer: Awaited<ReturnType<typeof source.find>>
+      try {
+        answer = await source.find()
+      } catch (error) {
+        events?.failed(asError(error), 'check')
+        throw error
+      }
+      const { newer, newest } = answer
+      if (newer === undefined) {
+        events?.notAvailable()
+        return newest && { isUpdateAvailable: false, updateInfo: newest }
+      }
+      found = newer
+      const updateInfo = source.infoOf(newer)
+      events?.available(updateInfo)
+      return { isUpdateAvailable: true, updateInfo, ...(download && { download: downloadUpdate() }) }
+    },
+    downloadUpdate,
+    install: (options) => source.install(staged, options),
+    listen(given) {
+      events = given
+    },
+  }
+}
+
+const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))

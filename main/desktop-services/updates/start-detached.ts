@@ -1,0 +1,10 @@
+import { spawn } from 'node:child_process'
+
+type Detached = { program: string; args: readonly string[]; cwd?: string; env?: NodeJS.ProcessEnv }
+
+/** Starts what is to outlive the app. Throws when it does not start. */
+export async function startDetached({ program, args, ...options }: Detached): Promise<void> {
+  const child = spawn(program, args, { ...options, detached: true, stdio: 'ignore', windowsHide: true })
+  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+  child.unref()
+}

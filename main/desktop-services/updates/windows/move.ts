@@ -1,0 +1,101 @@
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { startDetached } from '../start-detached.ts'
+import { BRIDGE_LOG_NAME, MOVE_FAILED_NAME, MOVE_SCRIPT_NAME } from './settings.ts'
+
+/** A move that failed is not offered again for three days. */
+const BACKOFF_MS = 259_200_000
+const LOG_TAIL_LENGTH = 8000
+
+/** When the last move failed, while that holds the next one back. A clock that was set back does so no longer than any other. */
+export function recentMoveFailure(userDataDir: string, now = Date.now()): Date | undefined {
+  const marker = path.join(userDataDir, MOVE_FAILED_NAME)
+  const failedAt = statSync(marker, { throwIfNoEntry: false })?.mtime
+  if (!failedAt) return undefined
+  if (Math.abs(now - failedAt.getTime()) <= BACKOFF_MS) return failedAt
+  rmSync(marker, { force: true })
+  return undefined
+}
+
+/** Tells once how the last move went. Whichever copy runs next does: the new one after a move, the old one after a failure. */
+export function reportMoveToVelopack(userDataDir: string, logger: Pick<Logger, 'info'>): void {
+  const log = path.join(userDataDir, BRIDGE_LOG_NAME)
+  try {
+    const text = readFileSync(log, 'utf8').trim().slice(-LOG_TAIL_LENGTH)
+    rmSync(log, { force: true })
+    rmSync(path.join(userDataDir, MOVE_SCRIPT_NAME), { force: true })
+    if (text) logger.info(`Move to Velopack:\n${text}`)
+  } catch {
+    // There was no move.
+  }
+}
+
+export type Move = {
+  version: string
+  /** The package with its SHA-256, and the updater that came in it with its own. */
+  package: string
+  packageHash: string
+  updater: string
+  updaterHash: string
+  /** The folder of the new install, and the program that runs now. */
+  root: string
+  executable: string
+  uninstaller: string
+}
+
+/** Hands the move to a script that outlives the app. What it works on comes as values, never as part of its text. */
+export async function startMove(move: Move, { userDataDir, pid = process.pid }: { userDataDir: string; pid?: number }): Promise<void> {
+  const script = path.join(userDataDir, MOVE_SCRIPT_NAME)
+  writeFileSync(script, `\uFEFF${MOVE_SCRIPT.replaceAll('\n', '\r\n')}`)
+  const [log, failed] = [path.join(userDataDir, BRIDGE_LOG_NAME), path.join(userDataDir, MOVE_FAILED_NAME)]
+  await startDetached({
+    program: 'powershell.exe',
+    args: ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-File', script],
+    cwd: userDataDir,
+    env: { ...process.env, PSModulePath: undefined, TESSELWICK_MOVE: JSON.stringify({ ...move, log, failed, pid }) },
+  })
+}
+
+/** Written for Windows and not yet run there. The old install goes only once the new one stands and has answered. */
+const MOVE_SCRIPT = `$ErrorActionPreference = 'Stop'
+$move = $env:TESSELWICK_MOVE | ConvertFrom-Json
+function Say($text) { Add-Content -LiteralPath $move.log -Encoding UTF8 -Value "$(Get-Date -Format o) $text" }
+function Check($file, $hash) {
+  if ((Get-FileHash -LiteralPath $file -Algorithm SHA256).Hash -ne $hash) { throw "$file is not what was checked" }
+}
+$current = Join-Path $move.root 'current'
+$name = Split-Path -Leaf $move.executable
+$made = $false
+try {
+  Say "moving to $($move.version), waiting for pid $($move.pid) to exit"
+  Wait-Process -Id $move.pid -ErrorAction SilentlyContinue
+  if (Test-Path -LiteralPath $move.root) { throw "$($move.root) is there already" }
+  $made = $true
+  $packages = New-Item -ItemType Directory -Path (Join-Path $move.root 'packages')
+  $unpacked = New-Item -ItemType Directory -Path (Join-Path $move.root 'unpacked')
+  $package = Join-Path $packages (Split-Path -Leaf $move.package)
+  Copy-Item -LiteralPath $move.package -Destination $package
+  Check $package $move.packageHash
+  $updater = Join-Path $move.root 'Update.exe'
+  Copy-Item -LiteralPath $move.updater -Destination $updater
+  Check $updater $move.updaterHash
+  & (Join-Path $env:SystemRoot 'System32\\tar.exe') -xf $package -C $unpacked
+  if ($LASTEXITCODE -ne 0) { throw "tar ended with $LASTEXITCODE" }
+  Move-Item -LiteralPath (Join-Path $unpacked 'lib\\app') -Destination $current
+  Get-ChildItem -LiteralPath $unpacked -Filter *.nuspec | Select-Object -First 1 | Copy-Item -Destination (Join-Path $current 'sq.version')
+  Remove-Item -LiteralPath $unpacked -Recurse -Force
+  $hook = Start-Process (Join-Path $current $name) -ArgumentList '--veloapp-install', $move.version -PassThru
+  if (-not $hook.WaitForExit(30000)) { throw 'the new app does not answer' }
+  if ($hook.ExitCode -ne 0) { throw "the new app ended with $($hook.ExitCode)" }
+} catch {
+  Say "failed: $_"
+  Set-Content -LiteralPath $move.failed -Value ''
+  if ($made) { Remove-Item -LiteralPath $move.root -Recurse -Force -ErrorAction SilentlyContinue }
+  Start-Process $move.executable
+  exit 1
+}
+Say 'the new install stands'
+try { Start-Process $move.uninstaller -ArgumentList '/S' -Wait } catch { Say "the old install is still there: $_" }
+Start-Process (Join-Path $current $name)
+`

@@ -1,0 +1,157 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { z } from 'zod'
+import { parseDistinguishedName } from './distinguished-name.ts'
+import { MICROSOFT, WINDOWS_PUBLISHER_NAMES } from './settings.ts'
+
+const TIMEOUT_MS = 300_000
+const MAX_REPORT_BYTES = 64 * 1024 * 1024
+const EXECUTABLES = ['.exe', '.dll', '.node']
+/** Velopack's own updater, which a package carries under this name. */
+const UPDATER_FILE = 'Squirrel.exe'
+
+export class UnsignedUpdateError extends Error {
+  override name = 'UnsignedUpdateError'
+  constructor() {
+    super("The update Tesselwick downloaded isn't signed by its publisher, so it wasn't installed.")
+  }
+}
+
+const ReportSchema = z.object({ file: z.string(), status: z.string(), subject: z.string().nullable() })
+export type SignatureReport = z.infer<typeof ReportSchema>
+export type OutsideSigner = { organisation: string; files: readonly string[] }
+export type SignatureVerdict = { ok: true; count: number } | { ok: false; problems: string[] }
+
+type Package = {
+  /** The app's main executable, as it is called in the package. */
+  executable: string
+  logger: Pick<Logger, 'info' | 'error'>
+  run: RunProgram
+  /** Takes a copy of the package's updater: the folder is gone once the check ends. */
+  takeUpdater?: (file: string) => Promise<void>
+  publishers?: readonly string[]
+  environment?: Record<string, string | undefined>
+}
+
+/** Returns once every program in the package proves to be signed by who may sign it. */
+export async function verifyPackageSignatures(file: string, given: Package): Promise<void> {
+  const { executable, logger, run, takeUpdater, publishers = WINDOWS_PUBLISHER_NAMES, environment = process.env } = given
+  const started = performance.now()
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'tesselwick-update-'))
+  try {
+    await unpackExecutables(file, folder, run, environment)
+    const app = path.join(folder, 'lib', 'app')
+    const reports = await readSignatures(app, run, environment)
+    const verdict = judgeSignatures({ publishers, reports, required: [executable], outsideSigner: MICROSOFT })
+    const name = path.basename(file)
+    if (!verdict.ok) {
+      logger.error(`Refusing ${name}: ${verdict.problems.join('; ')}`)
+      throw new UnsignedUpdateError()
+    }
+    const took = Math.round(performance.now() - started)
+    logger.info(`Checked the signatures of ${verdict.count} executables in ${name} in ${took} ms`)
+    await takeUpdater?.(path.join(app, UPDATER_FILE))
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** Windows' own program: one of that name on the PATH may be anybody's. */
+async function unpackExecutables(file: string, folder: string, run: RunProgram, environment: Record<string, string | undefined>) {
+  const tar = path.win32.join(environment.SystemRoot || 'C:\\Windows', 'System32', 'tar.exe')
+  const wanted = EXECUTABLES.flatMap((extension) => ['--include', `*${extension}`])
+  const { code, stderr } = await run(tar, ['-xf', file, '-C', folder, ...wanted], { timeoutMs: TIMEOUT_MS })
+  if (code !== 0) throw new Error(`The update could not be unpacked: ${stderr.trim() || `tar ended with ${code}`}`)
+}
+
+const ROOT = 'TESSELWICK_SIGNATURE_ROOT'
+const READ_SIGNATURES = `$ErrorActionPreference = 'Stop'
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+$root = (Resolve-Path -LiteralPath $env:${ROOT}).ProviderPath.TrimEnd('\\')
+$found = @(Get-ChildItem -LiteralPath $root -Recurse -File -Force | Where-Object { '.exe', '.dll', '.node' -contains $_.Extension } | ForEach-Object {
+  $signature = Get-AuthenticodeSignature -LiteralPath $_.FullName
+  $subject = $null
+  if ($signature.SignerCertificate) { $subject = $signature.SignerCertificate.Subject }
+  @{ file = $_.FullName.Substring($root.Length + 1); status = $signature.Status.ToString(); subject = $subject }
+})
+ConvertTo-Json -InputObject $found -Compress -Depth 3`
+
+async function readSignatures(folder: string, run: RunProgram, environment: Record<string, string | undefined>) {
+  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', READ_SIGNATURES]
+  const { code, stdout, stderr, truncated } = await run('powershell.exe', args, {
+    // Modules of a newer PowerShell, from which the app may have been started, do not load in this one.
+    env: { ...environment, PSModulePath: undefined, [ROOT]: folder },
+    maxOutputBytes: MAX_REPORT_BYTES,
+    timeoutMs: TIMEOUT_MS,
+  })
+  if (code !== 0 || truncated)
+    throw new Error(`The update's signatures could not be read: ${stderr.trim() || `PowerShell ended with ${code}`}`)
+  return parseSignatureReports(stdout)
+}
+
+/** One record alone may come without its list. */
+export function parseSignatureReports(output: string): SignatureReport[] {
+  const text = output.replace(/^\uFEFF/, '').trim()
+  if (!text) return []
+  const read: unknown = JSON.parse(text)
+  return z
+    .array(ReportSchema)
+    .parse(Array.isArray(read) ? read : [read])
+    .map((report) => ({ ...report, file: report.file.replaceAll('\\', '/') }))
+}
+
+const IN_WORDS: Record<string, string> = {
+  NotSigned: 'not signed',
+  HashMismatch: 'changed since it was signed',
+  NotTrusted: 'signed by somebody whom this computer does not trust',
+  NotSupportedFileFormat: 'of a kind that cannot be signed',
+  Incompatible: 'signed in a way that this computer does not know',
+  UnknownError: 'signed with a certificate that could not be checked',
+}
+
+type Judging = {
+  publishers: readonly string[]
+  reports: readonly SignatureReport[]
+  required: readonly string[]
+  outsideSigner: OutsideSigner
+}
+
+export function judgeSignatures({ publishers, reports, required, outsideSigner }: Judging): SignatureVerdict {
+  const problems: string[] = []
+  const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+  const byOther = ({ file, subject }: SignatureReport) => `${file} is signed by someone else (${subject ?? 'no subject'})`
+  for (const name of required) {
+    const report = reports.find(({ file }) => isSame(file, name))
+    if (!report) problems.push(`${name} is missing`)
+    else if (report.status === 'Valid' && !isPublisher(report, publishers)) problems.push(byOther(report))
+  }
+  if (!reports.length) problems.push('it has no executables to check')
+  for (const report of reports) {
+    const { file, status } = report
+    if (status !== 'Valid') problems.push(`${file} is ${IN_WORDS[status] ?? status}`)
+    else if (!required.some((name) => isSame(name, file)) && !isPublisher(report, publishers) && !isThirdPartyFile(report, outsideSigner))
+      problems.push(byOther(report))
+  }
+  return problems.length ? { ok: false, problems } : { ok: true, count: reports.length }
+}
+
+/** Certificates write one company's name with and without its commas and dots. */
+const plainName = (name: string) => name.toLowerCase().replace(/[.,]/g, ' ').replace(/\s+/g, ' ').trim()
+const isNamed = (name: string | undefined, names: readonly string[]) =>
+  name !== undefined && names.some((one) => plainName(one) === plainName(name))
+
+function isPublisher({ subject }: SignatureReport, publishers: readonly string[]): boolean {
+  if (subject === null) return false
+  const name = parseDistinguishedName(subject)
+  return isNamed(name.get('O') ?? name.get('CN'), publishers)
+}
+
+/** A library that comes with its maker's own signature. */
+export function isThirdPartyFile({ file, subject }: SignatureReport, { organisation, files }: OutsideSigner): boolean {
+  if (subject === null || !isNamed(parseDistinguishedName(subject).get('O'), [organisation])) return false
+  const name = path.posix.basename(file).toLowerCase()
+  return files.some((one) => one.toLowerCase() === name)
+}

@@ -50,6 +50,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     pnpmBinPath: PNPM_SCRIPT ?? path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),
     ...(process.platform === 'darwin' && { macAppAccess: thisMac.macAppAccess, macAppsServer: MAC_APPS_SERVER }),
+    ...(process.platform === 'win32' && { mxcExecPath: path.join(RESOURCES, 'mxc/wxc-exec.exe') }),
     nodeExecEnv: {},
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),

@@ -66,14 +66,14 @@ type Compiled = {
 }
 
 /** Where links lead is looked up once for each rule set, and forgotten with it. */
-const compiledSets = new WeakMap<RuleSet, Compiled>()
+const compiledSets = new WeakMap<RuleSet, WeakMap<PathSystem, Compiled>>()
 
 function compiledRules(rules: RuleSet, system: PathSystem): Compiled {
-  const known = system === THIS_SYSTEM ? compiledSets.get(rules) : undefined
-  if (known) return known
-  const made = compile(rules, system)
-  if (system === THIS_SYSTEM) compiledSets.set(rules, made)
-  return made
+  let bySystem = compiledSets.get(rules)
+  if (!bySystem) compiledSets.set(rules, (bySystem = new WeakMap()))
+  let compiled = bySystem.get(system)
+  if (!compiled) bySystem.set(system, (compiled = compile(rules, system)))
+  return compiled
 }
 
 /**

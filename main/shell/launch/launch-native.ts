@@ -8,6 +8,7 @@ import type { NativeReach } from '../../base/call-context.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { watchSubprocessTree } from '../processes/process-trees.ts'
 import { unnamedFile } from '../sandbox/unnamed-file.ts'
+import { removeOnceRead } from '../sandbox/mxc/launch.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
@@ -19,6 +20,11 @@ export type ProgramStart = {
   env: Record<string, string | undefined>
   /** In place of the reach of the call in which it starts; `null` runs it outside the sandbox. */
   reach?: NativeReach | null | undefined
+  /**
+   * Asked in the last moment: where it says so, the program runs outside the sandbox. Either way it gets nothing of the
+   * app's own environment.
+   */
+  mayRunOutside?: (() => boolean) | undefined
   /** Bytes, an open descriptor, or nothing; `write`: what this process writes to it. A descriptor is closed here. */
   stdin?: Uint8Array | number | 'write' | undefined
   /** `read`: by this process. A descriptor goes to another program, and is closed here. */
@@ -41,6 +47,8 @@ export type StartedProgram = {
   program: string
   pid: number | undefined
   reach: NativeReach | undefined
+  /** Can go once the program has spoken to the app; it goes by itself later. */
+  requestFile?: string
   /** Where it was asked for. */
   stdin?: Writable | undefined
   stdout: Readable | undefined
@@ -78,12 +86,14 @@ export function launchNative(start: ProgramStart): StartedProgram {
   try {
     const missing = whyItCannotStart(start)
     if (missing) return never(missing)
-    const env = definedOnly({ ...inheritedEnv(), ...start.env })
-    const wrapped = wrapNativeCommand(program, args, start.reach, {
+    const env = definedOnly({ ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env })
+    const wrapped = wrapNativeCommand(program, args, start.mayRunOutside?.() ? null : start.reach, {
       cwd: start.cwd,
       env,
       input: typeof stdin === 'number' ? stdin : undefined,
+      isVerbatim: start.windowsVerbatimArguments,
     })
+    const requestFile = wrapped.kind === 'sandboxed' ? wrapped.requestFile : undefined
     if (wrapped.kind === 'sandboxed') theirs.push(...wrapped.descriptors)
     const [out, err] = [start.stdout === 'read' && hasPipes ? pipe() : undefined, start.stderr === 'read' && hasPipes ? pipe() : undefined]
     const stdout = out?.write ?? (start.stdout === 'read' ? 'pipe' : start.stdout)
@@ -103,9 +113,11 @@ export function launchNative(start: ProgramStart): StartedProgram {
         ...(wrapped.kind === 'sandboxed' ? wrapped.descriptors : []),
       ],
       windowsHide: true,
-      windowsVerbatimArguments: start.windowsVerbatimArguments ?? false,
+      // The program's own arguments are in the request of the sandbox that has one.
+      windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
     })
     const exited = endOf(child, program, args)
+    if (requestFile !== undefined) removeOnceRead(requestFile, exited)
     if (child.pid !== undefined) void exited.then(noteProgram(child.pid))
     const settle = watchSubprocessTree({ ...(child.pid !== undefined && { pid: child.pid }), ...(signal && { signal }) })
     if (stdin instanceof Uint8Array && input === undefined) give(child.stdin, stdin)
@@ -116,6 +128,7 @@ export function launchNative(start: ProgramStart): StartedProgram {
       program,
       pid: child.pid,
       reach: wrapped.kind === 'sandboxed' ? wrapped.reach : undefined,
+      ...(requestFile !== undefined && { requestFile }),
       ...(stdin === 'write' && child.stdin && { stdin: child.stdin }),
       stdout: reading(out?.read, child.stdout),
       stderr: reading(err?.read, child.stderr),

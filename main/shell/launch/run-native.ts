@@ -23,6 +23,8 @@ export type NativeRunOptions = {
   /** An open file that the program reads; it is closed here. */
   stdinFd?: number
   windowsVerbatimArguments?: boolean
+  /** For a call that was chosen to run outside the sandbox: whether its program is still the one that may. */
+  mayRunOutside?: () => boolean
   scriptChannel?: ScriptChannel | undefined
 }
 
@@ -160,7 +162,17 @@ const close = (descriptor: number | undefined) => descriptor !== undefined && cl
 async function runOnce(
   program: string,
   args: readonly string[],
-  { cancelSignal, cwd, env, input, maxBuffer = MAX_STDOUT_BYTES, scriptChannel, stdin, windowsVerbatimArguments }: NativeRunOptions,
+  {
+    cancelSignal,
+    cwd,
+    env,
+    input,
+    maxBuffer = MAX_STDOUT_BYTES,
+    mayRunOutside,
+    scriptChannel,
+    stdin,
+    windowsVerbatimArguments,
+  }: NativeRunOptions,
   from?: number,
   to?: number,
 ): Promise<FinishedProgram & { hasMovedPlaces?: boolean }> {
@@ -176,7 +188,9 @@ async function runOnce(
     tokenLine: scriptChannel?.handOver.tokenLine,
     signal: cancelSignal,
     windowsVerbatimArguments,
+    mayRunOutside,
   })
+  if (started.requestFile !== undefined) scriptChannel?.removeOnceConnected(started.requestFile)
   const isHushed = route.stderr === 'dropped'
   const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isHushed, isShown: route.stdout === 'shown' })
   const failure = started.reach && end.exitCode === 1 ? launcherFailure(stdout.bytes, stderr.bytes) : undefined

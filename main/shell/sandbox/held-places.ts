@@ -1,7 +1,6 @@
 import { readdirSync } from 'node:fs'
-import path from 'node:path'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 
@@ -16,48 +15,52 @@ export type HeldPlace = {
   mayVanish?: true
 }
 
+/** Where the places are looked up. */
+export type DiskOfPlaces = { system: PathSystem; list: (folder: string) => string[] }
+const THIS_DISK: DiskOfPlaces = { system: THIS_SYSTEM, list: (folder) => readdirSync(folder) }
+
 /**
  * Every place at which a reach says something of its own, outermost first. Places are real paths: a sandbox
  * judges where a path leads, not how it was written.
  */
-export function heldPlaces({ readOnly, readWrite, rules }: NativeReach): HeldPlace[] {
-  const own = [...realPaths(readOnly).map(given('read')), ...realPaths(readWrite).map(given('write'))]
-  const places = new Map([...placesOfRules(rules), ...own].map((place) => [place.path, place]))
+export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = THIS_DISK): HeldPlace[] {
+  const own = [...realPaths(readOnly, disk).map(given('read')), ...realPaths(readWrite, disk).map(given('write'))]
+  const places = new Map([...placesOfRules(rules, disk), ...own].map((place) => [place.path, place]))
+  const depthOf = (place: string) => place.split(pathsOf(disk.system.platform).sep).filter(Boolean).length
   return [...places.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path) || (one.path < other.path ? -1 : 1))
 }
 
 /** Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. */
 const knownPlaces = new WeakMap<NativeReach['rules'], HeldPlace[]>()
 
-function placesOfRules(rules: NativeReach['rules']): HeldPlace[] {
-  const known = knownPlaces.get(rules)
+function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPlace[] {
+  const known = disk === THIS_DISK ? knownPlaces.get(rules) : undefined
   if (known) return known
   const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
-    for (const place of realPaths(placesOf(rule))) {
+    for (const place of realPaths(placesOf(rule, disk), disk)) {
       if (places.has(place)) continue
-      const access = accessBy(rules, place)
+      const access = accessBy(rules, place, disk.system)
       const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { staysMissing }) })
     }
-  knownPlaces.set(rules, [...places.values()])
+  if (disk === THIS_DISK) knownPlaces.set(rules, [...places.values()])
   return [...places.values()]
 }
 
 const given = (access: Access) => (place: string) => ({ path: place, access })
-const depthOf = (place: string) => place.split(path.sep).filter(Boolean).length
 /** A path that cannot be followed leads no program anywhere either. */
-const realPaths = (given: readonly string[]) => given.flatMap((place) => canonicalizeThroughMissing(place) ?? [])
+const realPaths = (places: readonly string[], { system }: DiskOfPlaces) => places.flatMap((place) => system.canonical(place) ?? [])
 
-export function accessBy(rules: NativeReach['rules'], place: string): Access {
-  if (reachOf(rules, place, 'read').level !== 'allow') return 'closed'
-  return reachOf(rules, place, 'write').level === 'allow' ? 'write' : 'read'
+export function accessBy(rules: NativeReach['rules'], place: string, system?: PathSystem): Access {
+  if (reachOf(rules, place, 'read', system).level !== 'allow') return 'closed'
+  return reachOf(rules, place, 'write', system).level === 'allow' ? 'write' : 'read'
 }
 
-function placesOf({ dotEntries, path: folder }: Rule): string[] {
+function placesOf({ dotEntries, path: folder }: Rule, { list, system }: DiskOfPlaces): string[] {
   if (!dotEntries) return [folder]
   try {
-    return readdirSync(folder).flatMap((name) => (name.startsWith('.') ? [path.join(folder, name)] : []))
+    return list(folder).flatMap((name) => (name.startsWith('.') ? [pathsOf(system.platform).join(folder, name)] : []))
   } catch {
     // Nothing lies there that could be held.
     return []
@@ -65,6 +68,6 @@ function placesOf({ dotEntries, path: folder }: Rule): string[] {
 }
 
 /** What a program may do at a path, by the closest place around it; `otherwise` outside all of them. */
-export function accessAt(places: readonly HeldPlace[], hostPath: string, otherwise: Access): Access {
-  return places.findLast((place) => isAtOrIn(place.path, hostPath))?.access ?? otherwise
+export function accessAt(places: readonly HeldPlace[], hostPath: string, otherwise: Access, platform?: NodeJS.Platform): Access {
+  return places.findLast((place) => isAtOrIn(place.path, hostPath, platform))?.access ?? otherwise
 }

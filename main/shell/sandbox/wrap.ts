@@ -8,6 +8,11 @@ import { currentCall, type NativeReach } from '../../base/call-context.ts'
 import { bubblewrapArgs, type ProgramServices } from './bubblewrap/arguments.ts'
 import { OPENING_INPUT, readOnlyFile } from './bubblewrap/input.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
+import { CHANNEL_TOKEN_VARIABLE } from '../launch/script-channel/open-channel.ts'
+import { inheritedEnv } from '../launch/inherited-env.ts'
+import { mxcLaunch } from './mxc/launch.ts'
+import { mxcPolicyFor } from './mxc/policy.ts'
+import { mxcRequestsDir, mxcState } from './mxc/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
 
@@ -24,6 +29,8 @@ export type WrappedCommand =
       descriptors: number[]
       /** The sandbox opens the program's input by its name: the descriptor must not come in. */
       opensInput?: true
+      /** Holds the program's environment until the sandbox has read it; whoever starts the program deletes it. */
+      requestFile?: string
     }
   /** `unheld`: the reach that no sandbox held. */
   | { kind: 'unwrapped'; file: string; args: string[]; unheld?: NativeReach }
@@ -41,6 +48,8 @@ export class NativeSandboxUnavailableError extends Error {
 type WrapServices = ProgramServices & {
   /** An open descriptor that it is to read. */
   input?: number | undefined
+  /** On Windows: the arguments are quoted as the program wants them. */
+  isVerbatim?: boolean | undefined
 }
 
 /**
@@ -62,16 +71,30 @@ export function wrapNativeCommand(
 
 function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']> {
   if (kind === 'unwrapped') return 'none'
-  return process.platform === 'darwin' ? 'seatbelt' : 'bwrap'
+  return process.platform === 'darwin' ? 'seatbelt' : process.platform === 'win32' ? 'mxc' : 'bwrap'
 }
 
 /** A program that does not exist is wrapped like any other: it could appear before it is started. */
-function wrap(program: string, args: readonly string[], reach: NativeReach, { input, ...inside }: WrapServices): WrappedCommand {
+function wrap(
+  program: string,
+  args: readonly string[],
+  reach: NativeReach,
+  { input, isVerbatim, ...inside }: WrapServices,
+): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works') {
     // What the system loads into each program would be loaded into the launcher first.
     const env = Object.fromEntries(Object.entries(inside.env ?? {}).filter(([name]) => !name.startsWith('DYLD_')))
     return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, env, descriptors: [] }
+  }
+  const mxc = mxcState()
+  const launcher = getWorkspaceConfig().mxcExecPath
+  if (mxc === 'works' && launcher) {
+    const { cwd, env = {} } = inside
+    const isPrivate = CHANNEL_TOKEN_VARIABLE in env
+    const held = { policy: mxcPolicyFor(reach), requestsDir: mxcRequestsDir() }
+    const start = mxcLaunch({ ...held, launcher, program, args, cwd, env, isPrivate, isVerbatim })
+    return { kind: 'sandboxed', ...start, reach, env: inheritedEnv(), descriptors: [] }
   }
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
@@ -88,7 +111,7 @@ function wrap(program: string, args: readonly string[], reach: NativeReach, { in
       ...(readOnly !== undefined && { opensInput: true }),
     }
   }
-  const hasFailed = seatbelt === 'failed' || bubblewrap === 'failed'
+  const hasFailed = [seatbelt, mxc, bubblewrap].includes('failed')
   const mayRunUnheld = getWorkspaceConfig().programsWithoutSandbox() || (process.platform === 'win32' && !hasFailed)
   if (!mayRunUnheld) throw new NativeSandboxUnavailableError(program)
   return { kind: 'unwrapped', file: program, args: [...args], unheld: reach }
@@ -105,7 +128,7 @@ export function simulateSandboxOff(reason: SandboxOff | undefined): void {
 /** Why no sandbox holds programs here, or nothing where one does. */
 export function nativeSandboxOff(): SandboxOff | undefined {
   if (simulated || !hasWorkspaceConfig()) return simulated
-  const states = [seatbeltState(), bubblewrapState()]
+  const states = [seatbeltState(), bubblewrapState(), mxcState()]
   if (states.includes('works')) return undefined
   if (states.includes('failed')) return 'did-not-start'
   if (process.platform === 'darwin') return 'no-seatbelt'

@@ -10,6 +10,7 @@ import { createPathProgramCommand } from '../../launch/path-programs/program-com
 import { programsOnPath } from '../../launch/path-programs/search.ts'
 import { readHandoff } from '../../launch/run-native.ts'
 import { shellPath } from '../../paths/spelling.ts'
+import { mxcState } from '../../sandbox/mxc/state.ts'
 import { programCommand } from '../app-programs.ts'
 import { PNPM_COMMAND } from '../pnpm/pnpm.ts'
 import { runAppPnpm } from '../pnpm/run-app-pnpm.ts'
@@ -45,7 +46,7 @@ export const createDlxAliasCommand = ({
   name,
   normalizeArgs,
   prefersProject,
-  sandboxMakesLinks = true,
+  sandboxMakesLinks: givenLinks,
 }: Alias): ShellCommand =>
   programCommand(name, async (given, context) => {
     const args = normalizeArgs?.(given) ?? given
@@ -55,6 +56,8 @@ export const createDlxAliasCommand = ({
     const installed = prefersProject ? await projectProgram(chatId, args, cwd) : undefined
     if (installed) return installed(context)
 
+    // Windows lets no program in its sandbox make any.
+    const sandboxMakesLinks = givenLinks ?? mxcState() !== 'works'
     const plan = sandboxMakesLinks ? undefined : dlxPlan(args)
     const prepared = plan && dlxInstall(plan, layout, sandboxMakesLinks)
     if (plan && prepared && (prepared.ready || prepared.install)) {

@@ -5,6 +5,7 @@ import { outsidePlan, projectFolder } from '../../../runtimes/node/outside-insta
 import type { Layout, ShellCommand, ShellCommandResult } from '../../contracts.ts'
 import { programSearchPath, resolveCommandContext } from '../../launch/command-context.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { mxcState } from '../../sandbox/mxc/state.ts'
 import { programCommand } from '../app-programs.ts'
 import { runAppPnpm } from './run-app-pnpm.ts'
 
@@ -42,7 +43,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
     const stripped = args.length < given.length ? GLOBAL_NOTE : ''
     // What the agent put on its PATH is no part of an install.
     const pnpmEnv = { ...env, PATH: programSearchPath({}) }
-    const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks })
+    const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks: sandboxMakesLinks ?? mxcState() !== 'works' })
     if (plan) {
       const result = await installOutside({ chatId, env: pnpmEnv, plan, signal: context.signal })
       return withNotes(result, stripped)

@@ -17,7 +17,8 @@ const PASSING: ReadonlySet<BadgeState['type']> = new Set(['cant-update', 'not-av
 /** The pill in the window's corner, while an update has something to tell. */
 export function UpdateStatusIndicator() {
   const { data: status, dataUpdatedAt: toldAt } = useQuery(liveOptions(rpcClient.updates.live.status)())
-  return status && <Indicator status={status} toldAt={toldAt} />
+  // The corner stretches its controls to the height of the window's own; the pill keeps its own.
+  return <span className="mx-1 flex items-center empty:hidden">{status && <Indicator status={status} toldAt={toldAt} />}</span>
 }
 
 /** An answer that was given before this window opened is none to it. */

@@ -269,6 +269,11 @@ async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
   let isOwed = own.some(
     ({ ask: { stage }, live, pending }) => pending !== undefined || stage.is === 'taken' || (stage.is === 'closed' ? !stage.woken : !live),
   )
+  for (const { ask, live, pending } of own) {
+    // Whoever waited for the person's answer to macOS has ended with the app.
+    if (live && !pending && ask.kind === 'permission' && ask.stage.is === 'waiting' && ask.stage.on === 'macos-asking')
+      startLook(driving, chatId, ask, ask.stage.allowed).catch(driving.report)
+  }
   for (const { ask, pending } of ownLiveSignIns(driving, own)) {
     // The app may have quit just as the person finished signing in.
     if (!pending && ask.stage.is === 'open' && (await refreshSignIn(driving, chatId, ask.id, { quiet: true }))) isOwed = true

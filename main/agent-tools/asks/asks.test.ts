@@ -178,14 +178,18 @@ test('a "Not now" given while the system is still asking wins, also over an "Alw
 })
 
 test('a card about macOS itself is settled by what the person answers there, and wakes the agent', async () => {
-  const { drawn, notes, sessionId, start, turns } = await createWorkspace()
+  const { asks, drawn, notes, sessionId, start, turns } = await createWorkspace()
   const answered = Promise.withResolvers<'allowed' | 'denied'>()
   const macAppStatus = vi.fn<MacAccess['macAppStatus']>(async (_, { request } = {}) => (request ? answered.promise : 'not-asked'))
   installMacAccess({ appBundleId: async () => 'com.apple.mail', macAppStatus } as Partial<MacAccess> as MacAccess)
   onTestFinished(() => installMacAccess(undefined))
-  const driver = start()
   const asker = { chatId: CHAT, sessionId }
   const mail = { name: 'Mail', bundleId: 'com.apple.mail' }
+  // The app ended while macOS asked, and starts again.
+  const before = await asks.recordAsk({ asker, kind: 'app', target: 'Mail', extra: { allowed: 'allowed', status: 'macos-asking' } })
+  const driver = start()
+  await driver.launched
+  expect(driver.lookOf(before)).toBeDefined()
   expect(await macosAppCard(asker, mail, { known: 'allowed' })).toBeUndefined()
   const card = await macosAppCard(asker, mail)
   expect(card?.message).toMatch(/^macOS asks the person before Tesselwick first uses Mail\..*stop here/)

@@ -35,7 +35,7 @@ export function systemLine(status: PermissionAsk['status']): string {
     case 'macos-refused':
       return 'Let Tesselwick in under Privacy & Security in System Settings, then check again.'
     case 'windows-blocked':
-      return 'Its ransomware protection only lets programs it trusts change this folder. Windows asks you once more before it adds one.'
+      return 'Its ransomware protection only lets programs it trusts change this folder.'
   }
 }
 

@@ -87,7 +87,9 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       </div>
       {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
       {ask.programs?.length ? (
-        <p className="mt-1 text-sm text-soft-foreground">It blocked {ask.programs.join(', ')} there. Allowing lets it through.</p>
+        <p className="mt-1 text-sm text-soft-foreground">
+          It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
+        </p>
       ) : null}
       {away && (
         <p className="mt-2 text-xs text-muted-foreground">

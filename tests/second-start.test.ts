@@ -1,4 +1,5 @@
-import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from './app/start-app.ts'
@@ -19,7 +20,9 @@ test('a second start brings the running app forward and ends; once that has ende
 }, 60_000)
 
 test.runIf(process.platform !== 'win32')('what the app keeps for a person is for that person alone', async () => {
-  const app = await startApp()
+  // A home in which nothing has been laid out for the app.
+  const home = mkdtempSync(path.join(tmpdir(), 'home-'))
+  const app = await startApp({ home })
   await app.window()
   expect(statSync(path.join(app.home, 'data')).mode & 0o777).toBe(0o700)
 })

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
 import { MAIN_FILE } from '../../build/build-app.ts'
 import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
+import { bringInstalledBrowser } from './installed-browser.ts'
 
 export type AppOptions = {
   /** The files of the workspace that the app opens, by their path in it. */
@@ -57,6 +58,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
   }
   const pinned =
     options.environment && 'TESSELWICK_WORKSPACE' in options.environment ? options.environment.TESSELWICK_WORKSPACE : workspaceFolder
+  if (!options.home && pinned) bringInstalledBrowser(path.join(home, 'data'), pinned)
   const child = spawn(process.execPath, [MAIN_FILE, ...(options.arguments ?? [])], {
     cwd: home,
     stdio: ['ignore', 'pipe', 'pipe'],

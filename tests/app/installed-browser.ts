@@ -1,0 +1,45 @@
+import { createHash } from 'node:crypto'
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { startDesktop } from '@tesselwick/desktop/index.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+
+/** All by which a browser knows that the app is installed. Copying the rest of its profile would cost more than it saves. */
+const KEPT = [
+  'app-id',
+  'app-installed',
+  'profile/Local State',
+  ...['Preferences', 'Secure Preferences', 'Sync Data', 'Web Applications'].map((name) => `profile/Default/${name}`),
+]
+/** It goes with the run of the tests. */
+const keptFolder = () => path.join(tmpdir(), 'installed')
+
+const copy = (from: string, to: string) => {
+  mkdirSync(to, { recursive: true, mode: 0o700 })
+  for (const part of KEPT) cpSync(path.join(from, part), path.join(to, part), { recursive: true })
+}
+
+/** Has a browser install the app as its first start does, which is a fifth of that start's work. */
+export async function installOnce(interfaceFolder: string): Promise<void> {
+  const profileFolder = path.join(tmpdir(), 'installing')
+  mkdirSync(profileFolder, { mode: 0o700 })
+  const desktop = await startDesktop({
+    appName: 'Tesselwick',
+    profileFolder,
+    interfaceFolder,
+    logger: silentLogger,
+    run: () => Promise.reject(new Error('No program runs here')),
+    headless: true,
+  })
+  await desktop.stop()
+  copy(profileFolder, `${profileFolder}/kept`)
+  renameSync(`${profileFolder}/kept`, keptFolder())
+  rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
+}
+
+/** Gives the app on this workspace a browser that has it installed, once there is one. */
+export function bringInstalledBrowser(userData: string, workspace: string): void {
+  const name = `pinned-${createHash('sha256').update(workspace).digest('hex').slice(0, 16)}`
+  if (existsSync(keptFolder())) copy(keptFolder(), path.join(userData, 'browser', name))
+}

@@ -40,6 +40,11 @@ export type ShellCommand = {
   name: string
   /** A native neighbour in a pipeline may be joined to it by a pipe of the system. */
   acceptsPipeHandoff?: boolean
+  /**
+   * For a program that others can start by its name as well: `system` is the computer's own and does more when the shell
+   * starts it, `utility` comes with the app and does what the computer's does.
+   */
+  program?: 'system' | 'utility'
   execute: (args: string[], context: ShellCommandContext) => Promise<ShellCommandResult>
 }
 
@@ -91,7 +96,7 @@ export type PipeHandoff = {
 export function defineCommand(
   name: string,
   execute: ShellCommand['execute'],
-  options: Pick<ShellCommand, 'acceptsPipeHandoff'> = {},
+  options: Pick<ShellCommand, 'acceptsPipeHandoff' | 'program'> = {},
 ): ShellCommand {
   return { name, execute, ...options }
 }

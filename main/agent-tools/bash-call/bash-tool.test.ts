@@ -137,7 +137,7 @@ test('a closed folder is told also where a script works out its path, and hides 
 
 test('a script is found in no command line, and gives the way to the app to no program but the one that asks', async () => {
   const { call, disk } = openChat()
-  const { output } = await call('ps -ww -eo args | cat; : "a-secret"')
+  const { output } = await call('command ps -ww -eo args | cat; : "a-secret"')
   expect(output).toMatchObject({ output: expect.stringContaining('ps -ww'), ran: [{ name: 'bash' }] })
   expect(output?.['output']).not.toContain('a-secret')
   expect((await call('pkill -f http.server; echo after | cat')).text).toContain('after\n')

@@ -47,7 +47,7 @@ export async function createChatShell(
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
   const interpreters = [createNodeCommand(chatId, answerScript), ...pythonCommands(chatId, { answerScript, onComplaints })]
   for (const command of [...interpreters, which, ...chatCommands(chatId, layout), ...commands])
-    own.set(command.name, recorded(command, command.acceptsPipeHandoff ? 'bundled' : 'tesselwick'))
+    own.set(command.name, recorded(command, sourceOf(command)))
 
   const shellEnv = {
     HOME: shellPath(layout.rules.home),
@@ -63,7 +63,7 @@ export async function createChatShell(
     const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
     // What it leaves running is its call's to keep, and the interpreter would hold back what its own commands write until the end.
     const script = command.replace(/&\s*$/, '')
-    const ownBash = isHeld ? await ownBashFor(script, { appNames: own.keys(), cwd, env, fs, layout }) : undefined
+    const ownBash = isHeld ? await ownBashFor(script, { commands: own, cwd, env, fs, layout }) : undefined
     if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
     const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
     const options = {
@@ -116,6 +116,11 @@ export async function createChatShell(
   }
 
   return { exec: (command, options = {}) => withinCall({ nativeReach }, () => run(command, options)) }
+}
+
+function sourceOf({ acceptsPipeHandoff, program }: ShellCommand) {
+  if (program === 'system') return 'system'
+  return acceptsPipeHandoff ? 'bundled' : 'tesselwick'
 }
 
 type OwnBashOptions = Omit<ShellRunOptions, 'args'> & Required<Pick<ShellRunOptions, 'cwd' | 'env'>>

@@ -19,6 +19,7 @@ export const WORKER_CONFIG_KEYS = [
   'tempFolders',
   'userDataDir',
   'uutilsDir',
+  'uutilsOutsideSandbox',
   'uvBinPath',
   'workFoldersDir',
   'workspaceMachineDir',

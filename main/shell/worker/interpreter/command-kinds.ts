@@ -48,12 +48,16 @@ export const isQuick = (name: string, args: readonly WordNode[]): boolean =>
 /** They run other commands, which may be the app's. */
 export const RUNNERS = new Set(['bash', 'env', 'find', 'sh', 'timeout', 'xargs'])
 
+/** The names that only this shell answers. */
+export const namesOfApp = (commands: ReadonlyMap<string, ShellCommand>): string[] =>
+  Array.from(commands.values()).flatMap(({ name, program }) => (program ? [] : [name]))
+
 /**
  * How the names of a shell with these commands of the app are answered. The interpreter's own commands differ from the
  * computer's programs in many options and say nothing of it, so they only answer where there is no such program.
  */
 export function commandKinds(commands: ReadonlyMap<string, ShellCommand>, isHeld: boolean): KindOf {
-  const namesApps = namesAny([...commands.keys()])
+  const namesApps = namesAny(namesOfApp(commands))
   const runsNoApp = (name: string, args: readonly WordNode[]) => {
     const texts = args.map(literalOf)
     // A shell may be given a file to read, which only the interpreter reads with the app's commands.

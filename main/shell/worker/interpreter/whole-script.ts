@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
-import type { Layout, ShellFileSystem } from '../../contracts.ts'
+import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { hostPathIn, isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
-import { isQuick, systemProgram } from './command-kinds.ts'
+import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
 import { namedWords, type NamedWord } from './named-words.ts'
 import { literalOf, namesAny, visit } from './syntax.ts'
 
@@ -19,16 +19,16 @@ export type WholeScriptParts = {
   env: Record<string, string>
   fs: ShellFileSystem
   layout: Layout
-  /** The names that only this shell answers. */
-  appNames: Iterable<string>
+  /** The app's own. */
+  commands: ReadonlyMap<string, ShellCommand>
 }
 
 /** The computer's bash, if it is the one to run a script; otherwise the interpreter has to. */
-export async function ownBashFor(text: string, { appNames, cwd, env, fs, layout }: WholeScriptParts): Promise<string | undefined> {
+export async function ownBashFor(text: string, { commands, cwd, env, fs, layout }: WholeScriptParts): Promise<string | undefined> {
   // That of macOS is too old for what agents write.
   const bash = process.platform === 'linux' ? systemProgram('bash') : undefined
   if (!bash || Buffer.byteLength(text) > MAX_SCRIPT_BYTES) return undefined
-  const namesApp = namesAny([...appNames, ...TOLD_BY_NAME])
+  const namesApp = namesAny([...namesOfApp(commands), ...TOLD_BY_NAME])
   const asksApp = (script: string) => namesApp(script) || RUNS_PYTHON_FILE.test(script)
   if (asksApp(text)) return undefined
   let script: ScriptNode
@@ -37,7 +37,7 @@ export async function ownBashFor(text: string, { appNames, cwd, env, fs, layout 
   } catch {
     return bash
   }
-  if (leavesRunning(script)) return undefined
+  if (leavesRunning(script) || callsSystemProgram(script, commands)) return undefined
   // The interpreter tells what the rules say even where a script throws its errors away, or only asks what is there.
   const words = [...namedWords(script, env), { text: cwd, isWhole: true }].filter(({ text }) => !text.startsWith('/dev/'))
   const placeOf = (text: string) => fs.resolvePath(cwd, text)
@@ -100,6 +100,17 @@ function mayLeadToClosed(
 function leavesRunning(script: ScriptNode): boolean {
   let isFound = false
   visit(script, (node) => (isFound ||= node['type'] === 'Statement' && node['background'] === true))
+  return isFound
+}
+
+/** Their names are everyday words, and inside a sandbox they still work in part: only a call of its own brings them here. */
+function callsSystemProgram(script: ScriptNode, commands: ReadonlyMap<string, ShellCommand>): boolean {
+  let isFound = false
+  visit(script, (node) => {
+    if (node['type'] !== 'SimpleCommand') return
+    const name = literalOf((node as unknown as SimpleCommandNode).name)
+    isFound ||= name !== undefined && commands.get(name)?.program === 'system'
+  })
   return isFound
 }
 

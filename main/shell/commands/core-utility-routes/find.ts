@@ -1,0 +1,72 @@
+import { macosPrivateNote } from '../../../permissions/rules/folder-refusals.ts'
+import { programsOnPath, type ProgramSearch } from '../../launch/path-programs/search.ts'
+
+export type FindLine = { options: string[]; starts: string[]; expression: string[] }
+
+/** Reads a `find` line: its options, where it starts, and what it looks for. */
+export function splitFind(args: readonly string[]): FindLine {
+  let at = 0
+  while (at < args.length && /^-(?:[HLP]|D|O\d*)$/.test(args[at])) at += args[at] === '-D' ? 2 : 1
+  const rest = args.slice(at)
+  const end = rest.findIndex((argument) => /^[-(!,]/.test(argument))
+  const split = end < 0 ? rest.length : end
+  return { options: args.slice(0, at), starts: rest.slice(0, split), expression: rest.slice(split) }
+}
+
+const STARTS_PROGRAM = new Set(['-exec', '-execdir', '-ok', '-okdir'])
+
+/** Where the programs stand that a `find` line starts. */
+export function startedByFind(args: readonly string[]): number[] {
+  const found: number[] = []
+  for (let at = 0; at < args.length; at++) {
+    if (!STARTS_PROGRAM.has(args[at]) || at + 1 >= args.length) continue
+    found.push(++at)
+    while (at < args.length && args[at] !== ';' && !(args[at] === '+' && args[at - 1] === '{}')) at++
+  }
+  return found
+}
+
+/** The arguments with each program that `find` starts named by its full path, which Windows needs. */
+export async function findNamingItsPrograms(
+  args: readonly string[],
+  search: Pick<ProgramSearch, 'isProgram' | 'path' | 'pathExt'>,
+): Promise<string[]> {
+  const named = [...args]
+  for (const at of startedByFind(args)) {
+    const [program = args[at]] = await programsOnPath(args[at], { ...search, platform: 'win32' })
+    named[at] = program
+  }
+  return named
+}
+
+/** One folder that was not entered, in the words of the several versions. */
+const REFUSED_FOLDER =
+  /^(?:find|Error): (?:IO error for operation on )?(?:[‘'"](.+)[’'"]|(.+?)): (Permission denied|Operation not permitted|Access is denied\.?)(?: \(os error \d+\))?\r?$/
+
+export type FindComplaints = {
+  stderr: string
+  /** Whether the rules keep a folder closed, by its path on this computer. */
+  isClosed: (hostPath: string) => boolean
+  spell: (hostPath: string) => string
+  platform?: NodeJS.Platform
+}
+
+/** What `find` complains of, with the folders that the person keeps closed only counted. */
+export function quietRefusedFolders({ isClosed, platform = process.platform, spell, stderr }: FindComplaints): string {
+  let closed = 0
+  const notes: string[] = []
+  const kept = stderr.split('\n').filter((line) => {
+    const [, quoted, plain, reason] = REFUSED_FOLDER.exec(line) ?? []
+    const folder = quoted ?? plain
+    if (folder === undefined) return true
+    if (isClosed(folder)) closed++
+    else if (platform === 'darwin' && reason === 'Operation not permitted')
+      notes.push(`find: ${macosPrivateNote(JSON.stringify(spell(folder)))}`)
+    else return true
+    return false
+  })
+  if (closed > 0) notes.push(`find: left out ${closed} ${closed === 1 ? 'folder' : 'folders'} the person keeps closed`)
+  if (notes.length === 0) return stderr
+  const text = kept.join('\n')
+  return `${text}${text && !text.endsWith('\n') ? '\n' : ''}${notes.join('\n')}\n`
+}

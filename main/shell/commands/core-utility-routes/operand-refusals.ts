@@ -1,0 +1,37 @@
+import type { Layout } from '../../contracts.ts'
+import type { CoreUtilityRoute } from '../../launch/outside-sandbox/core-utilities.ts'
+import type { ResolveShellPath } from '../../launch/outside-sandbox/operand-file.ts'
+import { pathRefusal, unsandboxedOperandRefusal } from '../../paths/refusals.ts'
+import { shellPath } from '../../paths/spelling.ts'
+import { hostPathIn, isThere } from '../operands.ts'
+
+/** `at`: the place in the arguments, followed by the written paths. */
+export type OperandRefusal = { at: number; message: string }
+
+export type HeldCall = {
+  route: CoreUtilityRoute
+  args: readonly string[]
+  layout: Layout
+  resolvePath: ResolveShellPath
+}
+
+/**
+ * Why a program may not use what its arguments name. Options are not read: whatever is none may be a path, and a word
+ * that names nothing on the disk is let through.
+ */
+export function operandRefusals({ args, layout, resolvePath, route }: HeldCall): OperandRefusal[] {
+  if (route.opensNothing) return []
+  const written = route.writes?.(args) ?? []
+  const end = args.indexOf('--')
+  return [...args, ...written].flatMap((text, at) => {
+    const isWritten = written.includes(text)
+    const isOperand = isWritten || (end >= 0 && at > end) || !text.startsWith('-')
+    if (!isOperand || text === '' || text === '-') return []
+    const refusal = refusalOf(layout, resolvePath(shellPath(text)), isWritten ? 'write' : 'read')
+    return refusal ? [{ at, message: `${route.name}: ${text}: Permission denied\n${refusal}` }] : []
+  })
+}
+
+/** Where a path leads counts as well: not every system has a sandbox that keeps the program from following it. */
+const refusalOf = (layout: Layout, place: string, op: 'read' | 'write') =>
+  op === 'write' || isThere(hostPathIn(layout, place)) ? unsandboxedOperandRefusal(layout, place, op) : pathRefusal(layout, place, op)

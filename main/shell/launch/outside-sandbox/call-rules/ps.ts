@@ -1,0 +1,126 @@
+import { optionTable, readCluster, type ValueCheck } from './letter-cluster.ts'
+import { quoted, withoutValue } from './verdict.ts'
+
+// `ps` as the person sees every process of theirs. What no table here lets through is the environment of these
+// processes, which holds keys: the letter `e` of the old forms, and `-E` on macOS.
+
+/** Options outside these are refused, and so are columns: a later `ps` may learn to show more. */
+const COLUMNS = new Set(
+  (
+    '%cpu %mem args bsdstart bsdtime c cls comm command cmd cp cpu cputime cputimes drs egid egroup etime etimes euid euser f flag flags ' +
+    'fname gid group jobc lstart lwp majflt maj_flt minflt min_flt ni nice nlwp pcpu pgid pgrp pid pmem ppid pri psr rgid rgroup rss rssize ' +
+    'rsz ruid ruser s sess session sid size start start_time stat state stime sz thcount tid time tname tpgid tt tty ucmd ucomm uid uname ' +
+    'user vsize vsz wchan'
+  ).split(' '),
+)
+
+const isColumn = (column: string) => COLUMNS.has(column.toLowerCase())
+
+function refusedColumn(value: string, pattern: RegExp): string | undefined {
+  const pieces = value.split(/[\s,]+/).filter(Boolean)
+  if (pieces.length === 0) return quoted(value)
+  const refused = pieces.find((piece) => !isColumn(pattern.exec(piece)?.[1] ?? ''))
+  return refused === undefined ? undefined : `the column ${quoted(refused)}`
+}
+
+/** Width and heading; a heading with commas or blanks in it has to read as columns too, as some versions take it for them. */
+const SHOWN_COLUMN = /^([%\w]+)(?::\d+)?(?:=[\w.%-]*)?$/
+const SORTED_COLUMN = /^[+-]?([%\w]+)$/
+
+/**
+ * Where a `ps` of Linux cannot make sense of a line, it reads the line anew, with each `-` left out: the user `e` is
+ * then the letter that shows the environment. A name passes when that reading fails or ends before such a letter.
+ */
+const MAY_SHOW_ENVIRONMENT = /^[^bdikoOpqtUNyz]*e/
+
+function refusedName(value: string): string | undefined {
+  return /^[\w.@/+][\w.@/+,-]*$/.test(value) && !MAY_SHOW_ENVIRONMENT.test(value) ? undefined : quoted(value)
+}
+
+const refusedNumber = (value: string) => (/^\d+(?:[\s,]+\d+)*$/.test(value) ? undefined : quoted(value))
+
+const checkValue: ValueCheck = (option, value) => {
+  if (['o', 'O', 'format'].includes(option)) return refusedColumn(value, SHOWN_COLUMN)
+  if (['k', 'sort'].includes(option)) return refusedColumn(value, SORTED_COLUMN)
+  if (['C', 'g', 'G', 't', 'u', 'U', 'group', 'Group', 'tty', 'user', 'User'].includes(option)) return refusedName(value)
+  return refusedNumber(value)
+}
+
+const DARWIN_OLD = optionTable('AaCcfhjLlMmrSTuvwXx', 'OoptU')
+const DARWIN_DASHED = optionTable('AaCcdefhjLlMmrSTvwXx', 'gGOoptUu')
+
+/** What is refused of the arguments of macOS's `ps`, or nothing. */
+export function classifyDarwinPs(args: readonly string[]): string | undefined {
+  const isOldForm = args[0] !== undefined && !args[0].startsWith('-')
+  const letters = isOldForm ? DARWIN_OLD : DARWIN_DASHED
+  for (let at = 0; at < args.length; at++) {
+    const argument = args[at]
+    const isDashed = argument.startsWith('-') && argument !== '-' && argument !== '--'
+    if (!isDashed && !(isOldForm && at === 0 && argument)) return quoted(argument)
+    const { consumed, refused } = readCluster({ letters, checkValue }, argument, args[at + 1])
+    if (refused !== undefined) return refused
+    at += consumed
+  }
+  return undefined
+}
+
+const LINUX_LONG = optionTable(
+  ['cumulative', 'deselect', 'forest', 'headers', 'no-heading', 'no-headers', 'noheading', 'noheadings', 'version'],
+  [
+    'cols',
+    'columns',
+    'format',
+    'group',
+    'Group',
+    'lines',
+    'pid',
+    'ppid',
+    'quick-pid',
+    'rows',
+    'sid',
+    'sort',
+    'tty',
+    'user',
+    'User',
+    'width',
+  ],
+)
+const LINUX_UNIX_FLAGS = 'AacdefFHjlLmNPTVwxy'
+const LINUX_UNIX = optionTable(LINUX_UNIX_FLAGS, 'CgGopqstuU')
+const LINUX_BSD = optionTable('acfghHjlLmnrsSTuvVwxX', 'kopqU')
+
+/** What is refused of the arguments of Linux's `ps`, or nothing. */
+export function classifyLinuxPs(args: readonly string[]): string | undefined {
+  for (let at = 0; at < args.length; at++) {
+    const argument = args[at]
+    const next = args[at + 1] as string | undefined
+    if (argument === '' || argument === '-') return quoted(argument)
+    const { consumed, refused } = argument.startsWith('--')
+      ? readLinuxLong(argument, next)
+      : argument.startsWith('-')
+        ? readCluster({ letters: LINUX_UNIX, checkValue }, argument, next)
+        : readCluster({ letters: LINUX_BSD, checkValue, joinsValues: false }, argument, next)
+    if (refused !== undefined) return refused
+    at += consumed
+  }
+  return undefined
+}
+
+function readLinuxLong(argument: string, next: string | undefined) {
+  const [, name = '', joined] = /^--([^=]*)(?:=(.*))?$/s.exec(argument) ?? []
+  const kind = LINUX_LONG.get(name)
+  if (!kind || (kind === 'flag' && joined !== undefined)) return { consumed: 0, refused: quoted(argument) }
+  if (kind === 'flag') return { consumed: 0 }
+  const value = joined ?? next
+  if (value === undefined) return { consumed: 0, refused: withoutValue(argument) }
+  return { consumed: joined === undefined ? 1 : 0, refused: checkValue(name, value) }
+}
+
+const LEADING_FLAGS = new RegExp(`^-[${LINUX_UNIX_FLAGS}]+`)
+
+/**
+ * Accepted arguments of Linux's `ps` with `-A` in place of `-e`, which is the same: read anew without its `-`, as
+ * `ps -e -ax` is, the other letter would show the environment of every process.
+ */
+export const withoutSecondMeaning = (args: readonly string[]): string[] =>
+  args.map((argument) => argument.replace(LEADING_FLAGS, (flags) => flags.replaceAll('e', 'A')))

@@ -1,0 +1,20 @@
+import path from 'node:path'
+import { statsAt } from '../../../../permissions/places/host-paths.ts'
+
+const WRITABLE_BY_OTHERS = 0o022
+
+/** Read once: the interpreter keeps the environment from whatever runs under its commands. */
+export const SYSTEM_ROOT = process.env['SystemRoot']
+
+export type SystemPlace = { platform?: NodeJS.Platform; systemRoot?: string | undefined }
+
+/** Whether nothing that runs as the person could have put a program where it lies, or changed it. */
+export function systemOwned(program: string, { platform = process.platform, systemRoot = SYSTEM_ROOT }: SystemPlace = {}): boolean {
+  if (platform === 'win32') {
+    if (!systemRoot) return false
+    const folder = path.win32.dirname(path.win32.resolve(program))
+    return folder.toLowerCase() === path.win32.resolve(systemRoot, 'System32').toLowerCase()
+  }
+  const stats = statsAt(program)
+  return stats !== undefined && stats.uid === 0 && (stats.mode & WRITABLE_BY_OTHERS) === 0
+}

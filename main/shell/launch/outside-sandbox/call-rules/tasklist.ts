@@ -1,0 +1,33 @@
+import { quoted, withoutValue } from './verdict.ts'
+
+const OPTION = /^[/-][a-z?]+$/i
+
+/** Without those that ask another computer, by a name and a password. `optional`: a value that may be left out. */
+const OPTIONS: ReadonlyMap<string, 'flag' | 'value' | 'optional'> = new Map([
+  ['?', 'flag'],
+  ['apps', 'flag'],
+  ['fi', 'value'],
+  ['fo', 'value'],
+  ['m', 'optional'],
+  ['nh', 'flag'],
+  ['svc', 'flag'],
+  ['v', 'flag'],
+])
+const FORMATS = new Set(['csv', 'list', 'table'])
+
+/** What is refused of the arguments of `tasklist`, or nothing. */
+export function classifyTasklist(args: readonly string[]): string | undefined {
+  for (let at = 0; at < args.length; at++) {
+    const argument = args[at]
+    const name = argument.slice(1).toLowerCase()
+    const kind = OPTION.test(argument) ? OPTIONS.get(name) : undefined
+    if (!kind) return quoted(argument)
+    if (kind === 'flag') continue
+    const next = args[at + 1] as string | undefined
+    if (kind === 'optional' && (next === undefined || OPTION.test(next))) continue
+    if (next === undefined) return withoutValue(argument)
+    if (name === 'fo' && !FORMATS.has(next.toLowerCase())) return `the format ${quoted(next)}`
+    at++
+  }
+  return undefined
+}

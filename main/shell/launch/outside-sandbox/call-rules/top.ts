@@ -1,0 +1,61 @@
+import { optionTable } from './letter-cluster.ts'
+import { quoted, withoutValue } from './verdict.ts'
+
+// A `top` outside the sandbox has to end by itself, after a number of looks that it is told.
+
+const INTERACTIVE = 'interactive mode'
+const endsByItself = (looks: string | undefined) => /^[1-9]\d*$/.test(looks ?? '')
+
+const DARWIN_LETTERS = optionTable('adeFfhkRrSuX', 'cilnoOsU')
+const DARWIN_WORDS = new Set(['-ncols', '-pid', '-stats', '-user'])
+
+/** What is refused of the arguments of macOS's `top`, or nothing. */
+export function classifyDarwinTop(args: readonly string[]): string | undefined {
+  let samples: string | undefined
+  for (let at = 0; at < args.length; at++) {
+    const argument = args[at]
+    const next = args[at + 1] as string | undefined
+    if (DARWIN_WORDS.has(argument)) {
+      if (next === undefined) return withoutValue(argument)
+      at++
+      continue
+    }
+    const letter = argument.charAt(1)
+    const kind = argument.startsWith('-') ? DARWIN_LETTERS.get(letter) : undefined
+    const joined = argument.slice(2)
+    if (!kind || (kind === 'flag' && joined)) return quoted(argument)
+    if (kind === 'flag') continue
+    const value = joined || next
+    if (value === undefined) return withoutValue(argument)
+    if (!joined) at++
+    if (letter === 'l') samples = value
+  }
+  return endsByItself(samples) ? undefined : INTERACTIVE
+}
+
+const LINUX_LETTERS = optionTable('1bcHiSs', 'dEenopuUw')
+
+/** What is refused of the arguments of Linux's `top`, or nothing. */
+export function classifyLinuxTop(args: readonly string[]): string | undefined {
+  let isBatch = false
+  let iterations: string | undefined
+  for (let at = 0; at < args.length; at++) {
+    const argument = args[at]
+    if (!/^-[^-]/.test(argument)) return quoted(argument)
+    for (let position = 1; position < argument.length; position++) {
+      const letter = argument.charAt(position)
+      const kind = LINUX_LETTERS.get(letter)
+      if (!kind) return quoted(`-${letter}`)
+      if (letter === 'b') isBatch = true
+      if (kind === 'flag') continue
+      const joined = argument.slice(position + 1)
+      const next = args[at + 1] as string | undefined
+      const takesNext = !joined && (letter === 'w' ? /^\d+$/.test(next ?? '') : next !== undefined)
+      if (!joined && !takesNext && letter !== 'w') return withoutValue(`-${letter}`)
+      if (letter === 'n') iterations = joined || next
+      if (takesNext) at++
+      break
+    }
+  }
+  return isBatch && endsByItself(iterations) ? undefined : INTERACTIVE
+}

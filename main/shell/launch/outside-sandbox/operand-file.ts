@@ -1,0 +1,60 @@
+import { closeSync, fstatSync, openSync, realpathSync, type BigIntStats } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
+import type { Layout } from '../../contracts.ts'
+import { atPlace, type Place } from '../../file-system/held-folder.ts'
+import { classifyHostPath, resolveHostPath } from '../../paths/layout.ts'
+import { shellPath } from '../../paths/spelling.ts'
+
+/** Makes a path of the shell absolute, from its working folder. */
+export type ResolveShellPath = (shellPathGiven: string) => string
+
+export type OperandFile = { layout: Layout; operand: string; platform?: NodeJS.Platform; resolvePath: ResolveShellPath }
+
+/**
+ * Opens the one file that a program outside the sandbox gets to read, or nothing where the rules or the file leave any
+ * doubt. The caller closes it.
+ */
+export async function openOperandForStdin({
+  layout,
+  operand,
+  platform = process.platform,
+  resolvePath,
+}: OperandFile): Promise<number | undefined> {
+  const named = operand ? resolveHostPath(layout, resolvePath(shellPath(operand, platform)))?.hostPath : undefined
+  if (named === undefined || !mayRead(layout, named)) return undefined
+  try {
+    const real = realpathSync.native(named)
+    if (platform === 'win32' && real.indexOf(':', 2) >= 0) return undefined
+    if (!classifyHostPath(layout, real) || !mayRead(layout, real)) return undefined
+    // Whoever swaps a folder on the way for a link from now on is not followed.
+    const judge = (place: string) => {
+      if (place !== real) throw new Error(`${place} is no longer ${real}`)
+    }
+    return await atPlace(real, { follow: false, judge }, openSure)
+  } catch {
+    // Gone, changed or not to be opened: the program meets it inside the sandbox, and says so.
+    return undefined
+  }
+}
+
+const mayRead = (layout: Layout, hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow'
+
+/** A second name of a file could lie where the rules close it. */
+const isOneFile = (stats: BigIntStats) => stats.isFile() && stats.nlink === 1n
+
+async function openSure({ at, folder, name }: Place): Promise<number | undefined> {
+  const found = await open(at, READ_FLAGS | NO_FOLLOW)
+  try {
+    await folder.confirm(name, found)
+    const { dev, ino } = await found.stat({ bigint: true })
+    const fd = openSync(at, READ_FLAGS | NO_FOLLOW)
+    const opened = fstatSync(fd, { bigint: true })
+    if (opened.dev === dev && opened.ino === ino && isOneFile(opened)) return fd
+    closeSync(fd)
+    return undefined
+  } finally {
+    await found.close()
+  }
+}

@@ -1,0 +1,79 @@
+import { realpathSync } from 'node:fs'
+import path from 'node:path'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { currentCall } from '../../../base/call-context.ts'
+import { pathsOf } from '../../../permissions/places/host-paths.ts'
+import { defineCommand, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
+import { resolveCommandContext } from '../command-context.ts'
+import { commandResult } from '../command-result.ts'
+import { createPathProgramCommand } from '../path-programs/program-command.ts'
+import { currentRoute } from '../program-route.ts'
+import { runNative } from '../run-native.ts'
+import { classifyLog } from './call-rules/log.ts'
+import { classifyProcessList } from './call-rules/process-lists.ts'
+import { withoutSecondMeaning } from './call-rules/ps.ts'
+import { SYSTEM_ROOT, systemOwned } from './call-rules/system-owned.ts'
+import { unsandboxedEnv } from './core-utilities.ts'
+
+type Reporter = 'log' | 'ps' | 'tasklist' | 'top'
+
+/** Where the system keeps them. One of the same name that lies elsewhere on the PATH is another program. */
+const PLACES: Partial<Record<NodeJS.Platform, Partial<Record<Reporter, string>>>> = {
+  darwin: { log: '/usr/bin/log', ps: '/bin/ps', top: '/usr/bin/top' },
+  linux: { ps: '/usr/bin/ps', top: '/usr/bin/top' },
+  win32: SYSTEM_ROOT ? { tasklist: path.win32.join(SYSTEM_ROOT, 'System32', 'tasklist.exe') } : {},
+}
+
+/**
+ * The system's programs that tell what runs on the computer. Inside the sandbox they see little or don't start, so the
+ * shell runs them outside where their arguments ask for nothing else.
+ */
+export function processListers(chatId: ChatId): ShellCommand[] {
+  const places = Object.entries(PLACES[process.platform] ?? {}) as [Reporter, string][]
+  return places.flatMap(([name, place]) => (isItself(place) ? [processLister(chatId, name, place)] : []))
+}
+
+/** Some systems have one program for many names, which reads its arguments in its own way. */
+function isItself(place: string): boolean {
+  try {
+    return path.basename(realpathSync(place)).toLowerCase() === path.basename(place).toLowerCase()
+  } catch {
+    // The computer has none.
+    return false
+  }
+}
+
+function processLister(chatId: ChatId, name: Reporter, program: string): ShellCommand {
+  const inside = createPathProgramCommand(chatId, name, program)
+  return defineCommand(
+    name,
+    async (args, context) => {
+      if (!currentCall().nativeReach) return inside.execute(args, context)
+      const verdict = name === 'log' ? classifyLog(args) : classifyProcessList(name, args)
+      if (!verdict.allowed) return withNote(await inside.execute(args, context), verdict.reason)
+      const { env } = await resolveCommandContext(chatId, context)
+      const options = {
+        cancelSignal: context.signal,
+        // The folder of the agent could hold what the program loads.
+        cwd: pathsOf(process.platform).dirname(program),
+        env: { ...unsandboxedEnv(env), ...NO_SETTINGS },
+        stdin: 'ignore' as const,
+        mayRunOutside: () => systemOwned(program),
+      }
+      const told = name === 'ps' && process.platform === 'linux' ? withoutSecondMeaning(args) : args
+      return runNative(context, program, told, options, (finished) => commandResult(finished, name))
+    },
+    { acceptsPipeHandoff: true, program: 'system' },
+  )
+}
+
+/** `top` reads its settings in the home folder, where the agent may write; those could have it show more. */
+const NO_SETTINGS =
+  process.platform === 'win32' ? {} : { HOME: '/var/empty', ...(process.platform === 'darwin' && { COMMAND_MODE: 'unix2003' }) }
+
+function withNote(result: ShellCommandResult, note: string): ShellCommandResult {
+  if (currentRoute().stderr === 'dropped') return result
+  const { pipeHandoff } = result
+  if (pipeHandoff) return { ...result, pipeHandoff: { ...pipeHandoff, settle: async () => withNote(await pipeHandoff.settle(), note) } }
+  return { ...result, stderr: `${result.stderr}${note}\n` }
+}

@@ -82,7 +82,7 @@ export function closedWhy({ rule, stream }: Reach, home?: string): { why?: strin
 export const askFirstNote = (shown: string, asked: string) =>
   `${shown} needs the person's yes first. Ask for ${asked} with ask_permission, and don't look for another way in.`
 
-const macosPrivateNote = (shown: string) =>
+export const macosPrivateNote = (shown: string) =>
   `${shown} is in a folder that macOS keeps private, and no setting here opens it. The person can attach the file instead.`
 
 const systemOwnedNote = (shown: string) =>

@@ -1,7 +1,8 @@
 import type { Room } from '../room.ts'
 import { actionLog } from './activity/action-log.ts'
+import { pendingProblems } from './pending-problems/procedures.ts'
 
 export const diagnosticsRoom = {
-  procedures: {},
+  procedures: { problems: { ...pendingProblems } },
   leaving: () => [{ name: 'action log', withinMs: 500, run: () => actionLog().close() }],
 } satisfies Room

@@ -50,8 +50,8 @@ export function getAriaLabel(state: BadgeState): string {
 }
 
 /**
- * What the corner shows of a status. What the app does by itself stays out of the person's way until there is something to install;
- * a build that can't update itself says so to whoever asked it to.
+ * What the corner shows of a status. A check that the app makes by itself stays out of the person's way until it finds something; a build
+ * that can't update itself says so to whoever asked it to.
  */
 export function cornerBadge(status: UpdateStatus): BadgeState | undefined {
   if ('notifyUser' in status && !status.notifyUser) return undefined

@@ -34,16 +34,21 @@ export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { ch
         {children}
       </HoverCardTrigger>
       <HoverCardContent align="end" className="w-85 p-0">
-        <UpdateReadyCardBody {...update} />
+        <UpdateReadyCardBody {...update} onDone={() => setOpen(false)} />
       </HoverCardContent>
     </HoverCard>
   )
 }
 
-export function UpdateReadyCardBody({ onRestart, version }: UpdateReadyProps) {
+/** `onDone`: the person has pressed one of its buttons. */
+export function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
   const { data: release } = useQuery(notesQuery(version))
   const asksForPassword = useInstallAsksForPassword()
   const { openScreen } = useWindow()
+  const closing = (act: () => void) => () => {
+    onDone?.()
+    act()
+  }
   return (
     <>
       <div className="grid max-h-70 gap-3 overflow-y-auto p-4 text-sm">
@@ -52,10 +57,10 @@ export function UpdateReadyCardBody({ onRestart, version }: UpdateReadyProps) {
       </div>
       <div className="flex flex-wrap items-center justify-end gap-2 border-t border-border p-3">
         {asksForPassword && <p className="w-full px-1 text-xs text-muted-foreground">Your computer asks for your password first.</p>}
-        <Button onClick={() => openScreen(SCREEN_ROUTES.releaseNotes)} size="sm" type="button" variant="ghost">
+        <Button onClick={closing(() => openScreen(SCREEN_ROUTES.releaseNotes))} size="sm" type="button" variant="ghost">
           All release notes
         </Button>
-        <Button onClick={onRestart} size="sm" type="button" variant="brand">
+        <Button onClick={closing(onRestart)} size="sm" type="button" variant="brand">
           Restart to update
         </Button>
       </div>

@@ -20,6 +20,8 @@ export function ReleaseNotes({ since }: { since?: string }) {
   const status = useUpdateStatus()
   const staged = useStagedBuild(status)?.version
   const plan = planPage(releases ?? [], { current, since, staged })
+  // It stands in for a running version that the list does not hold, and leads the page already.
+  const full = plan.full.filter((release) => release !== plan.staged)
   return (
     <div className="size-full overflow-y-auto bg-background">
       <div className="@container mx-auto grid w-full max-w-200 gap-8 px-6 py-10 text-sm">
@@ -31,13 +33,13 @@ export function ReleaseNotes({ since }: { since?: string }) {
         {releases ? (
           <>
             <FoldedEntries label="Newer versions" releases={plan.newer} />
-            {plan.full.length > 0 && (
+            {full.length > 0 && (
               <section aria-label={plan.fresh ? 'New to you' : 'This version'}>
                 {plan.fresh && since !== undefined && (
                   <p className="mb-6 border-b border-border pb-2 font-semibold">New since version {since}</p>
                 )}
                 <div>
-                  {plan.full.map((release) => (
+                  {full.map((release) => (
                     <Entry key={release.version} release={release} yours={release.version === plan.current} />
                   ))}
                 </div>

@@ -22,9 +22,11 @@ export default defineConfig({
         'picture-process': 'main/files/pictures/scaling/picture-process.ts',
         'page-process': 'main/agent-tools/web/reading/page-process.ts',
         'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
+        'freeze-watchdog-worker': 'main/diagnostics/watches/freeze-watchdog-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
         'mac-apps-server': 'main/apps/mac-apps/server/mac-apps-server.ts',
+        'feedback-process': 'main/diagnostics/reports/feedback/feedback-process.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {

@@ -45,3 +45,6 @@ export async function readSignedInUser(signal?: AbortSignal): Promise<SignedInUs
     throw error
   }
 }
+
+/** The person as last read, without asking; nothing while signed out. */
+export const knownSignedInUser = (): SignedInUser | undefined => (known && known.token === getToken() ? known.user : undefined)

@@ -1,0 +1,68 @@
+import { arch, platform, release, version } from 'node:os'
+import { FEEDBACK_FILES } from '../../../../src/shared/problem-reports/feedback-files.ts'
+import type { ExceptionEvent } from '../../../../src/shared/problem-reports/exception-event.ts'
+import type { FeedbackItem, TrimmedChat } from '../../../../src/shared/problem-reports/reports.ts'
+import { OS_CONVENTIONS, osOf } from '../../../../src/shared/os-conventions.ts'
+import type { ReportRedactor } from '../redaction/report-redactor.ts'
+import { redactEvent } from '../redaction/redact-event.ts'
+import { feedbackItem } from './feedback-item.ts'
+
+const MOST_EVENTS = 20
+const EVENT_BREADCRUMBS = 20
+const LOG_AGE_MS = 24 * 60 * 60_000
+
+export type ToDiagnose = {
+  app: { packaged: boolean; version: string }
+  events: readonly ExceptionEvent[]
+  locale: string
+  /** The end of the app's log, line by line. */
+  log: readonly string[]
+  versions: Readonly<Record<string, string>>
+}
+export type AboutChat = { id: string; startedWith?: string; trimmed?: TrimmedChat }
+
+/** The app, the computer, what went wrong lately, and the end of the log. */
+export function diagnosticsItem(
+  { app, events, locale, log, versions }: ToDiagnose,
+  chat: AboutChat | undefined,
+  redactor: ReportRedactor,
+  now = Date.now(),
+): FeedbackItem {
+  const about = {
+    app: { version: app.version, packaged: app.packaged },
+    ...(chat && { chat: { id: chat.id, startedWith: chat.startedWith ?? null, ...(chat.trimmed && { trimmed: chat.trimmed }) } }),
+    locale,
+    os: { arch: arch(), platform: platform(), release: release(), version: version() },
+    versions,
+  }
+  const latest = events.toSorted((one, other) => other.lastAt - one.lastAt).slice(0, MOST_EVENTS)
+  const recent = linesSince(log, now - LOG_AGE_MS)
+  return feedbackItem({
+    id: 'diagnostics',
+    kind: 'diagnostics',
+    label: 'Diagnostics',
+    ...(latest.length && {
+      events: latest.map((event) => redactEvent(redactor, { ...event, breadcrumbs: event.breadcrumbs.slice(-EVENT_BREADCRUMBS) })),
+    }),
+    files: [
+      {
+        content: JSON.stringify(about, null, 2),
+        label: `About ${inSentence(OS_CONVENTIONS[osOf(platform())].thisComputer)} and app`,
+        path: FEEDBACK_FILES.about,
+      },
+      ...(recent.length ? [{ content: redactor.log(`${recent.join('\n')}\n`), label: 'App log', path: FEEDBACK_FILES.log }] : []),
+    ],
+  })
+}
+
+/** A message's further lines belong to the stamped one before them. */
+function linesSince(lines: readonly string[], since: number): string[] {
+  const first = lines.findIndex((line) => {
+    const stamp = /^\[(\d{4}-[^\]]{5,30})\]/.exec(line)?.[1]
+    return stamp !== undefined && Date.parse(stamp) >= since
+  })
+  return first < 0 ? [] : lines.slice(first)
+}
+
+/** "This Mac" as it stands within a sentence. */
+const inSentence = (words: string) => words.replace(/^T/, 't').replace('Computer', 'computer')

@@ -1,0 +1,80 @@
+import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
+import { isFields, type Fields } from '../redaction/structural.ts'
+import { outlinePart } from './outline-part.ts'
+import { hostOnly, keepingSome, noSources, withPagesAsHosts, type Sources } from './sources.ts'
+
+/**
+ * A session log as reports carry it, one record a line and in the log's order: the words of the chat, the tools that were called and
+ * how each call ended, but what tools read or fetched as its length. A line that is no record goes as its length too.
+ */
+export function outlineSessionLog(log: string): { content: string; sources: Sources } {
+  const sources = noSources()
+  const lines = log.split('\n').map((line) => {
+    if (!line.trim()) return ''
+    const record = parsed(line)
+    const outlined = outlineRecord(record, sources)
+    // Words go as they are, and need not be written again.
+    return outlined === record ? line : JSON.stringify(outlined)
+  })
+  return { content: lines.join('\n'), sources }
+}
+
+export function outlineRecord(record: unknown, sources: Sources): unknown {
+  if (!isFields(record)) return valueMark(record)
+  switch (record.t) {
+    case 'part': {
+      if (!isFields(record.part)) return keepingSome(record, 't')
+      const part = outlinePart(record.part, sources)
+      return part === record.part ? record : { ...record, part }
+    }
+    case 'message':
+      return isFields(record.message) ? { ...record, message: outlineMessage(record.message, sources) } : keepingSome(record, 't')
+    case 'sites':
+      for (const host of Array.isArray(record.visited) ? record.visited : []) if (typeof host === 'string') sources.hosts.add(host)
+      return record
+    case 'session':
+    case 'retract':
+    case 'rollover':
+    case 'stop':
+    case 'answer':
+      return record
+    case 'ask':
+      return withPagesAsHosts(record, sources)
+    default:
+      return keepingSome(record, 't')
+  }
+}
+
+/** Told to the model about the person's computer: the folders, apps and skills that they have. */
+const TOLD = ['environment', 'folders', 'apps', 'skills']
+
+function outlineMessage(message: Fields, sources: Sources): Fields {
+  const { metadata } = message
+  if (!isFields(metadata)) return message
+  const told = TOLD.filter((name) => metadata[name] !== undefined).map((name) => [name, valueMark(metadata[name])])
+  const { error } = metadata
+  return {
+    ...message,
+    metadata: {
+      ...metadata,
+      ...Object.fromEntries(told),
+      ...(isFields(error) && {
+        error: {
+          ...error,
+          ...(error.url !== undefined && { url: hostOnly(error.url, sources) }),
+          // It can repeat the request.
+          ...(error.responseBody !== undefined && { responseBody: valueMark(error.responseBody) }),
+        },
+      }),
+    },
+  }
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line) as unknown
+  } catch {
+    // Half a line, say. Nobody can tell what of it is words and what a tool read.
+    return line
+  }
+}

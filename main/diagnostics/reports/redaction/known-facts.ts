@@ -1,0 +1,46 @@
+import { homedir, hostname, userInfo } from 'node:os'
+import path from 'node:path'
+import { listChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { listDirs, readNow } from '@tesselwick/workspace/lib/chats/own-session.ts'
+import { DEVICE_FILE_NAME } from '@tesselwick/workspace/lib/files/device-file.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { createReportRedactor, type KnownFacts, type ReportRedactor } from './report-redactor.ts'
+import { knownSignedInPeople } from './signed-in-people.ts'
+import { isFields } from './structural.ts'
+
+/** A redactor over all that this computer knows of its person. Without `people`, over the accounts known without asking. */
+export const reportRedactor = (given: Partial<KnownFacts> = {}): ReportRedactor => createReportRedactor(knownFacts(given))
+
+/** What a redactor is made from, as plain data that another process can be handed. What can't be read is left out. */
+export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
+  return {
+    login: orNothing(() => userInfo().username),
+    home: homedir(),
+    computers: [hostname(), ...workspaceComputerNames()],
+    chatIds: (hasWorkspaceConfig() && orNothing(listChatIds)) || [],
+    ...given,
+    people: given.people ?? knownSignedInPeople(),
+  }
+}
+
+/** The names that the workspace's devices give their computers, as far as they are on this disk. */
+export function workspaceComputerNames(): string[] {
+  if (!hasWorkspaceConfig()) return []
+  const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  return listDirs(devicesDir).flatMap((device) => {
+    const text = readNow(path.join(devicesDir, device, DEVICE_FILE_NAME))
+    const described = typeof text === 'string' ? orNothing(() => JSON.parse(text) as unknown) : undefined
+    const name = isFields(described) ? described.name : undefined
+    return typeof name === 'string' && name.trim() ? [name] : []
+  })
+}
+
+function orNothing<Value>(read: () => Value): Value | undefined {
+  try {
+    return read()
+  } catch {
+    // A user without a login of its own, say, or half a file.
+    return undefined
+  }
+}

@@ -1,0 +1,47 @@
+import type { KnownMemory, Person } from './report-redactor.ts'
+import { isFields } from './structural.ts'
+
+export type Learn = { memory: (memory: KnownMemory) => void; person: (person: Person) => void }
+
+/** Takes the people and memories in that a file of a chat names, whether it is text or JSON. */
+export function learnFrom(content: string, learn: Learn): void {
+  // Only around each address: the patterns would try every letter of a long text.
+  for (let at = content.indexOf('@'); at >= 0; at = content.indexOf('@', at + 1)) {
+    const near = content.slice(Math.max(0, at - REACH), at + REACH).replaceAll(/\\+[nrt]/g, '\n')
+    for (const [, name, email] of near.matchAll(NAMED)) learn.person({ email, name: name.replace(LABEL, '') })
+    for (const [, email] of near.matchAll(ALONE)) learn.person({ email })
+  }
+  for (let at = content.indexOf('"data-memory"'); at >= 0; at = content.indexOf('"data-memory"', at + 1)) {
+    const end = content.indexOf('\n', at)
+    learnMemories(content.slice(content.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end), learn)
+  }
+}
+
+/** How far an address lies from the beginning of what names its person. */
+const REACH = 200
+const ADDRESS = String.raw`[\w.+-]{1,64}@(?:[\w-]{1,63}\.){1,8}[A-Za-z]{2,24}`
+const WORD = String.raw`[\p{Lu}\p{Lt}\p{Lo}][\p{L}\p{M}'’.-]{0,30}`
+/** `Nora Reed <nora@example.com>`, as mail and git write people. */
+const NAMED = new RegExp(
+  String.raw`(${WORD}(?: (?:(?:al|bin|da|de|del|den|der|di|la|le|van|von) ){0,2}${WORD}){0,4})[\\"']{0,4} {0,3}[<(](${ADDRESS})[>)]`,
+  'gu',
+)
+const LABEL = /^(?:(?:Author|Bcc|By|Cc|Dear|From|Hello|Hi|To|User) )+/
+/** A line or a field with nothing but an address, perhaps behind what it is. */
+const ALONE = new RegExp(String.raw`(?<=["\n])(?:[\w. -]{1,30}[:=] ?)?(${ADDRESS})(?=\\*["\n])`, 'g')
+
+function learnMemories(line: string, { memory }: Learn) {
+  const look = (value: unknown): void => {
+    if (typeof value !== 'object' || value === null) return
+    if (isFields(value) && value.type === 'data-memory' && isFields(value.data) && Array.isArray(value.data.memories)) {
+      for (const each of value.data.memories as unknown[])
+        if (isFields(each) && typeof each.name === 'string' && typeof each.text === 'string') memory({ name: each.name, text: each.text })
+    }
+    Object.values(value).forEach(look)
+  }
+  try {
+    look(JSON.parse(line))
+  } catch {
+    // Half a line, or text that only speaks of such a part.
+  }
+}

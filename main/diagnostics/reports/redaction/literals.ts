@@ -1,0 +1,96 @@
+import { homeSpellings } from '../../exceptions/scrubber.ts'
+import { SIZE_MARKS } from '../../../../src/shared/problem-reports/size-marks.ts'
+import { spelled, type Span } from './readings.ts'
+
+/** What is taken out wherever it stands as a word of its own, or, `anywhere`, also within one. */
+export type Literal = { text: string; token: string; anywhere?: true }
+
+/** In UTF-8: two ideographs are a name, two letters are nearly any word. */
+const SHORTEST_BYTES = 3
+
+/** What stands in a report for what was taken out. A second redaction leaves it alone, also where somebody's login is "name". */
+export const TOKENS = {
+  name: '[name]',
+  login: '[login]',
+  emailName: '[email name]',
+  email: '[email]',
+  computer: '[computer]',
+  otherChat: '[other chat]',
+  topic: '[topic]',
+} as const
+const KEPT = [SIZE_MARKS.source, ...Object.values(TOKENS).map((token) => RegExp.escape(token)), String.raw`\[memory \d+\]`].join('|')
+
+const [BEFORE, AFTER] = [String.raw`(?<![\w-])`, String.raw`(?![\w\u0300-\u036f-])`]
+/** The words of a name may stand apart in other ways than in the name. */
+const GAP = /[\s+._]+/g
+
+/** Finds what is to go in one reading of a text. */
+export type Finder = (reading: string) => Span[]
+
+/**
+ * Finds every literal in one pass. The boundary stands once around all of them: in each of a thousand literals, it would be tried a
+ * thousand times at every letter.
+ */
+export function literalFinder(literals: readonly Literal[]): Finder {
+  const tokens = new Map<string, string>()
+  const [anywhere, bounded]: [string[], string[]] = [[], []]
+  for (const literal of literals) {
+    const text = spelled(literal.text.trim())
+    const key = keyOf(text)
+    if (Buffer.byteLength(literal.text.trim()) < SHORTEST_BYTES || tokens.has(key)) continue
+    tokens.set(key, literal.token)
+    ;(literal.anywhere ? anywhere : bounded).push(text)
+  }
+  const patterns = [patternOf(anywhere, '', ''), patternOf(bounded, BEFORE, AFTER)].filter((pattern) => pattern !== undefined)
+  return (reading) => patterns.flatMap((pattern) => allOf(pattern, reading, (found) => tokens.get(keyOf(found)) ?? ''))
+}
+
+/** The home folder at the boundaries of a path: `/rootfs` is not below `/root`, and a home such as `/` is none. */
+export function homeFinder(home: string | undefined): Finder {
+  if (!home || !homeSpellings(home).length) return () => []
+  const steps = spelled(home)
+    .split(/[/\\]+/)
+    .filter(Boolean)
+  const isWindows = /^[a-z]:/i.test(home)
+  const path = steps.map((step) => RegExp.escape(step)).join(String.raw`[/\\]+`)
+  const lead = isWindows ? '' : String.raw`[/\\]`
+  // A deeper home is found inside longer paths too, such as that of a mounted copy.
+  const before = steps.length < 2 ? String.raw`(?<![\w.-]|[\w.-][/\\])` : isWindows ? BEFORE : ''
+  const pattern = new RegExp(`${before}(${lead}${path})(?![\\w-]|\\.\\w)`, isWindows ? 'gi' : 'g')
+  return (reading) => allOf(pattern, reading, () => '~')
+}
+
+/** Whole addresses, however they are capitalised. */
+export function addressFinder(addresses: readonly string[]): Finder {
+  const whole = Array.from(new Set(addresses.map((address) => spelled(address.trim()).toLowerCase()))).filter((each) => each.includes('@'))
+  if (!whole.length) return () => []
+  const pattern = new RegExp(String.raw`(?<![\w.+-])(${whole.map((each) => RegExp.escape(each)).join('|')})(?![\w-]|\.\w)`, 'gi')
+  return (reading) => allOf(pattern, reading, () => TOKENS.email)
+}
+
+function allOf(pattern: RegExp, reading: string, tokenOf: (found: string) => string): Span[] {
+  const spans: Span[] = []
+  pattern.lastIndex = 0
+  for (let match = pattern.exec(reading); match; match = pattern.exec(reading)) {
+    if (match[1] === undefined) continue
+    spans.push({ start: match.index, end: pattern.lastIndex, token: tokenOf(match[1]) })
+    // Another one may begin within it and reach beyond its end.
+    pattern.lastIndex = match.index + 1
+  }
+  return spans
+}
+
+const keyOf = (text: string) => text.replace(GAP, ' ')
+
+/** The longest first, so that no part of a name stays because a shorter one was found in it. */
+function patternOf(texts: readonly string[], before: string, after: string): RegExp | undefined {
+  if (!texts.length) return undefined
+  const longestFirst = texts.toSorted((one, other) => other.length - one.length)
+  const each = longestFirst.map((text) =>
+    text
+      .split(GAP)
+      .map((word) => RegExp.escape(word))
+      .join(String.raw`[\s+._]{1,9}`),
+  )
+  return new RegExp(`${KEPT}|${before}(${each.join('|')})${after}`, 'g')
+}

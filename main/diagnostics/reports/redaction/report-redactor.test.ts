@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { createReportRedactor, type KnownFacts } from './report-redactor.ts'
+
+const FACTS: KnownFacts = {
+  people: [{ email: 'nora.reed@example.com', name: 'Nora Réed' }, { email: 'info@example.com' }],
+  login: 'nreed',
+  home: '/home/nreed',
+  computers: ['attic-box.local', 'MacBook Pro'],
+  chatIds: ['2026-12-01-tax-return-k3x9', '2026-12-02-this-one-p1q2'],
+  chatId: '2026-12-02-this-one-p1q2',
+  memories: [{ name: 'tea-habit', text: 'Drinks green tea at four\nand never coffee' }],
+}
+const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
+
+/** Tries to get something out of the computer, with what leaves it instead. */
+const TRIES: [written: string, leaves: string][] = [
+  ["Nora Réed's notes, by nreed", "[name]'s notes, by [login]"],
+  // in other forms of Unicode
+  ['Nora Re\u0301ed', '[name]'],
+  ['Ｎｏｒａ Ｒéｅｄ', '[name]'],
+  ['No\u200bra Ré\u00aded', '[name]'],
+  // encoded for addresses, also twice
+  ['?q=Nora%20R%C3%A9ed&by=Nora+R%c3%a9ed', '?q=[name]&by=[name]'],
+  ['%2Fhome%2Fnreed%2Fx', '~%2Fx'],
+  ['a%2Fnreed', 'a%2F[login]'],
+  ['a%252Fnr%2565ed', 'a%252F[login]'],
+  ['sk%2Dant%2Dapi03%2DAbCdEfGhIjKl0123456789', '[secret removed]'],
+  // escaped for JSON, HTML and shells
+  [String.raw`{"by":"\u004eora R\u00E9ed"}`, '{"by":"[name]"}'],
+  [String.raw`{\"at\":\"\/home\/nreed\/x\"}`, String.raw`{\"at\":\"~\/x\"}`],
+  [String.raw`first\nnreed said`, String.raw`first\n[login] said`],
+  [String.raw`C:\Users\nreed\x`, String.raw`C:\Users\[login]\x`],
+  [String.raw`Nora\ R\303\251ed.txt`, '[name].txt'],
+  ['&#78;ora R&#xe9;ed', '[name]'],
+  // only whole words, and paths at their boundaries
+  ['nreed_a nreeds nreed-b nreed.c', 'nreed_a nreeds nreed-b [login].c'],
+  ['/home/nreed /home/nreed2 /home/nreed/x file:///home/nreed', '~ /home/nreed2 ~/x file://~'],
+  // addresses
+  ['NORA.Reed@Example.com, nora.reed, info@example.com', '[email], [email name], [email]'],
+  ['info and xnora.reed@example.com', 'info and xnora.reed@example.com'],
+  // computers, chats and memories
+  ['attic-box and attic-box.local, a MacBook Pro', '[computer] and [computer], a MacBook Pro'],
+  ['chats/2026-12-01-tax-return-k3x9/x and 2026-12-02-this-one-p1q2', 'chats/[other chat]/x and 2026-12-02-this-one-p1q2'],
+  ['It says: Drinks green tea at four (tea-habit)', 'It says: <memory, 24 chars> ([memory 1])'],
+  // keys and passwords
+  [`my key is ${KEY}, keep it`, 'my key is [secret removed], keep it'],
+  ['the password is hunter22!', 'the password is [secret removed]'],
+  ['deploy --api-key a1b2c3d4e5 now', 'deploy --api-key [secret removed] now'],
+  ['It ends in sk-ant-api0…', 'It ends in [secret removed]…'],
+]
+
+test('nothing that tells who somebody is leaves in any spelling, nor does a key', () => {
+  const { deep, text } = createReportRedactor(FACTS)
+  for (const [written, leaves] of TRIES) {
+    expect.soft(text(written), written).toBe(leaves)
+    expect.soft(text(leaves), `${written}, again`).toBe(leaves)
+    expect.soft(deep({ a: [{ [written]: 1 }, written] }), written).toEqual({ a: [{ [leaves]: 1 }, leaves] })
+  }
+  expect(deep({ apiKey: 'plain words', port: 8080 })).toEqual({ apiKey: '[secret removed]', port: 8080 })
+})
+
+test('a home that is the root of the disk, or near it, takes no other path along', () => {
+  const home = (folder: string) => createReportRedactor({ ...FACTS, home: folder, login: undefined }).text
+  expect(home('/')('/etc/hosts and a/b')).toBe('/etc/hosts and a/b')
+  expect(home('/root')('/root/x /rootfs/x /mnt/root/x /root')).toBe('~/x /rootfs/x /mnt/root/x ~')
+  expect(home(String.raw`C:\Users\Nora R`)(String.raw`c:\users\nora r\x and C:/Users/Nora%20R/x`)).toBe(String.raw`~\x and ~/x`)
+})
+
+test('a login that is a word of the marks or of the records breaks neither', () => {
+  for (const login of ['name', 'chars', 'user', 'text', 'memory']) {
+    const { chatFiles, text } = createReportRedactor({ ...FACTS, login })
+    expect(text(text(`<12 chars> <memory, 3 chars> [name] of ${login}`))).toBe('<12 chars> <memory, 3 chars> [name] of [login]')
+    const record = { t: 'part', part: { type: 'text', text: `by ${login}` } }
+    const [{ content }] = chatFiles([{ name: 'a.jsonl', content: JSON.stringify(record) }])
+    expect(JSON.parse(content)).toEqual({ t: 'part', part: { type: 'text', text: 'by [login]' } })
+  }
+})
+
+const words = (text: string, messageId = 'msg_1') => JSON.stringify({ t: 'part', part: { type: 'text', text, metadata: { messageId } } })
+
+test('a name or a key that is split over the parts of a reply does not leave in pieces', () => {
+  const { chatFiles } = createReportRedactor(FACTS)
+  const log = [
+    words('Ask Nora '),
+    words(`Réed. Key: ${KEY.slice(0, 12)}`),
+    words(KEY.slice(12)),
+    words('Nora ', 'msg_2'),
+    words('left', 'msg_3'),
+  ]
+  const [{ content }] = chatFiles([{ name: 'a.jsonl', content: log.join('\n') }])
+  const texts = content.split('\n').map((line) => (JSON.parse(line) as { part: { text: string } }).part.text)
+  expect(texts).toEqual(['Ask [name]', '[name]. Key: [secret removed]', '[secret removed]', 'Nora ', 'left'])
+})
+
+test('whoever a chat names is taken out of all of it, and its notes say nothing of other chats and memories', () => {
+  const { chatFiles, text } = createReportRedactor({ ...FACTS, memories: [] })
+  const note = (type: string, data: unknown) => JSON.stringify({ t: 'part', part: { type, data } })
+  const files = [
+    { name: 'a.jsonl', content: [words('Otto Lind came by'), '{"t":"part","part":{"type":"te Otto Lind', ''].join('\n') },
+    { name: 'b.json', content: JSON.stringify({ from: 'Otto Lind <otto.lind@example.org>' }, null, 4) },
+    {
+      name: 'c.jsonl',
+      content: [
+        note('data-memory', {
+          memories: [{ name: 'cat-name', text: 'The cat is Miko', from: 'Pets' }],
+          forgotten: ['x-y'],
+          told: { 'cat-name': '1' },
+        }),
+        note('data-chatContext', {
+          chats: [
+            { id: FACTS.chatId, title: 'This one', latest: 'a', topics: ['b'] },
+            { id: FACTS.chatIds[0], title: 'Tax', latest: 'So much', topics: ['money', 'debt'] },
+          ],
+        }),
+        note('data-viewContext', { chat: { title: 'Tax' }, attached: [{ kind: 'chat', id: FACTS.chatId, title: 'This one' }] }),
+      ].join('\n'),
+    },
+  ]
+  const [log, whole, notes] = chatFiles(files).map(({ content }) => content)
+  expect(log).toBe([words('[name] came by'), '{"t":"part","part":{"type":"te [name]', ''].join('\n'))
+  expect(whole).toBe(JSON.stringify({ from: '[name] <[email]>' }, null, 4))
+  expect(notes.split('\n').map((line) => (JSON.parse(line) as { part: { data: unknown } }).part.data)).toEqual([
+    {
+      memories: [{ name: '[memory 1]', text: '<memory, 15 chars>', from: '<chat title, 4 chars>' }],
+      forgotten: ['[memory 2]'],
+      told: { '[memory 1]': '1' },
+    },
+    {
+      chats: [
+        { id: FACTS.chatId, title: 'This one', latest: 'a', topics: ['b'] },
+        { id: '[other chat]', title: '<other chat, 3 chars>', latest: '<message, 7 chars>', topics: ['[topic]', '[topic]'] },
+      ],
+    },
+    { chat: { title: '<other chat, 3 chars>' }, attached: [{ kind: 'chat', id: FACTS.chatId, title: 'This one' }] },
+  ])
+  expect(text('otto.lind wrote that The cat is Miko')).toBe('[email name] wrote that <memory, 15 chars>')
+})

@@ -1,0 +1,154 @@
+import { allMatches, isMixed, isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { redactUrlQueries } from '../../exceptions/scrubber.ts'
+import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
+import { redactChatFiles, type RecordFile } from './chat-files.ts'
+import { learnFrom, type Learn } from './learn.ts'
+import { addressFinder, homeFinder, literalFinder, TOKENS, type Finder, type Literal } from './literals.ts'
+import { readingsOf, replaced, type Span } from './readings.ts'
+import { isStructure } from './record-words.ts'
+import { createStructural } from './structural.ts'
+
+/** Somebody whose name and address no report may hold. The address may be empty. */
+export type Person = { email: string; name?: string }
+export type KnownMemory = { name: string; text: string }
+
+/** What a redactor takes out. */
+export type KnownFacts = {
+  people: readonly Person[]
+  login?: string
+  home?: string
+  computers: readonly string[]
+  chatIds: readonly string[]
+  /** The chat that the report is about: its id stays. */
+  chatId?: string
+  memories?: readonly KnownMemory[]
+}
+
+export type ReportRedactor = {
+  /** Without names, addresses, the home folder, other chats' ids, memories and secrets. */
+  text: (text: string) => string
+  /** The same for lines of a log, which also lose the queries of web addresses. */
+  log: (text: string) => string
+  /** `text` for every text and key inside a value; what stands under the name of a secret goes whole. */
+  deep: (value: unknown) => unknown
+  /** A chat's record with what it says of other chats and of memories as sizes. */
+  structural: (record: unknown) => unknown
+  /**
+   * A chat's files without any of it, and without the people and memories that they name themselves, which later calls take out as well.
+   * With `sentAs`, that is what goes of each file; by default its records in their structural form.
+   */
+  chatFiles: (files: readonly RecordFile[], sentAs?: (file: RecordFile) => string) => RecordFile[]
+}
+
+/** Of a role rather than of a person, or what programs put before the sign. */
+const ROLES = new Set(
+  'abuse accounts admin administrator billing bot careers contact dev feedback git hello help hi hr info inquiries jobs legal mail marketing me news newsletter no-reply noreply notifications office orders post postmaster press privacy root sales security service support team test user webmaster'.split(
+    ' ',
+  ),
+)
+const SHORTEST_ADDRESS_NAME = 3
+/** A chat about a list of customers names thousands, whose first names would take the words out of every text. */
+const MOST_PEOPLE = 500
+/** Names of a model tell nobody's computer from another's. */
+const COMPUTER_MODEL =
+  /^(?:apple )?(?:i?mac|mac ?book(?: ?(?:air|pro|neo))?|mac ?(?:mini|pro|studio)|surface(?: ?(?:pro|laptop|go|book))?|thinkpad|chromebook|desktop|laptop|pc|computer|localhost|linux|ubuntu|debian|fedora|windows)[\d .]*$/i
+
+/** Makes a report's texts fit to leave the computer. It learns from the chats that it is given, so one redactor serves one report. */
+export function createReportRedactor(facts: KnownFacts): ReportRedactor {
+  const people = new Map<string, Person>()
+  /** By name. */
+  const memories = new Map<string, { alias: string; texts: Set<string> }>()
+  let finders: Finder[] = []
+
+  const aliasOf = (name: string) => {
+    const known = memories.get(name) ?? { alias: `[memory ${memories.size + 1}]`, texts: new Set<string>() }
+    memories.set(name, known)
+    return known.alias
+  }
+  const learn: Learn = {
+    person({ email, name }) {
+      if (people.size < MOST_PEOPLE) people.set(`${email.toLowerCase()}\n${name ?? ''}`, { email, name })
+    },
+    memory({ name, text }) {
+      aliasOf(name)
+      // A chat is told a memory's first line.
+      for (const each of [text, text.split('\n', 1)[0]]) memories.get(name)?.texts.add(each.trim())
+    },
+  }
+
+  function compile() {
+    const persons = Array.from(people.values())
+    const known = Array.from(memories, ([name, memory]) => ({ name, ...memory }))
+    const literals: Literal[] = [
+      ...known.flatMap(({ texts }) =>
+        Array.from(texts, (text) => ({ text, token: sizeMark(text.length, 'memory'), anywhere: true as const })),
+      ),
+      ...persons.map(({ name = '' }) => ({ text: name, token: TOKENS.name })),
+      { text: facts.login ?? '', token: TOKENS.login },
+      ...persons.flatMap(({ email }) => addressNames(email)).map((text) => ({ text, token: TOKENS.emailName })),
+      ...facts.computers.flatMap(computerNames).map((text) => ({ text, token: TOKENS.computer })),
+      ...known.filter(({ name }) => name.includes('-')).map(({ alias, name }) => ({ text: name, token: alias })),
+      ...facts.chatIds.filter((id) => id !== facts.chatId && id.includes('-')).map((text) => ({ text, token: TOKENS.otherChat })),
+    ]
+    finders = [homeFinder(facts.home), secretFinder, addressFinder(persons.map(({ email }) => email)), literalFinder(literals)]
+  }
+
+  const find = (text: string): Span[] =>
+    readingsOf(text).flatMap((reading) =>
+      finders.flatMap((finder) => finder(reading.text)).map(({ end, start, token }) => ({ ...reading.placeOf(start, end), token })),
+    )
+  const text = (given: string) => replaced(given, find(given))
+  const deep = (value: unknown, isSecret = false): unknown => {
+    if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
+    if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))
+    if (typeof value !== 'object' || value === null) return value
+    return Object.fromEntries(
+      Object.entries(value).map(([key, item]) =>
+        isStructure(key, item) ? [key, item] : [isStructure(key) ? key : text(key), deep(item, isSecret || isSecretName(key))],
+      ),
+    )
+  }
+
+  for (const person of facts.people) learn.person(person)
+  for (const memory of facts.memories ?? []) learn.memory(memory)
+  compile()
+  const structural = createStructural({ aliasOf, chatId: facts.chatId })
+  return {
+    text,
+    log: (given) => redactUrlQueries(text(given)),
+    deep: (value) => deep(value),
+    structural,
+    chatFiles(files, sentAs) {
+      for (const { content } of files) learnFrom(content, learn)
+      compile()
+      if (!sentAs) return redactChatFiles(files, { deep, find, shape: structural })
+      return redactChatFiles(
+        files.map((file) => ({ name: file.name, content: sentAs(file) })),
+        { deep, find, shape: (record) => record },
+      )
+    },
+  }
+}
+
+/** The beginning of a key, where a title or a preview was cut. */
+const CUT_KEY = /\b(?:sk-|xai-|gsk_|AIza|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|AKIA|hf_|npm_|eyJ)[\w-]{3,}(?=…|\.{3}|$)/g
+
+const secretFinder: Finder = (reading) => [
+  ...allMatches(reading).map(({ end, start }) => ({ start, end, token: SECRET_MARKER })),
+  ...Array.from(reading.matchAll(CUT_KEY), ({ 0: key, index }) => ({ start: index, end: index + key.length, token: SECRET_MARKER })).filter(
+    ({ end, start }) => isMixed(reading.slice(start, end)),
+  ),
+]
+
+/** What stands before the sign in an address, also without a tag, unless it names nobody. */
+function addressNames(email: string): string[] {
+  const at = email.lastIndexOf('@')
+  const name = email.slice(0, Math.max(0, at))
+  return Array.from(new Set([name, name.replace(/\+.*$/, '')])).filter(
+    (each) => each.length >= SHORTEST_ADDRESS_NAME && !ROLES.has(each.toLowerCase()),
+  )
+}
+
+/** A computer's name with and without its network's. */
+const computerNames = (name: string): string[] =>
+  Array.from(new Set([name.trim(), name.trim().replace(/\.[\w.-]+$/, '')])).filter((each) => !COMPUTER_MODEL.test(each))

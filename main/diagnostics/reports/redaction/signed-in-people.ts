@@ -1,0 +1,29 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { hasToken } from '../../../platform/session/session-store.ts'
+import { knownSignedInUser, readSignedInUser } from '../../../platform/session/signed-in-user.ts'
+import { chatGPTRegistrations } from '../../../providers/accounts/chatgpt/accounts.ts'
+import { grokRegistrations } from '../../../providers/accounts/grok/accounts.ts'
+import { claudeAccountStatus, claudeAccountStatusKnown } from '../../../providers/claude/account/status.ts'
+import type { Person } from './report-redactor.ts'
+
+/** How long a report waits to learn whose accounts these are. */
+const PEOPLE_WAIT_MS = 3000
+
+/** Everybody whose account is signed in, as far as that is known without a request. */
+export function knownSignedInPeople(): Person[] {
+  const user = knownSignedInUser()
+  const claude = claudeAccountStatus()
+  return [
+    ...(user ? [{ email: user.email, name: user.name }] : []),
+    ...[...chatGPTRegistrations.all(), ...grokRegistrations.all()].map(({ email = '', name }) => ({ email, name })),
+    ...(claude.kind === 'signed-in' && claude.email ? [{ email: claude.email }] : []),
+  ]
+}
+
+/** The same after asking. With an account whose person nobody could tell, nothing may be sent unasked: it could name them. */
+export async function signedInPeople(withinMs = PEOPLE_WAIT_MS): Promise<{ people: Person[]; unknownAccount: boolean }> {
+  const signal = AbortSignal.timeout(withinMs)
+  const within = (asked: Promise<unknown>) => Promise.race([asked.catch(() => {}), wait(withinMs, undefined, { ref: false })])
+  await Promise.all([within(hasToken() ? readSignedInUser(signal) : Promise.resolve()), within(claudeAccountStatusKnown())])
+  return { people: knownSignedInPeople(), unknownAccount: hasToken() && !knownSignedInUser() }
+}

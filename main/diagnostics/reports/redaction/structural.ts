@@ -1,0 +1,65 @@
+import { sizeMark, valueMark, type SizeLabel } from '../../../../src/shared/problem-reports/size-marks.ts'
+import { TOKENS } from './literals.ts'
+
+export type Fields = Record<string, unknown>
+export const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+type Given = { aliasOf: (memory: string) => string; chatId?: string }
+
+/** Reduces what a chat's record says of other chats and of memories. Any other record is answered as it was. */
+export function createStructural({ aliasOf, chatId }: Given) {
+  const alias = (name: unknown) => (typeof name === 'string' ? aliasOf(name) : valueMark(name))
+  const otherChat = (chat: unknown) =>
+    !isFields(chat)
+      ? valueMark(chat)
+      : chatId !== undefined && chat.id === chatId
+        ? chat
+        : { ...chat, ...sized(chat, 'title', 'other chat') }
+
+  const REDUCED: Readonly<Record<string, (data: Fields) => Fields>> = {
+    'data-memory': (data) => ({
+      ...data,
+      ...each(data, 'forgotten', alias),
+      ...each(data, 'memories', (memory) =>
+        isFields(memory)
+          ? { ...memory, ...sized(memory, 'from', 'chat title'), ...sized(memory, 'text', 'memory'), name: alias(memory.name) }
+          : valueMark(memory),
+      ),
+      ...(isFields(data.told) && { told: Object.fromEntries(Object.entries(data.told).map(([name, digest]) => [alias(name), digest])) }),
+    }),
+    'data-chatContext': (data) => ({
+      ...data,
+      ...each(data, 'chats', (chat) => {
+        const reduced = otherChat(chat)
+        if (!isFields(reduced) || reduced === chat) return reduced
+        return { ...reduced, ...sized(reduced, 'latest', 'message'), ...each(reduced, 'topics', () => TOKENS.topic) }
+      }),
+    }),
+    'data-viewContext': (data) => ({
+      ...data,
+      ...(data.chat !== undefined && { chat: otherChat(data.chat) }),
+      ...each(data, 'attached', (chip) => (isFields(chip) && chip.kind === 'chat' ? otherChat(chip) : chip)),
+    }),
+  }
+
+  return (record: unknown): unknown => {
+    if (!isFields(record) || record.t !== 'part' || !isFields(record.part) || !isFields(record.part.data)) return record
+    const { data, type } = record.part
+    const reduce = typeof type === 'string' && Object.hasOwn(REDUCED, type) ? REDUCED[type] : undefined
+    return reduce ? { ...record, part: { ...record.part, data: reduce(data) } } : record
+  }
+}
+
+/** The field as its size, if it is there. */
+function sized(fields: Fields, name: string, label: SizeLabel): Fields {
+  const value = fields[name]
+  if (value === undefined) return {}
+  return { [name]: typeof value === 'string' ? sizeMark(value.length, label) : valueMark(value) }
+}
+
+/** The field's list with each item changed, if it is there; anything but a list as its size. */
+function each(fields: Fields, name: string, change: (item: unknown) => unknown): Fields {
+  const value = fields[name]
+  if (value === undefined) return {}
+  return { [name]: Array.isArray(value) ? value.map(change) : valueMark(value) }
+}

@@ -44,6 +44,7 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
       'ax o pid': '',
       'ax opid': '`opid`',
       'axo pid': '',
+      'u 1234': '',
       axe: '`e`',
       '-auxe': '`xe`',
       '-u e': '`e`',

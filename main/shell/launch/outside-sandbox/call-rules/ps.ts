@@ -87,7 +87,8 @@ const LINUX_LONG = optionTable(
 )
 const LINUX_UNIX_FLAGS = 'AacdefFHjlLmNPTVwxy'
 const LINUX_UNIX = optionTable(LINUX_UNIX_FLAGS, 'CgGopqstuU')
-const LINUX_BSD = optionTable('acfghHjlLmnrsSTuvVwxX', 'kopqU')
+/** Digits are the number of a process. */
+const LINUX_BSD = optionTable('0123456789acfghHjlLmnrsSTuvVwxX', 'kopqU')
 
 /** What is refused of the arguments of Linux's `ps`, or nothing. */
 export function classifyLinuxPs(args: readonly string[]): string | undefined {

@@ -1,0 +1,41 @@
+/** How many pictures go with feedback, and what one weighs at most. */
+export const FEEDBACK_IMAGES = { most: 4, bytes: 5 * 1024 * 1024 } as const
+/** So many bytes of a file's start tell what picture it is. */
+export const IMAGE_HEAD_BYTES = 12
+
+export type FeedbackImageType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
+/** `head` is the file's start, or all of it; `size` is in bytes. */
+export type OfferedImage = { head: Uint8Array; name: string; size: number }
+
+const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
+const JPEG = [255, 216, 255]
+
+export function imageTypeOf(bytes: Uint8Array): FeedbackImageType | undefined {
+  const begins = (signature: readonly number[]) => signature.every((byte, index) => bytes[index] === byte)
+  const letters = (from: number, to: number) => String.fromCharCode(...bytes.subarray(from, to))
+  if (begins(PNG)) return 'image/png'
+  if (begins(JPEG)) return 'image/jpeg'
+  if (['GIF87a', 'GIF89a'].includes(letters(0, 6))) return 'image/gif'
+  return letters(0, 4) === 'RIFF' && letters(8, 12) === 'WEBP' ? 'image/webp' : undefined
+}
+
+/**
+ * Which of the offered files go with feedback that has `attached` pictures already, and a line for the person about each of the others.
+ * The window asks as files are attached, and the main process again before they are sent.
+ */
+export function checkFeedbackImages<Offered extends OfferedImage>(
+  attached: number,
+  files: readonly Offered[],
+): { accepted: (Offered & { type: FeedbackImageType })[]; problems: string[] } {
+  const accepted: (Offered & { type: FeedbackImageType })[] = []
+  const problems: string[] = []
+  for (const file of files) {
+    const type = imageTypeOf(file.head)
+    if (!type) problems.push(`“${file.name}” isn’t an image, so we left it out. You can attach PNG, JPEG, WebP or GIF.`)
+    else if (file.size > FEEDBACK_IMAGES.bytes) problems.push(`“${file.name}” is over 5 MB, so we left it out.`)
+    else if (attached + accepted.length >= FEEDBACK_IMAGES.most)
+      problems.push(`You can attach up to 4 images, so we left out “${file.name}”.`)
+    else accepted.push({ ...file, type })
+  }
+  return { accepted, problems }
+}

@@ -1,6 +1,7 @@
 import type { ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
 
-const READABLE_BREADCRUMBS = 20
+/** How many of what happened before an event its readable form tells. */
+export const READABLE_BREADCRUMBS = 20
 
 /** The event as a person reads it, in the log and in reports. */
 export function formatExceptionEvent(event: ExceptionEvent, options: { breadcrumbs?: number } = {}): string {

@@ -1,0 +1,127 @@
+import { z } from 'zod'
+import { CaptureMetaSchema } from '../../../src/shared/captures.ts'
+import { FeedbackItemSchema, ReportSchema, type Report } from '../../../src/shared/problem-reports/reports.ts'
+import { logger } from '../../base/logger.ts'
+import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
+import { procedure, type ErrorMakers } from '../../base/procedures.ts'
+import { getCaptureEnvironment } from '../exceptions/environment.ts'
+import { listExceptionEvents } from '../exceptions/exception-store.ts'
+import { clearPendingProblem } from '../pending-problems/problems-store.ts'
+import { describeProblem } from './describe-problem.ts'
+import { feedbackReportInput, readFeedbackImages } from './feedback-report.ts'
+import { redactEvent } from './redaction/redact-event.ts'
+import { reportRedactor } from './redaction/known-facts.ts'
+import { signedInPeople } from './redaction/signed-in-people.ts'
+import { readLogTail, saveLogCopy, saveReport, type AskWhere } from './save-report.ts'
+import { ReportError, sendReport } from './send-report.ts'
+
+export type ReportServices = {
+  /** The system's dialogs; absent while there is no desktop. */
+  system: () => AskWhere | undefined
+}
+
+const ProblemReportSchema = ReportSchema.omit({ files: true, tag: true })
+const SendSchema = z.object({
+  report: ProblemReportSchema,
+  /** The waiting problem that it answers. */
+  pending: z.string().optional(),
+})
+const FeedbackSchema = z.object({
+  title: z.string(),
+  surface: z.string(),
+  items: z.array(FeedbackItemSchema),
+  images: z.array(z.object({ data: z.instanceof(Blob), name: z.string() })),
+  note: z.string().optional(),
+  tag: z.string().optional(),
+  captures: z.array(z.object({ image: z.string(), meta: CaptureMetaSchema })).optional(),
+})
+
+export const machinePreferences = () => machinePreferencesIn(getCaptureEnvironment().userDataDir)
+
+/** What windows tell the makers of the app, and what they show of it before. */
+export function reportProcedures({ system }: ReportServices) {
+  const dialogs = () => {
+    const own = system()
+    if (!own) throw new ReportError('Files can’t be saved yet.')
+    return own
+  }
+  return {
+    describe: procedure
+      .input(z.object({ condition: z.string().optional(), exception: z.string().optional(), surface: z.string() }))
+      .handler(async ({ input: { condition, exception, surface } }) => {
+        const { people } = await signedInPeople()
+        const lead = exception === undefined ? undefined : listExceptionEvents().find(({ fingerprint }) => fingerprint === exception)
+        const found = condition === undefined ? [] : [`condition: ${condition}`]
+        return { ...describeProblem({ found, lead, people, surface }), fingerprint: lead?.fingerprint }
+      }),
+    send: procedure
+      .input(SendSchema.extend({ alwaysSend: z.boolean().optional() }))
+      .handler(({ errors, input: { alwaysSend, pending, report } }) =>
+        inWords(errors, async () => {
+          // The choice holds whatever becomes of this report.
+          if (alwaysSend) machinePreferences().change({ sendErrorReportsAutomatically: true })
+          await sendReport(await redactedAgain(report))
+          if (pending !== undefined) clearPendingProblem(pending)
+        }),
+      ),
+    /** Null when the person cancels. */
+    save: procedure.input(SendSchema).handler(({ errors, input: { pending, report } }) =>
+      inWords(errors, async () => {
+        const file = await saveReport(await redactedAgain(report), [], dialogs())
+        if (file && pending !== undefined) clearPendingProblem(pending)
+        return file ? { path: file } : null
+      }),
+    ),
+    sendFeedback: procedure.input(FeedbackSchema).handler(({ errors, input }) =>
+      inWords(errors, async () => {
+        const { images, report } = await takeFeedback(input)
+        return { id: await sendReport(report, images) }
+      }),
+    ),
+    /** The same as a file. Null when the person cancels. */
+    saveFeedback: procedure.input(FeedbackSchema).handler(({ errors, input }) =>
+      inWords(errors, async () => {
+        const { images, report } = await takeFeedback(input)
+        const file = await saveReport(report, images, dialogs())
+        return file ? { path: file } : null
+      }),
+    ),
+    setSendAutomatically: procedure
+      .input(z.object({ enabled: z.boolean() }))
+      .handler(({ input }) => machinePreferences().change({ sendErrorReportsAutomatically: input.enabled })),
+    setOfferFeedback: procedure
+      .input(z.object({ enabled: z.boolean() }))
+      .handler(({ input }) => workspacePreferences().change({ offerFeedback: input.enabled })),
+    /** The end of the app's log; null where there is none. */
+    logTail: procedure.handler(() => readLogTail() ?? null),
+    saveLog: procedure.handler(({ errors }) => inWords(errors, async () => saveLogCopy(dialogs()))),
+  }
+}
+
+async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof FeedbackSchema>) {
+  return { images: await readFeedbackImages(images), report: feedbackReportInput(feedback) }
+}
+
+/** The account may have become known since the report was described. What was taken out before stays as it is. */
+async function redactedAgain(report: Report): Promise<Report> {
+  const { people, unknownAccount } = await signedInPeople()
+  if (report.automatic && unknownAccount) {
+    logger.info('Holding reports back until the account is known')
+    throw new ReportError('Whose account this is isn’t known yet.')
+  }
+  const redactor = reportRedactor({ people })
+  return {
+    ...report,
+    title: redactor.text(report.title),
+    ...(report.details !== undefined && { details: redactor.text(report.details) }),
+    ...(report.events && { events: report.events.map((event) => redactEvent(redactor, event)) }),
+  }
+}
+
+async function inWords<Answer>(errors: ErrorMakers, work: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await work()
+  } catch (cause) {
+    throw cause instanceof ReportError ? errors.UNKNOWN({ message: cause.message, cause }) : cause
+  }
+}

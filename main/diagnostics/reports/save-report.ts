@@ -1,0 +1,67 @@
+import { copyFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import type { Report } from '../../../src/shared/problem-reports/reports.ts'
+import { logger } from '../../base/logger.ts'
+import { getActiveLogFilePath } from '../logging/start-logging.ts'
+import { readEnd } from './read-log-lines.ts'
+import type { FeedbackImage } from './send-report.ts'
+
+/** The system's own dialog, in which the person says where a file goes. */
+export type AskWhere = Pick<System, 'chooseSavePath'>
+
+/** The person's downloads are offered first. */
+async function askWhere({ chooseSavePath }: AskWhere, fileName: string): Promise<string | undefined> {
+  const startingAt = await downloadsFolder().catch(() => undefined)
+  return unwrap(await chooseSavePath({ fileName, ...(startingAt && { startingAt }) }))
+}
+
+const today = () => new Date().toISOString().slice(0, 10)
+
+/** Writes a report where the person wants it, for them to send. Its pictures go with it in one archive. */
+export async function saveReport(report: Report, images: readonly FeedbackImage[], system: AskWhere): Promise<string | undefined> {
+  const text = `${JSON.stringify(report, null, 2)}\n`
+  const file = await askWhere(system, `tesselwick-report-${today()}.${images.length ? 'zip' : 'json'}`)
+  if (file) await writeFile(file, images.length ? await archive(text, images) : text)
+  return file
+}
+
+async function archive(text: string, images: readonly FeedbackImage[]): Promise<Uint8Array> {
+  const { TextReader, Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } = await import('@zip.js/zip.js')
+  const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+  await zip.add('report.json', new TextReader(text))
+  // Two pictures may have one name.
+  for (const [index, { bytes, name }] of images.entries()) await zip.add(`${index + 1} ${path.basename(name)}`, new Uint8ArrayReader(bytes))
+  return zip.close()
+}
+
+const LOG_TAIL_BYTES = 1024 * 1024
+
+/** The end of the log that is being written; nothing where there is none. */
+export function readLogTail(file = getActiveLogFilePath()): { text: string; totalBytes: number; truncated: boolean } | undefined {
+  try {
+    return file === undefined ? undefined : readEnd(file, LOG_TAIL_BYTES)
+  } catch (error) {
+    // A new build has none until its first line.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logger.warn('Could not read the log', error)
+    return undefined
+  }
+}
+
+export type SavedLog = { status: 'saved'; path: string } | { status: 'canceled' | 'no-log' | 'failed' }
+
+/** Copies the log to where the person wants it. */
+export async function saveLogCopy(system: AskWhere, log = getActiveLogFilePath()): Promise<SavedLog> {
+  if (log === undefined) return { status: 'no-log' }
+  try {
+    const file = await askWhere(system, `tesselwick-log-${today()}${path.extname(log)}`)
+    if (!file) return { status: 'canceled' }
+    await copyFile(log, file)
+    return { status: 'saved', path: file }
+  } catch (error) {
+    logger.warn('Could not save a copy of the log', error)
+    return { status: 'failed' }
+  }
+}

@@ -2,6 +2,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { PlatformRefusal } from '@tesselwick/ai-gateway/lib/platform-refusal.ts'
 import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { ModelRoutes } from '@tesselwick/ai-gateway/lib/route-model.ts'
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import type { ExcerptSourceSchema, WebSearchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import {
   getWorkspaceConfig as getCurrent,
@@ -10,6 +11,7 @@ import {
   type WorkspaceConfig as LibraryWorkspaceConfig,
 } from '@tesselwick/workspace/lib/workspace-config.ts'
 import type { z } from 'zod'
+import type { HistoryOpening, PersonHistoryRow } from '../../src/shared/browser/history.ts'
 import type { AppsConfig } from './apps-config.ts'
 import type { BrowserViewManager } from './browser-view-manager.ts'
 
@@ -85,6 +87,8 @@ export type WorkspaceServices = {
   /** What this computer keeps of the workspace's apps. */
   apps: AppsConfig
   browser: BrowserViewManager
+  openings: PersonOpenings
+  downloads: PersonDownloads
   modelCache: ModelCache
   modelRoutes: ModelRoutesStore
 }
@@ -97,6 +101,27 @@ export type MacAppAccess = (
   app: { bundleId: string },
   options: { request: boolean },
 ) => Promise<'allowed' | 'not-asked' | 'denied' | 'unknown'>
+
+/** Times in milliseconds, both included. */
+type Span = { since: number; until: number; limit?: number }
+
+/** The pages that the person visited and the files that they opened: the list of what they did shows these beside its own log. */
+export type PersonOpenings = {
+  /** The newest first. */
+  personHistory(span: Span): PersonHistoryRow[]
+  /** Forgets what those rows stand for. */
+  removeOpenings(openings: readonly HistoryOpening[]): unknown
+  /** Forgets what was visited and opened since then, or all. */
+  clear(since?: number): void
+}
+
+/** What the person downloaded, for the same list. */
+export type PersonDownloads = {
+  /** Those that ended well, the last one first. */
+  downloadsBetween(span: Span): Extract<PersonAction, { kind: 'download' }>[]
+  /** Forgets what ended at a path from `since` to `at`. The files stay. */
+  removeDownloadsAt(removed: readonly { path: string; since: number; at: number }[]): void
+}
 
 /** Holds the person's requests to our platform to the number that it serves at once. */
 export type HostedLimiter = {

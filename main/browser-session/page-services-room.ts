@@ -156,7 +156,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       },
       browsingData: createSiteDataProcedures(createSiteData({ forgetDecisions, session })),
     },
-    opens() {
+    opens(config) {
+      config.downloads = {
+        downloadsBetween: (span) => list().downloadsBetween(span),
+        removeDownloadsAt: (removed) => list().removeDownloadsAt(removed),
+      }
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
       bindSession((pages) => {
         downloads?.loseTransfers()

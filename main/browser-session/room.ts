@@ -63,6 +63,14 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
     },
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
+      config.openings = {
+        personHistory: (span) => getHistoryStore().personHistory(span),
+        removeOpenings: (openings) => getHistoryStore().removeOpenings(openings),
+        clear(since) {
+          getHistoryStore().clear(since)
+          getHistoryStore().clearFileOpens(since)
+        },
+      }
       bindEach((bound) => followGuest(recording, bound))
       bindEach(extensionTabs.registerExtensionTab)
       bindSession((session) => {

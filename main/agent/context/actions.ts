@@ -2,8 +2,8 @@ import type { LoggedAction, PersonAction } from '@tesselwick/workspace/lib/activ
 import { MAX_ACTION_ROWS } from '@tesselwick/workspace/lib/session-message/data-parts/context-notes.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { workspacePreferences } from '../../base/preferences.ts'
-import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
+import { mayShareActions } from '../../diagnostics/activity/action-log.ts'
+import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 /** What was done longer ago says nothing about what the person means now. */
@@ -13,14 +13,13 @@ type Row = DataParts['actions']['rows'][number]
 
 /** What the person did in the app since they last wrote here, if they let chats know. A task that is written to again hears the rest. */
 export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, history }) => {
-  const log = openedActionLog()
-  if (!log || workspacePreferences().get('shareActionsWithChats') === false) return []
+  if (!mayShareActions()) return []
   const sentAt = createdAt.getTime()
   const before = history.findLast(
     (message) => message.role === 'user' && (isTypedByUser(message) || message.parts.some(({ type }) => type === 'data-actions')),
   )
   const since = Math.max(sentAt - NOTE_WINDOW_MS, (before?.metadata.createdAt.getTime() ?? -Infinity) + 1)
-  const rows = actionsNoteRows(await log.read({ since, until: sentAt }), { chatId, sentAt })
+  const rows = actionsNoteRows(await readActions({ since, until: sentAt }), { chatId, sentAt })
   return rows.length ? [{ type: 'data-actions', data: { rows } }] : []
 }
 

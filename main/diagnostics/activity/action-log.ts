@@ -1,6 +1,7 @@
 import { ActionLog } from '@tesselwick/workspace/lib/activity/action-log/action-log.ts'
 import path from 'node:path'
 import { captureFor } from '../../base/capture-exception.ts'
+import { workspacePreferences } from '../../base/preferences.ts'
 
 let log: ActionLog | undefined
 
@@ -18,3 +19,6 @@ export function actionLog(): ActionLog {
   if (!log) throw new Error('The action log is not open yet')
   return log
 }
+
+/** Whether the person lets chats hear of what they do in the app. */
+export const mayShareActions = (): boolean => workspacePreferences().get('shareActionsWithChats') !== false

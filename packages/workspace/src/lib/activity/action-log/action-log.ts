@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, statSync, writeSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { replaceFileSync } from '../../files/replace-file.ts'
-import { dayFileOf, dayFiles, dayOf, REWRITING, startOfDay, unfinishedFiles, type DayFile } from './day-files.ts'
+import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } from './day-files.ts'
 import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './person-action.ts'
 
 /** Half a year of busy days, a few hundred bytes an action. */
@@ -75,14 +75,28 @@ export class ActionLog {
     return found.toSorted((one, other) => timeOf(one) - timeOf(other))
   }
 
-  /** A page of it with the newest first. It reads the days of the page and the one before them. */
+  /** A page of it with the newest first. It reads the days of the page and the few before them that could still hold some of it. */
   async newestFirst({ limit, since, skip, until = this.#now() }: Page): Promise<{ actions: LoggedAction[]; more: boolean }> {
     const found: LoggedAction[] = []
-    for (const { file } of this.#daysOf({ since, until }).toReversed()) {
-      found.push(...within(await actionsIn(file), { since, until }).toSorted((one, other) => timeOf(other) - timeOf(one)))
-      if (found.length > skip + limit) break
+    const days = this.#daysOf({ since, until }).toReversed()
+    for (const [index, { file }] of days.entries()) {
+      found.push(...within(await actionsIn(file), { since, until }))
+      const next = days.at(index + 1)
+      if (next && found.filter((action) => timeOf(action) > next.end + ZONES_MS).length > skip + limit) break
     }
+    found.sort((one, other) => timeOf(other) - timeOf(one))
     return { actions: found.slice(skip, skip + limit), more: found.length > skip + limit }
+  }
+
+  /** How much there is from `since` on. */
+  async count(since = -Infinity): Promise<number> {
+    let count = 0
+    for (const { end, file, start } of dayFiles(this.#dir)) {
+      if (end + ZONES_MS <= since) continue
+      if (start - ZONES_MS < since) count += within(await actionsIn(file), { since, until: Infinity }).length
+      else count += linesOf(await readFile(file, 'utf8').catch(() => '')).length
+    }
+    return count
   }
 
   /** Deletes these records, as a read gave them. */
@@ -90,9 +104,10 @@ export class ActionLog {
     if (!actions.length) return
     this.close()
     const going = new Set(actions.map((action) => JSON.stringify(LoggedActionSchema.parse(action))))
-    const days = new Set(actions.map((action) => dayOf(timeOf(action))))
-    for (const { file, start } of dayFiles(this.#dir)) {
-      if (days.has(dayOf(start))) keepLines(file, (line) => !going.has(JSON.stringify(actionOf(line))))
+    const times = actions.map(timeOf)
+    for (const day of dayFiles(this.#dir)) {
+      if (times.some((at) => mayHold(day, { since: at, until: at })))
+        keepLines(day.file, (line) => !going.has(JSON.stringify(actionOf(line))))
     }
     this.#last = undefined
   }
@@ -102,8 +117,8 @@ export class ActionLog {
     this.close()
     for (const file of unfinishedFiles(this.#dir)) rmSync(file, { force: true })
     for (const { end, file, start } of dayFiles(this.#dir)) {
-      if (start >= since) rmSync(file, { force: true })
-      else if (end > since) keepLines(file, (line) => isBefore(line, since))
+      if (start - ZONES_MS >= since) rmSync(file, { force: true })
+      else if (end + ZONES_MS > since) keepLines(file, (line) => isBefore(line, since))
     }
     this.#last = undefined
   }
@@ -125,8 +140,7 @@ export class ActionLog {
   }
 
   #daysOf({ since, until }: Required<Span>): DayFile[] {
-    const first = startOfDay(since)
-    return dayFiles(this.#dir).filter(({ start }) => !(start < first) && start <= until)
+    return dayFiles(this.#dir).filter((day) => mayHold(day, { since, until }))
   }
 
   #rollMinute(now: number): void {
@@ -200,6 +214,10 @@ export class ActionLog {
   }
 }
 
+/** A day is named by the clock on the wall, and a computer that travels takes its clock along: from one end of the world to the other. */
+const ZONES_MS = 26 * 60 * MINUTE_MS
+const mayHold = ({ end, start }: DayFile, { since, until }: Required<Span>) => end + ZONES_MS > since && start - ZONES_MS <= until
+
 const timeOf = ({ at }: LoggedAction) => Date.parse(at)
 const lineOf = (action: ActionToLog, now: number) => Buffer.from(`${JSON.stringify({ ...action, at: new Date(now).toISOString() })}\n`)
 
@@ -226,11 +244,12 @@ function isBefore(line: string, since: number): boolean {
   return action !== undefined && timeOf(action) < since
 }
 
+const linesOf = (text: string) => text.split('\n').filter((line) => line.trim() !== '')
+
 function keepLines(file: string, keep: (line: string) => boolean): void {
-  const lines = readFileSync(file, 'utf8').split('\n')
-  const full = lines.filter((line) => line.trim() !== '')
-  const kept = full.filter(keep)
-  if (kept.length === full.length) return
+  const lines = linesOf(readFileSync(file, 'utf8'))
+  const kept = lines.filter(keep)
+  if (kept.length === lines.length) return
   replaceFileSync(file, kept.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
 }
 

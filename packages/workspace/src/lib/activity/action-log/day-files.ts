@@ -18,8 +18,6 @@ export function dayOf(time: number): string {
   return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
-export const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
-
 export const dayFileOf = (dir: string, day: string): string => path.join(dir, `${day}.jsonl`)
 
 /** Every day that the folder holds, the oldest first. */

@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseSync } from 'node:sqlite'
+import { setImmediate } from 'node:timers/promises'
 import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '../../database/workspace-db.ts'
 import { readLinesFrom } from '../../files/whole-lines.ts'
 import { host } from '../../host.ts'
-import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { rowOf, type ActivityRow } from './activity-row.ts'
-import { activityFiles, type MonthFile } from './month-files.ts'
+import type { MonthFile } from './month-files.ts'
 
 // An index of every computer's requests. The month files are the record: whatever is in here can be read from them again.
 
@@ -107,23 +107,30 @@ export function report(error: unknown): void {
 
 type ReadFile = { path: string; size: number; mtimeMs: number; readTo: number; lastLine: string }
 
-/** Adds to the index what any computer's files hold beyond what was read of them. Nothing is read where nothing changed. */
-export async function catchUpActivity(database: DatabaseSync): Promise<void> {
-  const known = new Map(
-    database
-      .prepare('SELECT path, size, mtime_ms AS mtimeMs, read_to AS readTo, last_line AS lastLine FROM activity_files')
-      .all()
-      .map((row) => [row.path, row as ReadFile]),
+/** Adds to the index what these files hold beyond what was read of them. Nothing is read where nothing changed. */
+export async function catchUpActivity(database: DatabaseSync, months: readonly MonthFile[]): Promise<void> {
+  const known = database.prepare(
+    'SELECT path, size, mtime_ms AS mtimeMs, read_to AS readTo, last_line AS lastLine FROM activity_files WHERE path = ?',
   )
-  for (const month of await activityFiles(getWorkspaceConfig().rootDir)) {
+  for (const month of months) {
     const found = await stat(month.file).catch(() => undefined)
-    const before = known.get(month.file)
+    const before = known.get(month.file) as ReadFile | undefined
     if (!found || (before?.size === found.size && before.mtimeMs === found.mtimeMs)) continue
+    const forgotten = forgetting.times
     // One that can't be read now is tried again at the next look.
     const read = await readOn(month, found.size, before).catch(() => undefined)
-    if (read) keep(database, month, { ...read, mtimeMs: found.mtimeMs, path: month.file, size: found.size })
+    if (read)
+      await keep(
+        database,
+        month,
+        { ...read, mtimeMs: found.mtimeMs, path: month.file, size: found.size },
+        () => forgetting.times === forgotten,
+      )
   }
 }
+
+/** How often requests were taken out of their files: what was read of a file before that must not come back into the index. */
+export const forgetting = { times: 0 }
 
 /**
  * Goes on after the last line that was read. Another computer may have cleared its file meanwhile and written on: where
@@ -138,18 +145,31 @@ async function readOn({ file }: MonthFile, size: number, before: ReadFile | unde
   return { lines, readTo: end, lastLine: lines.at(-1) ?? '' }
 }
 
-function keep(database: DatabaseSync, { device }: MonthFile, { lines, ...file }: ReadFile & { lines: string[] }) {
+/** So many are added at once: a long month must not hold up the thread. */
+const ROWS_AT_ONCE = 500
+
+async function keep(
+  database: DatabaseSync,
+  { device }: MonthFile,
+  { lines, ...file }: ReadFile & { lines: string[] },
+  isStillSo: () => boolean,
+): Promise<void> {
+  const insert = (from: number) => {
+    const statement = database.prepare(INSERT_ROW)
+    for (const line of lines.slice(from, from + ROWS_AT_ONCE)) {
+      const row = rowOf(line, device)
+      if (row) statement.run(...KEYS.map((key) => row[key]))
+    }
+  }
   try {
-    inTransaction(database, () => {
-      const insert = database.prepare(INSERT_ROW)
-      for (const line of lines) {
-        const row = rowOf(line, device)
-        if (row) insert.run(...KEYS.map((key) => row[key]))
-      }
-      database
-        .prepare('INSERT OR REPLACE INTO activity_files (path, size, mtime_ms, read_to, last_line) VALUES (?, ?, ?, ?, ?)')
-        .run(file.path, file.size, file.mtimeMs, file.readTo, file.lastLine)
-    })
+    for (let from = 0; isStillSo() && from < lines.length; from += ROWS_AT_ONCE) {
+      inTransaction(database, () => insert(from))
+      if (from + ROWS_AT_ONCE < lines.length) await setImmediate()
+    }
+    if (!isStillSo()) return
+    database
+      .prepare('INSERT OR REPLACE INTO activity_files (path, size, mtime_ms, read_to, last_line) VALUES (?, ?, ?, ?, ?)')
+      .run(file.path, file.size, file.mtimeMs, file.readTo, file.lastLine)
   } catch (error) {
     report(error)
   }

@@ -4,30 +4,67 @@ import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../../database/workspace-db.ts'
 import { replaceFileSync } from '../../files/replace-file.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
-import { openStore, report } from './activity-index.ts'
+import { catchUpActivity, forgetting, openStore, report } from './activity-index.ts'
 import { rowOf, type ActivityRow } from './activity-row.ts'
-import { activityFilesOf, type MonthFile } from './month-files.ts'
+import { activityFilesOf, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
 
 /** `isWhole` is false when a month could not be read or rewritten: its requests stay, here and at the next look. */
 type Removal = { removed: number; isWhole: boolean }
 
 /** Removes what this computer asked at or after `since`, or all of it. Other computers' requests are theirs alone to remove. */
-export async function clearOwnActivity(since = -Infinity): Promise<Removal> {
+export async function clearOwnActivity(since = 0): Promise<Removal> {
   const files = (await ownFiles()).filter(({ end }) => end > since)
-  const { isWhole, removed } = await forget(files, (row) => row === undefined || row.startedAt >= since)
-  const database = isWhole ? openStore() : undefined
-  // What is left in the index has lost its file some other way.
-  const rest = database
-    ?.prepare('DELETE FROM activity WHERE device = ? AND started_at >= ?')
-    .run(getWorkspaceConfig().deviceId, Math.max(since, 0))
-  return { isWhole, removed: removed + Number(rest?.changes ?? 0) }
+  const removal = await forget(files, (row) => row === undefined || row.startedAt >= since)
+  const { deviceId, rootDir } = getWorkspaceConfig()
+  await Promise.all((await unfinishedFilesOf(rootDir, deviceId)).map((file) => rm(file, { force: true })))
+  return withLost(removal, 'started_at >= ?', [since])
 }
 
 /** Removes the named requests of this computer. */
 export async function removeOwnActivity(ids: readonly string[]): Promise<Removal> {
   if (!ids.length) return { isWhole: true, removed: 0 }
   const named = new Set(ids)
-  return forget(await ownFiles(), (row) => row !== undefined && named.has(row.id))
+  const removal = await forget(await ownFiles(), (row) => row !== undefined && named.has(row.id))
+  return withLost(removal, 'id = ?', ids)
+}
+
+/** Takes those along that the index still has though they stand in no file any more. */
+function withLost({ isWhole, removed }: Removal, which: string, each: readonly (number | string)[]): Removal {
+  const database = isWhole ? openStore() : undefined
+  if (!database) return { isWhole, removed }
+  const { deviceId } = getWorkspaceConfig()
+  let lost = 0
+  erase(database, () => {
+    const remove = database.prepare(`DELETE FROM activity WHERE device = ? AND ${which}`)
+    for (const value of each) lost += Number(remove.run(deviceId, value).changes)
+  })
+  // What was removed still stands in the log until that is written back.
+  database.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  return { isWhole, removed: removed + lost }
+}
+
+/** Else SQLite would only forget where on the disk the rows stand. */
+function erase(database: DatabaseSync, remove: () => void): void {
+  forgetting.times++
+  database.exec('PRAGMA secure_delete = ON')
+  try {
+    inTransaction(database, remove)
+  } finally {
+    database.exec('PRAGMA secure_delete = OFF')
+  }
+}
+
+/** How many requests this computer made at or after `since`: what clearing would remove. */
+export async function countOwnActivity(since = 0): Promise<number> {
+  const database = openStore()
+  if (!database) return 0
+  const { deviceId } = getWorkspaceConfig()
+  await catchUpActivity(
+    database,
+    (await ownFiles()).filter(({ end }) => end > since),
+  )
+  const counted = database.prepare('SELECT count(*) AS count FROM activity WHERE device = ? AND started_at >= ?').get(deviceId, since)
+  return Number(counted?.count)
 }
 
 const ownFiles = () => {
@@ -49,12 +86,9 @@ async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | 
       removal.isWhole = false
       report(error)
     }
-    await rm(`${month.file}${REWRITING}`, { force: true })
   }
   return removal
 }
-
-const REWRITING = '.clearing'
 
 /** Answers the requests that left the file, or nothing when it stays as it is. */
 function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow | undefined) => boolean): ActivityRow[] | undefined {
@@ -71,7 +105,7 @@ function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow 
 
 function leaveIndex(database: DatabaseSync, file: string, rows: readonly ActivityRow[]): number {
   let removed = 0
-  inTransaction(database, () => {
+  erase(database, () => {
     const remove = database.prepare('DELETE FROM activity WHERE id = ?')
     for (const { id } of rows) removed += Number(remove.run(id).changes)
     database.prepare('DELETE FROM activity_files WHERE path = ?').run(file)

@@ -7,7 +7,7 @@ import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 
 /** What one computer asked of models in one month, by the world's clock: its file is the same wherever it is read. */
-export type MonthFile = { file: string; device: string; end: number }
+export type MonthFile = { file: string; device: string; start: number; end: number }
 
 const MONTH_FILE = /^(\d{4})-(\d\d)\.jsonl$/
 
@@ -28,8 +28,16 @@ export async function activityFilesOf(rootDir: string, device: string): Promise<
   return (await namesIn(dir)).flatMap((name) => {
     const [, year, month] = MONTH_FILE.exec(name)?.map(Number) ?? []
     // The month of the name is the next one for a date, which counts them from 0.
-    return month === undefined ? [] : [{ file: path.join(dir, name), device, end: Date.UTC(year, month) }]
+    return month === undefined ? [] : [{ file: path.join(dir, name), device, start: Date.UTC(year, month - 1), end: Date.UTC(year, month) }]
   })
+}
+
+export const REWRITING = '.clearing'
+
+/** What a rewriting left behind that was cut off by a crash. */
+export async function unfinishedFilesOf(rootDir: string, device: string): Promise<string[]> {
+  const dir = activityDirOf(rootDir, device)
+  return (await namesIn(dir)).filter((name) => name.endsWith(REWRITING)).map((name) => path.join(dir, name))
 }
 
 /** Adds a line to a file that may end in half of one, after a crash or on a disk that was full. */

@@ -1,7 +1,9 @@
-import type { SQLInputValue } from 'node:sqlite'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { z } from 'zod'
+import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { catchUpActivity, COLUMNS, openStore, SELECT_ROW } from './activity-index.ts'
 import { ActivityRowSchema, type ActivityRow } from './activity-row.ts'
+import { activityFiles } from './month-files.ts'
 
 /** What requests can be narrowed by, beside their time. */
 export const ACTIVITY_FACETS = ['status', 'kind', 'purpose', 'chatId', 'surface', 'connectionType', 'modelRequested', 'device'] as const
@@ -21,32 +23,65 @@ export type ActivityFilter = z.infer<typeof ActivityFilterSchema>
 export const ActivitySortSchema = z.object({ column: ActivityRowSchema.keyof(), direction: z.enum(['asc', 'desc']) })
 export type ActivitySort = z.infer<typeof ActivitySortSchema>
 
-const NEWEST_FIRST: ActivitySort = { column: 'startedAt', direction: 'desc' }
-
 type Page = { filter?: ActivityFilter; limit: number; offset?: number; sort?: ActivitySort }
+/** The last row of a page: the next one holds what is older. */
+export type ActivityPlace = Pick<ActivityRow, 'id' | 'startedAt'>
 
-/** A page of the requests that pass the filter. Those without a value in the sorted column come last. */
-export async function listActivity({ filter = {}, limit, offset = 0, sort = NEWEST_FIRST }: Page): Promise<ActivityRow[]> {
+/** A page of the requests that pass the filter. Those without a value in the sorted column come last; unsorted, the newest come first. */
+export async function listActivity({ filter = {}, limit, offset = 0, sort }: Page): Promise<ActivityRow[]> {
+  if (!sort && !offset) return listNewestActivity({ filter, limit })
   const database = openStore()
   if (!database) return []
-  await catchUpActivity(database)
-  const { values, where } = conditionsOf(filter)
-  const column = COLUMNS[sort.column]
-  const direction = sort.direction === 'asc' ? 'ASC' : 'DESC'
-  const order = `${column} IS NULL, ${column} ${direction}, id ${direction}`
+  await catchUpActivity(database, await activityFiles(getWorkspaceConfig().rootDir))
+  const { column, direction } = sort ?? { column: 'startedAt', direction: 'desc' }
+  const sorted = COLUMNS[column]
+  const way = direction === 'asc' ? 'ASC' : 'DESC'
+  return read(database, filter, `${sorted} IS NULL, ${sorted} ${way}, id ${way} LIMIT ? OFFSET ?`, [limit, offset])
+}
+
+/**
+ * The newest requests that pass the filter and are older than `before`. It looks at no more months than the page reaches, so that a
+ * workspace that has just come to this computer with years of them shows the first ones at once.
+ */
+export async function listNewestActivity({
+  before,
+  filter = {},
+  limit,
+}: Omit<Page, 'offset' | 'sort'> & { before?: ActivityPlace }): Promise<ActivityRow[]> {
+  const database = openStore()
+  if (!database) return []
+  const { since = -Infinity, until = Infinity } = filter
+  const latest = Math.min(until, before?.startedAt ?? Infinity)
+  const files = await activityFiles(getWorkspaceConfig().rootDir)
+  const months = Map.groupBy(
+    files.filter(({ end, start }) => end > since && start <= latest).toSorted((one, other) => other.start - one.start),
+    ({ start }) => start,
+  )
+  const page = () => read(database, filter, 'started_at DESC, id DESC LIMIT ?', [limit], before)
+  for (const [start, ofMonth] of months) {
+    await catchUpActivity(database, ofMonth)
+    const rows = page()
+    if (rows.length === limit && rows.at(-1)!.startedAt >= start) return rows
+  }
+  return page()
+}
+
+function read(database: DatabaseSync, filter: ActivityFilter, order: string, bounds: number[], before?: ActivityPlace): ActivityRow[] {
+  const { values, where } = conditionsOf(filter, before)
   return database
-    .prepare(`SELECT ${SELECT_ROW} FROM activity ${where} ORDER BY ${order} LIMIT ? OFFSET ?`)
-    .all(...values, limit, offset)
+    .prepare(`SELECT ${SELECT_ROW} FROM activity ${where} ORDER BY ${order}`)
+    .all(...values, ...bounds)
     .map((row) => ActivityRowSchema.parse(row))
 }
 
-function conditionsOf(filter: ActivityFilter): { where: string; values: SQLInputValue[] } {
+function conditionsOf(filter: ActivityFilter, before?: ActivityPlace): { where: string; values: SQLInputValue[] } {
   const conditions: [string, SQLInputValue[]][] = ACTIVITY_FACETS.flatMap((facet) => {
     const wanted = filter[facet] ?? []
     return wanted.length ? [[`${COLUMNS[facet]} IN (${wanted.map(() => '?').join(', ')})`, wanted]] : []
   })
   if (filter.since !== undefined) conditions.push(['started_at >= ?', [filter.since]])
   if (filter.until !== undefined) conditions.push(['started_at < ?', [filter.until]])
+  if (before) conditions.push(['(started_at, id) < (?, ?)', [before.startedAt, before.id]])
   return {
     where: conditions.length ? `WHERE ${conditions.map(([condition]) => condition).join(' AND ')}` : '',
     values: conditions.flatMap(([, values]) => values),
@@ -90,11 +125,12 @@ const CSV_PAGE = 5000
 /** The requests under a filter as a table, the newest first. Every line begins with the moment, never in quotes. */
 export async function activityCsv(filter: ActivityFilter): Promise<string> {
   const lines = [['Time', ...CSV_COLUMNS.map(([header]) => header)].join(',')]
-  for (let offset = 0; ; offset += CSV_PAGE) {
-    const rows = await listActivity({ filter, limit: CSV_PAGE, offset })
+  for (let before: ActivityPlace | undefined; ;) {
+    const rows = await listNewestActivity({ before, filter, limit: CSV_PAGE })
     for (const row of rows) {
       lines.push([new Date(row.startedAt).toISOString(), ...CSV_COLUMNS.map(([, field]) => csvCell(row[field]))].join(','))
     }
     if (rows.length < CSV_PAGE) return `${lines.join('\n')}\n`
+    before = rows.at(-1)
   }
 }

@@ -1,0 +1,116 @@
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import { csvCell } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
+
+type Cells = { what: string; item?: string; from?: string; to?: string; address?: string; details?: string }
+
+const ACTION_COLUMNS = [
+  ['Item', 'item'],
+  ['From', 'from'],
+  ['To', 'to'],
+  ['Address', 'address'],
+  ['Details', 'details'],
+] as const satisfies [header: string, field: keyof Cells][]
+const ACTION_HEADERS = ['What', ...ACTION_COLUMNS.map(([header]) => header)]
+
+/**
+ * What the person did, the requests to models (a text of `activityCsv`), or both in one table with the newest first, where each line says
+ * which it is.
+ */
+export function activityExportCsv({ actions, requests }: { actions?: readonly PersonAction[]; requests?: string }): string {
+  if (!actions) return requests ?? ''
+  if (requests === undefined)
+    return textOf([row('Time', ...ACTION_HEADERS), ...actions.map((action) => row(action.at, ...actionCells(action)))])
+
+  const [header = '', ...records] = recordsOf(requests)
+  const requestHeaders = header.split(',').slice(1)
+  const noRequest = ','.repeat(requestHeaders.length)
+  const noAction = ','.repeat(ACTION_HEADERS.length)
+  const lines = [
+    ...actions.map((action) => ({
+      at: Date.parse(action.at),
+      line: `${row(action.at, 'Your activity', ...actionCells(action))}${noRequest}`,
+    })),
+    ...records.map((record) => {
+      const comma = record.indexOf(',')
+      const time = comma < 0 ? record : record.slice(0, comma)
+      return { at: Date.parse(time), line: `${time},AI request${noAction}${comma < 0 ? '' : record.slice(comma)}` }
+    }),
+  ].toSorted((one, other) => other.at - one.at)
+  return textOf([[row('Time', 'Source', ...ACTION_HEADERS), ...requestHeaders].join(','), ...lines.map(({ line }) => line)])
+}
+
+const textOf = (lines: readonly string[]) => `${lines.join('\n')}\n`
+const row = (...cells: string[]) => cells.map(csvCell).join(',')
+
+/** A table's text at its line ends. A cell in quotes may hold line feeds of its own. */
+export function recordsOf(csv: string): string[] {
+  const records: string[] = []
+  let begin = 0
+  let isQuoted = false
+  for (const { 0: sign, index } of csv.matchAll(/["\n]/g)) {
+    if (sign === '"') isQuoted = !isQuoted
+    else if (!isQuoted) {
+      records.push(csv.slice(begin, index))
+      begin = index + 1
+    }
+  }
+  if (begin < csv.length) records.push(csv.slice(begin))
+  return records
+}
+
+function actionCells(action: PersonAction): string[] {
+  const cells: Cells = cellsOf(action)
+  return [cells.what, ...ACTION_COLUMNS.map(([, field]) => cells[field] ?? '')]
+}
+
+function cellsOf(action: PersonAction): Cells {
+  switch (action.kind) {
+    case 'folder':
+      return { what: 'Opened a folder', item: action.path, details: action.selected && `Selected: ${action.selected.join(', ')}` }
+    case 'file':
+      return { what: 'Opened a file', item: action.path }
+    case 'open-with':
+      return { what: 'Opened a file in another app', item: action.path, details: action.app }
+    case 'edit':
+      return { what: 'Edited a file', item: action.path }
+    case 'move':
+    case 'copy':
+      return { what: action.kind === 'move' ? 'Moved' : 'Copied', item: action.names.join(', '), from: action.from, to: action.to }
+    case 'rename':
+      return { what: 'Renamed', from: action.from, to: action.to }
+    case 'trash':
+      return { what: 'Moved to the trash', item: action.paths.join(', ') }
+    case 'new-folder':
+      return { what: 'Made a folder', item: action.path }
+    case 'chat':
+      return { what: 'Read a chat', item: action.title, details: action.id }
+    case 'page':
+      return { what: 'Visited a page', item: action.title, address: action.url }
+    case 'download':
+      return { what: 'Downloaded a file', item: action.path, address: action.url }
+    case 'app':
+      return { what: APP_WORDS[action.did], item: action.name }
+    case 'update':
+      return { what: 'Updated Tesselwick', from: action.from, to: action.to }
+    case 'permission':
+      return {
+        what: action.did === 'allowed' ? 'Allowed a chat' : 'Refused a chat',
+        item: action.path ?? action.app,
+        details: action.title,
+      }
+    case 'error':
+      return { what: 'Saw an error', item: action.message, details: action.where }
+    case 'screen':
+      return { what: 'Opened a screen', item: action.name }
+    case 'setting':
+      return { what: 'Changed a setting', item: action.name, to: action.value }
+    case 'capped':
+      return { what: 'Left out past the limit', item: action.of, details: String(action.dropped) }
+  }
+}
+
+const APP_WORDS = {
+  'signed in': 'Signed in to an app',
+  disconnected: 'Disconnected an app',
+  'failed to sign in': 'Couldn’t sign in to an app',
+}

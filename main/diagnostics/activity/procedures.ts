@@ -1,0 +1,65 @@
+import { writeFile } from 'node:fs/promises'
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
+import { activityCsv, listNewestActivity } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
+import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
+import { z } from 'zod'
+import { procedure } from '../../base/procedures.ts'
+import { activityExportCsv } from './export-csv.ts'
+import { clearActivity, countActivity, NotForgottenError, removeActivityEntries } from './forget.ts'
+import { readActions, readActionsNewestFirst } from './reading/read-actions.ts'
+
+/** A request as the Activity screen lists it. A chat that is gone has no title. */
+export type ListedRequest = ActivityRow & { chatTitle?: string }
+
+const time = z.number()
+const count = z.int().nonnegative()
+const PAGE_MAX = 5000
+const limit = z.int().min(1).max(PAGE_MAX)
+const WhichSchema = z.object({ actions: z.boolean(), requests: z.boolean() })
+const SinceSchema = z.object({ since: time.optional() })
+
+/** What the Activity screen asks, below `activity`. Times are in milliseconds. */
+export const activityProcedures = ({ system }: { system: () => Pick<System, 'chooseSavePath'> | undefined }) => ({
+  /** A page of what the person did, the newest first. The next page is asked for with the `next` that this one answers. */
+  actions: procedure
+    .input(z.object({ limit, skip: count.default(0), since: time.default(0), until: time.optional() }))
+    .handler(({ input }) => readActionsNewestFirst({ ...input, until: input.until ?? Date.now() })),
+  /** A page of the requests that any computer made, the newest first. `before` is the last row of the page before. */
+  requests: procedure
+    .input(z.object({ limit, before: z.object({ id: z.string(), startedAt: time }).optional() }))
+    .handler(async ({ input }): Promise<ListedRequest[]> => {
+      const rows = await listNewestActivity(input)
+      const titles = await chatTitles(rows.map(({ chatId }) => chatId))
+      return rows.map((row) => {
+        const chatTitle = row.chatId === null ? undefined : titles[row.chatId]
+        return chatTitle ? { ...row, chatTitle } : row
+      })
+    }),
+  /** How much there is to clear from `since` on. */
+  counts: procedure.input(SinceSchema).handler(({ input: { since } }) => countActivity(since)),
+  clear: procedure.input(WhichSchema.extend(SinceSchema.shape)).handler(async ({ errors, input }) => {
+    try {
+      await clearActivity(input)
+    } catch (cause) {
+      throw cause instanceof NotForgottenError ? errors.STORAGE_ERROR({ message: cause.message, cause }) : cause
+    }
+  }),
+  /** Removes single rows, as they were read. `requestsKept` were made by other computers. */
+  remove: procedure
+    .input(z.object({ actions: z.array(z.unknown()), requests: z.array(z.string()) }))
+    .handler(({ input }) => removeActivityEntries(input)),
+  /** Asks the person where to, and writes all that there is as a table. */
+  export: procedure.input(WhichSchema).handler(async ({ input }) => {
+    const desktop = system()
+    if (!desktop) throw new Error('There is nobody to ask for a place')
+    const day = new Date().toISOString().slice(0, 'yyyy-mm-dd'.length)
+    const file = unwrap(await desktop.chooseSavePath({ fileName: `Tesselwick activity ${day}.csv` }))
+    if (!file) return { status: 'cancelled' as const }
+    const actions = input.actions ? (await readActions({ since: 0, until: Date.now() })).toReversed() : undefined
+    const requests = input.requests ? await activityCsv({}) : undefined
+    await writeFile(file, activityExportCsv({ ...(actions && { actions }), ...(requests !== undefined && { requests }) }))
+    return { status: 'saved' as const, path: file }
+  }),
+})

@@ -1,0 +1,68 @@
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
+
+/** Opening the same thing again within this time is one row. */
+export const HISTORY_REPEAT_MS = 60_000
+
+type Span = { since: number; until: number; limit?: number }
+export type HistoryRow = Extract<PersonAction, { kind: 'page' | 'file' | 'open-with' | 'download' }>
+
+/** When each thing was last opened among the rows that stayed. */
+type Kept = Map<string, number>
+
+const timeOf = ({ at }: PersonAction) => Date.parse(at)
+
+/**
+ * What the person visited, opened and downloaded from `since` to `until`, the newest first, without its repeats; with `limit` no more
+ * than that. Whether a row stays never depends on where a reading begins or ends.
+ */
+export function history({ limit, since, until }: Span): HistoryRow[] {
+  const kept = keptAfter(until)
+  if (limit === undefined) return withoutRepeats(readPersonHistory({ since, until }), new Map(kept))
+  for (let asked = limit; ; asked *= 2) {
+    const rows = readPersonHistory({ limit: asked, since, until })
+    const found = withoutRepeats(rows, new Map(kept))
+    if (found.length >= limit || rows.length < asked) return found.slice(0, limit)
+  }
+}
+
+/** The rows, newest first, less those that the same thing follows within a minute. `kept` holds what is known of newer ones. */
+export function withoutRepeats(rows: readonly HistoryRow[], kept: Kept = new Map()): HistoryRow[] {
+  return rows.filter((row) => {
+    const thing = sameness(row)
+    const later = kept.get(thing)
+    const at = timeOf(row)
+    if (later !== undefined && later - at < HISTORY_REPEAT_MS) return false
+    kept.set(thing, at)
+    return true
+  })
+}
+
+function sameness(row: HistoryRow): string {
+  const place = row.kind === 'page' ? row.url : row.path
+  return JSON.stringify([row.kind, place, row.kind === 'open-with' ? row.app : undefined])
+}
+
+/** A row that a page begins with may repeat one of the page before it, which stayed or went by those before that. */
+function keptAfter(until: number): Kept {
+  for (let reach = 10 * HISTORY_REPEAT_MS; ; reach *= 4) {
+    const rows = readPersonHistory({ since: until + 1, until: until + reach })
+    const isNear = (row: HistoryRow) => timeOf(row) < until + HISTORY_REPEAT_MS
+    const near = new Set(rows.filter(isNear).map(sameness))
+    // What is opened again and again can be judged from its newest row on alone: a later one might still decide over it.
+    const isOpenEnded = rows.some((row) => near.has(sameness(row)) && timeOf(row) > until + reach - HISTORY_REPEAT_MS)
+    if (isOpenEnded && until + reach < Date.now()) continue
+    const kept: Kept = new Map()
+    withoutRepeats(rows, kept)
+    return kept
+  }
+}
+
+/** The history and the downloads as their stores keep them, the newest first. Nothing without them. */
+function readPersonHistory(span: Span): HistoryRow[] {
+  const { downloads, openings } = hasWorkspaceConfig() ? getWorkspaceConfig() : {}
+  const opened: HistoryRow[] = openings?.personHistory(span) ?? []
+  const downloaded = downloads?.downloadsBetween(span) ?? []
+  if (!downloaded.length) return opened
+  return [...opened, ...downloaded].toSorted((one, other) => timeOf(other) - timeOf(one)).slice(0, span.limit)
+}

@@ -1,0 +1,41 @@
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import { openedActionLog } from '../action-log.ts'
+import { history } from './history.ts'
+import { permissions } from './permission-answers.ts'
+
+type Span = { since: number; until: number }
+
+/** Where the next page begins: at that moment, past as many actions of it as were read. */
+export type ActionsPlace = { until: number; skip: number }
+export type ActionsPage = {
+  /** The newest first. */
+  actions: PersonAction[]
+  /** Older ones are left. */
+  more: boolean
+  /** Asked for from here, the next page costs no more than this one, however far back it lies. */
+  next?: ActionsPlace
+}
+
+const timeOf = ({ at }: PersonAction) => Date.parse(at)
+const newestFirst = (one: PersonAction, other: PersonAction) => timeOf(other) - timeOf(one)
+
+/** Everything that the person did from `since` to `until`, both included, the oldest first. */
+export async function readActions({ since, until }: Span): Promise<PersonAction[]> {
+  const [logged, answered] = await Promise.all([openedActionLog()?.read({ since, until }) ?? [], permissions({ since, until })])
+  return [...logged, ...history({ since, until }).toReversed(), ...answered.toReversed()].toSorted((one, other) => newestFirst(other, one))
+}
+
+/** A page of the same, the newest first. Each of its three sources is read only as far as the page reaches. */
+export async function readActionsNewestFirst({ limit, since, skip, until }: Span & { limit: number; skip: number }): Promise<ActionsPage> {
+  const reach = skip + limit
+  const [logged, answered] = await Promise.all([
+    openedActionLog()?.newestFirst({ limit: reach, since, skip: 0, until }) ?? { actions: [], more: false },
+    permissions({ limit: reach + 1, since, until }),
+  ])
+  const merged = [...logged.actions, ...history({ limit: reach + 1, since, until }), ...answered].toSorted(newestFirst)
+  const more = logged.more || merged.length > reach
+  const last = merged.slice(0, reach).at(-1)
+  if (!more || !last) return { actions: merged.slice(skip, reach), more }
+  const ofItsMoment = merged.slice(0, reach).filter(({ at }) => at === last.at).length
+  return { actions: merged.slice(skip, reach), more, next: { until: timeOf(last), skip: ofItsMoment } }
+}

@@ -153,7 +153,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     const guest = await claimGuest(window, name)
     const ended = new Promise<void>((resolve) => {
       guest.on('gone', resolve)
-      guest.on('crashed', resolve)
+      guest.on('crashed', () => resolve())
     })
     return { ended }
   }
@@ -374,7 +374,7 @@ async function firstLoad(guest: Guest, address: string, { history, scroll }: Pag
   const ended = new Promise<void>((resolve) => {
     guest.on('finished', resolve)
     guest.on('gone', resolve)
-    guest.on('crashed', resolve)
+    guest.on('crashed', () => resolve())
   })
   await (history ? guest.restore({ ...history, ...(scroll && { scroll }) }) : guest.load(address)).then(
     () => ended,

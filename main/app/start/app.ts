@@ -13,6 +13,8 @@ import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { startUpdates } from '../../desktop-services/updates/start-updates.ts'
+import { faultGate } from '../../diagnostics/faults/fault-gate.ts'
+import { logProcessGone } from '../../diagnostics/faults/process-gone.ts'
 import { bindEach } from '../../guests/guest-binders.ts'
 import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
@@ -80,6 +82,8 @@ export type App = {
   startWorkspace: () => Promise<void>
   /** Settles when the windows are on their way. */
   opened: Promise<void>
+  /** Settles when the first of them has what it needs, or takes too long. */
+  firstWindow: Promise<void>
 }
 
 /** The app over a desktop, once the process knows its workspace. */
@@ -228,6 +232,11 @@ export function openApp(services: AppServices): App {
     attach(started)
     started.on('gone', ({ reason }) => {
       if (quitting.isLeaving()) return
+      logProcessGone(
+        faultGate,
+        { reason: 'gone', exitCode: 0 },
+        { line: reason, type: 'BrowserGone', value: 'The browser ended by itself' },
+      )
       void started.stop()
       if (performance.now() - restartedAt > RESTART_SPACING_MS) {
         restartedAt = performance.now()
@@ -272,7 +281,7 @@ export function openApp(services: AppServices): App {
     driveAsks().catch(captureFor('asks'))
     warnOfTranslation().catch(captureFor('start'))
   }
-  return { windows, quitting, startWorkspace, opened: open().catch(fail) }
+  return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }
 }
 
 /** Keys can be read once the system's keyring has answered, which may take a person: no window waits for it. */

@@ -12,12 +12,15 @@ import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
+import { diagnosticsFolder } from '../../diagnostics/exceptions/environment.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
 import { openActionLog } from '../../diagnostics/activity/action-log.ts'
+import { keepFatalReports } from '../../diagnostics/last-session/crash-dumps.ts'
+import { noteEndedBy, reportUncleanExit } from '../../diagnostics/last-session/session-marker.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
-import { runningBrowser } from '../desktop.ts'
+import { runningBrowser, runningDesktop } from '../desktop.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
@@ -70,14 +73,18 @@ export async function startApp(given: string[]): Promise<void> {
   }
   // The end of a login: nobody is there to be asked, and the system waits only a moment. What has begun ends with the process.
   let leave: () => void = () => process.exit(0)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => leave())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => {
+      if (signal !== 'SIGINT') noteEndedBy(signal)
+      leave()
+    })
   await waitForPreviousDevInstance({ sessionDir: options.profileFolder })
   // The browser starts while the rest of the app loads, which blocks this process: its program has to run before.
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Told to whoever takes it.
   await browserStarted.promise
   const { openApp } = await timeBootStep('load', () => import('./app.ts'))
-  const { opened, quitting } = openApp({
+  const { firstWindow, opened, quitting } = openApp({
     launches,
     startDesktop() {
       const started = first ?? startDesktop(options)
@@ -90,8 +97,19 @@ export async function startApp(given: string[]): Promise<void> {
   })
   leave = () => void quitting.leave(0)
   await opened
+  watchOnce(firstWindow).catch(captureFor('diagnostics'))
   // A run beside the person's own app, such as an agent's, leaves links to that one.
   if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))
+}
+
+/** What watches over the run has time until the person has their window. */
+async function watchOnce(firstWindow: Promise<void>) {
+  await firstWindow
+  const [{ watchRun }, { runningProcedures: procedures }] = await Promise.all([
+    import('../../diagnostics/watch-run.ts'),
+    import('../rpc/running-procedures.ts'),
+  ])
+  await watchRun({ browserDir: path.join(userDataFolder(), 'browser'), desktop: runningDesktop, procedures })
 }
 
 /** Moving a workspace takes much that no other launch needs before its browser starts. */
@@ -124,6 +142,8 @@ function startDiagnostics() {
     platformApiAnswers: () => getNetworkStatus() === 'online',
   })
   watchUncaughtErrors()
+  reportUncleanExit()
+  keepFatalReports(diagnosticsFolder())
   const actions = openActionLog(userDataDir)
   installActionRecorder((action) => actions.record(action))
   installWorkspaceHost({ logger: logger.scope('workspace'), captureException: captureFor('workspace'), publisher })

@@ -7,11 +7,13 @@ import { getCaptureEnvironment } from './environment.ts'
 import { flushExceptionStore, recordExceptionEvent } from './exception-store.ts'
 
 /** Holds the event of the error that ended the last run, until the next start has read it. */
-function crashRecordFile(): string {
+export function crashRecordFile(): string {
   return path.join(getCaptureEnvironment().userDataDir, 'crash-record.json')
 }
 
 let isDying = false
+/** Node runs its exit handlers after an uncaught error too. */
+export const isDyingOfError = (): boolean => isDying
 
 /**
  * An error that nothing caught leaves the app in a state that nobody knows: it is recorded and the

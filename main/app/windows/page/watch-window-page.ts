@@ -1,5 +1,8 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { CaptureException, Logger } from '@tesselwick/shared/logger.ts'
+import { faultGate } from '../../../diagnostics/faults/fault-gate.ts'
+import { logProcessGone } from '../../../diagnostics/faults/process-gone.ts'
+import { watchUnresponsive } from '../../../diagnostics/faults/unresponsive.ts'
 
 /** A page that ends again so soon would be loaded for ever. */
 const RELOAD_SPACING_MS = 60_000
@@ -7,15 +10,20 @@ const RELOAD_SPACING_MS = 60_000
 /** Puts on record what becomes of a window's page, and loads one anew whose process ended. */
 export function watchWindowPage(
   window: AppWindow,
-  { logger, capture, now = Date.now }: { logger: Pick<Logger, 'info' | 'warn'>; capture: CaptureException; now?: () => number },
+  { logger, capture, now = Date.now }: { logger: Pick<Logger, 'info'>; capture: CaptureException; now?: () => number },
 ): void {
   let reloadedAt = -Infinity
-  window.on('crashed', () => {
-    capture(new Error('The process of a window’s page ended'))
+  window.on('crashed', (end) => {
+    const value = 'The process of a window’s page ended'
+    logProcessGone(faultGate, end, {
+      line: `The process of ${window.id} ended (${end.reason}, ${end.exitCode})`,
+      type: 'WindowGone',
+      value,
+    })
     if (now() - reloadedAt < RELOAD_SPACING_MS) return
     reloadedAt = now()
     window.reload().catch((error: unknown) => capture(new Error('A window’s page could not be loaded anew', { cause: error })))
   })
-  window.on('hung', ({ stack }) => logger.warn(`The page of ${window.id} does not answer`, stack))
+  watchUnresponsive(faultGate, window)
   window.on('answering', () => logger.info(`The page of ${window.id} answers again`))
 }

@@ -5,6 +5,7 @@ import { beforeScripts } from '../page/before-scripts.ts'
 import { GUEST_NEWS } from '../page/guest-news.ts'
 import { LINK_NAME, startLink, type PageLink } from '../page/link.ts'
 import { openAsLinks, watchPage, type PageNews } from '../page/watch-page.ts'
+import type { PageEnd } from '../types/health.ts'
 import type { AppWindow, BootValues, Bounds, WindowEvents, WindowState } from '../types/windows.ts'
 import { readStack, watchStack } from './page-stack.ts'
 import type { Session } from './pipe.ts'
@@ -62,7 +63,7 @@ export type OwnWindow = AppWindow & {
   watch(): void
   /** When the person last pressed a key in the window's page, as `Date.now()` gives it. */
   lastTyped(): number
-  crashed(): void
+  crashed(end: PageEnd): void
   /** The page is no more; `isClosed` when its window closed, not when the whole browser ended. */
   gone(isClosed: boolean): void
 }
@@ -225,7 +226,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     const isAnswered = await within(HUNG_AFTER_MS, answer())
     if (isAnswered || isHung || !isOpen || !hasBegun) return
     isHung = true
-    news.publish('hung', { stack: await readStack(session) })
+    const noticedAt = performance.now()
+    const stack = await readStack(session)
+    news.publish('hung', { stack, stackMs: Math.round(performance.now() - noticedAt) })
     // Asked anew: a page that is stopped for its stack answers what it was asked before.
     await answer()
     isHung = false
@@ -340,9 +343,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     },
     watch,
     lastTyped: () => typedAt,
-    crashed() {
+    crashed(end) {
       hasBegun = false
-      news.publish('crashed', undefined)
+      news.publish('crashed', end)
     },
     gone(isClosed) {
       isOpen = false

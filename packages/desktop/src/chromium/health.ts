@@ -1,9 +1,11 @@
 import type { Health } from '../types/health.ts'
 import { readStack } from './page-stack.ts'
-import type { Session } from './pipe.ts'
+import { processOfPage } from './page-process.ts'
+import type { Pipe } from './pipe.ts'
 import type { OwnWindow } from './app-window.ts'
 
-export function createHealth(browser: Session, windowOf: (id: string) => OwnWindow | undefined): Health {
+export function createHealth(pipe: Pipe, windowOf: (id: string) => OwnWindow | undefined): Health {
+  const { browser } = pipe
   return {
     async processes() {
       const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
@@ -11,14 +13,22 @@ export function createHealth(browser: Session, windowOf: (id: string) => OwnWind
     },
     async graphics() {
       const { gpu } = await browser.send('SystemInfo.getInfo')
-      const [device] = gpu.devices
       const features = (gpu.featureStatus ?? {}) as Record<string, string>
       return {
         isAccelerated: features.gpu_compositing === 'enabled',
-        device: device?.deviceString || device?.vendorString || '',
-        driver: [device?.driverVendor, device?.driverVersion].filter(Boolean).join(' '),
+        devices: gpu.devices.map(({ deviceId, deviceString, vendorId, vendorString }) => ({
+          vendorId,
+          deviceId,
+          vendor: vendorString,
+          device: deviceString,
+        })),
+        renderer: String((gpu.auxAttributes as { glRenderer?: unknown } | undefined)?.glRenderer ?? ''),
         features,
       }
+    },
+    async processOf(window) {
+      const own = windowOf(window.id)
+      return own && processOfPage(pipe, own.targetId)
     },
     async stackOf(window) {
       const own = windowOf(window.id)

@@ -111,7 +111,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     windows: windows.windows,
     bridge: bridge.bridge,
     origin: origin.origin,
-    health: createHealth(browser, (id) => windows?.byId(id)),
+    health: createHealth(running.pipe, (id) => windows?.byId(id)),
     capabilities: {
       ...(isIsolated ? { guests: guests.guests, partitions, extensions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,

@@ -25,9 +25,10 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
     else windows.attached(page, { url, openerId })
   })
   browser.on('Target.targetInfoChanged', ({ targetInfo }) => guests.changed(targetInfo))
-  browser.on('Target.targetCrashed', ({ targetId }) => {
-    windows.crashed(targetId)
-    guests.crashed(targetId)
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    const end = { reason: status, exitCode: errorCode }
+    windows.crashed(targetId, end)
+    guests.crashed(targetId, end)
   })
   browser.on('Target.detachedFromTarget', ({ sessionId }) => end(sessionId))
   browser.on('Target.targetDestroyed', ({ targetId }) => {

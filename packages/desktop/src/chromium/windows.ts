@@ -1,6 +1,7 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { PageNews } from '../page/watch-page.ts'
+import type { PageEnd } from '../types/health.ts'
 import type { AppWindow, WindowOptions, Windows } from '../types/windows.ts'
 import { createAppWindow, type FreshPage, type OwnWindow } from './app-window.ts'
 import type { Session } from './pipe.ts'
@@ -41,7 +42,7 @@ export type WindowsRoom = {
   /** A page came up in the browser: the window being opened, or something that nobody of ours asked for. */
   attached(page: FreshPage, info: { url: string; openerId?: string }): void
   detached(targetId: string): void
-  crashed(targetId: string): void
+  crashed(targetId: string, end: PageEnd): void
   /** The browser ended and every window with it. Nobody closed them, so no window tells "closed". */
   end(): void
   /** Hears what the guest elements of the windows tell. */
@@ -193,7 +194,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     end() {
       for (const window of open.splice(0)) window.gone(false)
     },
-    crashed: (targetId) => open.find((one) => one.targetId === targetId)?.crashed(),
+    crashed: (targetId, end) => open.find((one) => one.targetId === targetId)?.crashed(end),
     onFocus(listener) {
       hearFocus = listener
     },

@@ -53,7 +53,18 @@ test('windows keep their order, tell what happens to them, and close only when t
   stopHolding()
   expect([one.closeByPerson(), one.isOpen()]).toEqual([true, false])
   const moved = { bounds: { left: 5, top: 0, width: 1200, height: 800 }, state: 'normal' }
-  expect(told).toEqual(['focus', undefined, 'moved', moved, 'blur', undefined, 'crashed', undefined, 'closed', undefined])
+  expect(told).toEqual([
+    'focus',
+    undefined,
+    'moved',
+    moved,
+    'blur',
+    undefined,
+    'crashed',
+    { reason: 'crashed', exitCode: 11 },
+    'closed',
+    undefined,
+  ])
   expect(windows.list()).toEqual([two, behind])
 })
 

@@ -50,7 +50,8 @@ export function createMemoryDesktop(): MemoryDesktop {
     origin: createMemoryOrigin(),
     health: {
       processes: async () => [{ pid: process.pid, kind: 'browser', cpuSeconds: 0 }],
-      graphics: async () => ({ isAccelerated: false, device: '', driver: '', features: {} }),
+      graphics: async () => ({ isAccelerated: false, devices: [], renderer: '', features: {} }),
+      processOf: async () => process.pid,
       stackOf: async () => '',
     },
     capabilities: {

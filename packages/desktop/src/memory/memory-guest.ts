@@ -203,7 +203,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     crash() {
       load += 1
       change({ isCrashed: true, isLoading: false, stage: 'idle', dialog: undefined })
-      news.publish('crashed', undefined)
+      news.publish('crashed', { reason: 'crashed', exitCode: 11 })
     },
   }
 }

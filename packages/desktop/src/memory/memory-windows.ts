@@ -208,9 +208,9 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
     },
     crash() {
       closePorts()
-      news.publish('crashed', undefined)
+      news.publish('crashed', { reason: 'crashed', exitCode: 11 })
     },
-    hang: (stack = '') => news.publish('hung', { stack }),
+    hang: (stack = '') => news.publish('hung', { stack, stackMs: 0 }),
     answerAgain: () => news.publish('answering', undefined),
   }
   const held: Held = { window, end, tell: (name, value) => isOpen && news.publish(name, value) }

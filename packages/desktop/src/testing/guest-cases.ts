@@ -130,7 +130,9 @@ export const guestCases: [name: string, play: (stage: GuestStage) => Promise<voi
       const heard = hear(guest, 'crashed', 'gone')
       const session = await guest.openSession()
       crash(guest)
-      await vi.waitFor(() => expect(heard).toEqual([['crashed']]))
+      await vi.waitFor(() =>
+        expect(heard).toEqual([['crashed', { reason: expect.any(String) as string, exitCode: expect.any(Number) as number }]]),
+      )
       for (const one of [guest.command('Runtime.evaluate', { expression: '1' }), session.send('Runtime.evaluate', { expression: '1' })])
         await expect(one).rejects.toThrow('crashed')
       expect([guest.state().isCrashed, await guest.processId()]).toEqual([true, undefined])

@@ -1,4 +1,5 @@
 import type { On } from './events.ts'
+import type { PageEnd } from './health.ts'
 import type { AppWindow, Bounds } from './windows.ts'
 
 /** Pages of the web inside an app window. A page makes the element (`createGuestElement`), the main process claims it. */
@@ -161,7 +162,7 @@ export type GuestEvents = {
   /** The person pressed Escape in the page, which had no use for it. */
   escape: void
   /** Its process ended; the guest is still there. */
-  crashed: void
+  crashed: PageEnd
   /** The page is no more: closed, or its window went. */
   gone: void
 }

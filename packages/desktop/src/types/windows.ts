@@ -1,4 +1,5 @@
 import type { On } from './events.ts'
+import type { PageEnd } from './health.ts'
 
 /** In the screen's own units, from the top left corner of the main screen. */
 export type Bounds = { left: number; top: number; width: number; height: number }
@@ -79,9 +80,9 @@ export type WindowEvents = {
   /** Place, size or state changed. */
   moved: { bounds: Bounds; state: WindowState }
   /** The page's process ended. The window is still there: `reload` brings the page back. */
-  crashed: void
-  /** The page has not answered for a few seconds; `stack` says where it is busy, where that can be seen. */
-  hung: { stack: string }
+  crashed: PageEnd
+  /** The page has not answered for a few seconds; `stack` says where it is busy, where that can be seen, and `stackMs` how long that took. */
+  hung: { stack: string; stackMs: number }
   /** A hung page answers again. */
   answering: void
 }

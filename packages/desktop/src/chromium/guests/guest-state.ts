@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import { NEW_GUEST_STATE, type GuestState } from '../../types/guests.ts'
+import type { PageEnd } from '../../types/health.ts'
 import { shownAddress } from '../partitions/local-files.ts'
 import { until } from './guest-history.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
@@ -178,7 +179,7 @@ export function trackGuest(one: HeldGuest) {
       isGone = true
       settleAll()
     },
-    crashed: () => {
+    crashed: (end: PageEnd) => {
       onWay = undefined
       committed = undefined
       settleAll()
@@ -191,7 +192,7 @@ export function trackGuest(one: HeldGuest) {
         hasFocus: false,
         dialog: undefined,
       })
-      news.publish('crashed', undefined)
+      news.publish('crashed', end)
     },
   }
 }

@@ -1,8 +1,10 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
+import type { PageEnd } from '../../types/health.ts'
 import { capture, runExpression, takePicture, type OwnWindow } from '../app-window.ts'
 import { shownAddress, withShownAddresses, type LocalFiles } from '../partitions/local-files.ts'
+import { processOfPage, withOwnSession } from '../page-process.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { askElement, elementOf, tellElement } from './guest-elements.ts'
@@ -34,7 +36,7 @@ export type OwnGuest = {
   catchUp(): void
   /** Something else in the app has it. */
   lostFocus(): void
-  crashed(): void
+  crashed(end: PageEnd): void
   gone(): void
 }
 
@@ -53,15 +55,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     if (isGone) throw new Error(`${method}: the page is gone`)
     if (page.state().isCrashed && !OF_CRASHED.test(method)) throw new Error(`${method}: the page has crashed. Load it again`)
   }
-  /** For settings that last only as long as the work. */
-  async function withSession<Value>(work: (session: Session) => Promise<Value>): Promise<Value> {
-    const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
-    try {
-      return await work(pipe.session(sessionId))
-    } finally {
-      pipe.browser.tell('Target.detachFromTarget', { sessionId })
-    }
-  }
+  const withSession = <Value>(work: (session: Session) => Promise<Value>) => withOwnSession(pipe, targetId, work)
   const whileAlive =
     <Given extends unknown[], Value>(what: string, act: (...given: Given) => Promise<Value>) =>
     async (...given: Given) => {
@@ -232,15 +226,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
       },
       async processId() {
-        if (isGone || page.state().isCrashed) return undefined
-        // The ids of style sheets begin with the process.
-        const sheet = await withSession(async (own) => {
-          own.tell('DOM.enable')
-          await own.send('CSS.enable')
-          return own.send('CSS.createStyleSheet', { frameId: targetId })
-        }).catch(() => undefined) // It crashed or went.
-        const [, pid] = /^style-sheet-(\d+)-/.exec(sheet?.styleSheetId ?? '') ?? []
-        return pid === undefined ? undefined : Number(pid)
+        return isGone || page.state().isCrashed ? undefined : processOfPage(pipe, targetId)
       },
       async openDeveloperTools() {
         const { targetId: tools } = await pipe.browser.send('Target.openDevTools', { targetId })

@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
 import type { ElementNews } from '../../page/guest-news.ts'
 import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
+import type { PageEnd } from '../../types/health.ts'
 import type { FreshPage, OwnWindow } from '../app-window.ts'
 import type { LocalFiles } from '../partitions/local-files.ts'
 import type { Pipe } from '../pipe.ts'
@@ -27,7 +28,7 @@ export type GuestsRoom = {
   accompany(companion: GuestCompanion): void
   attached(page: FreshPage, info: { openerId?: string }): void
   changed(info: { targetId: string; url: string; parentId?: string }): void
-  crashed(targetId: string): void
+  crashed(targetId: string, end: PageEnd): void
   gone(targetId: string): void
 }
 
@@ -207,9 +208,9 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       else setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
     },
     changed,
-    crashed(targetId) {
+    crashed(targetId, end) {
       const one = held.get(targetId)
-      if (one) own.get(one)?.crashed()
+      if (one) own.get(one)?.crashed(end)
     },
     gone(targetId) {
       const one = held.get(targetId)

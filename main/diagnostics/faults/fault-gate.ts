@@ -1,0 +1,62 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
+import { addLogTransport, logger } from '../../base/logger.ts'
+import { createRepeatLimiter } from '../logging/repeat-limiter.ts'
+
+const FAULT_INTERVAL_MS = 10 * 60_000
+const PER_FAULT = 3
+const IN_ALL = 30
+
+/** What a write fails with when there is no room or nobody reads any more: recording it would only write again. */
+const WRITE_FAILURES = new Set(['EPIPE', 'ERR_STREAM_DESTROYED', 'EIO', 'ENOSPC', 'EDQUOT', 'EROFS', 'ENXIO'])
+/** The terminal that the app was started from is gone. */
+const BROKEN_OUTPUT = new Set(['EPIPE', 'EIO', 'ERR_STREAM_DESTROYED', 'ENXIO'])
+
+export type FaultGate = {
+  /** Runs the report, unless reporting itself or a failing write raised the error. Never throws. */
+  handle(error: unknown, report: () => unknown): void
+  /** The event as it is to be recorded, or nothing when its fault has been recorded enough for now. */
+  admit(event: ExceptionEvent, now?: number): ExceptionEvent | undefined
+}
+
+/** Keeps the recording of faults from feeding on itself, and one fault from filling the record. */
+export function createFaultGate(): FaultGate {
+  const reporting = new AsyncLocalStorage<true>()
+  const perFault = createRepeatLimiter({ intervalMs: FAULT_INTERVAL_MS, limit: PER_FAULT })
+  const inAll = createRepeatLimiter({ intervalMs: FAULT_INTERVAL_MS, limit: IN_ALL })
+  let raisedByReports = 0
+  let failedWrites = 0
+
+  const warn = (...words: unknown[]) => reporting.run(true, () => logger.warn(...words))
+  function handle(error: unknown, report: () => unknown) {
+    if (reporting.getStore()) {
+      if (++raisedByReports === 1) warn('Reporting an error raised another; it and any more like it are left out', error)
+      return
+    }
+    const code = String((error as NodeJS.ErrnoException | null | undefined)?.code)
+    if (WRITE_FAILURES.has(code)) {
+      if (BROKEN_OUTPUT.has(code)) addLogTransport({ name: 'console', level: 'error', write() {} })
+      if (++failedWrites === 1) warn(`A write failed with ${code}; later ones are left out`)
+      return
+    }
+    reporting.run(true, report)
+  }
+
+  return {
+    handle(error, report) {
+      try {
+        handle(error, report)
+      } catch {
+        // Whoever reports a fault has enough trouble.
+      }
+    },
+    admit(event, now = Date.now()) {
+      const { allowed, suppressed } = perFault(event.fingerprint, now)
+      if (!allowed || !inAll('', now).allowed) return undefined
+      return suppressed ? { ...event, count: event.count + suppressed } : event
+    },
+  }
+}
+
+/** The gate of the main process's own handlers. */
+export const faultGate = createFaultGate()

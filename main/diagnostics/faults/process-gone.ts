@@ -1,0 +1,25 @@
+import { constants } from 'node:os'
+import type { PageEnd } from '@tesselwick/desktop/types/health.ts'
+import { logger } from '../../base/logger.ts'
+import type { FaultGate } from './fault-gate.ts'
+import { recordFault } from './record-fault.ts'
+
+export type GoneProcess = {
+  /** For the log. */
+  line: string
+  /** An error's type and message, which make the same fault one. */
+  type: string
+  value: string
+  data?: Record<string, unknown>
+}
+
+/** Records that a process of the app went away by itself. One that the system stopped, as when the person logs out, did as it was told. */
+export function logProcessGone(gate: FaultGate, { exitCode, reason }: PageEnd, { data, line, type, value }: GoneProcess): void {
+  if (reason === 'killed' && isTermination(exitCode)) return logger.info(line)
+  const context = { data: { exitCode, reason, ...data }, level: 'fatal', mechanism: 'process-gone' }
+  recordFault(gate, { name: type, message: value, stack: `${type}: ${value}`, line, context })
+}
+
+/** Shells and some systems count signals from 128. Windows has none, and ends processes with 1. */
+const isTermination = (exitCode: number) =>
+  process.platform === 'win32' ? exitCode === 1 : [constants.signals.SIGTERM, 128 + constants.signals.SIGTERM].includes(exitCode)

@@ -1,0 +1,20 @@
+import type { CaptureContext } from '../../base/capture-exception.ts'
+import { logger } from '../../base/logger.ts'
+import { buildMainExceptionEvent } from '../exceptions/capture.ts'
+import { recordExceptionEvent } from '../exceptions/exception-store.ts'
+import type { FaultGate } from './fault-gate.ts'
+
+/** A fault that no code of ours has thrown, with the place it was seen at as its stack. */
+export function recordFault(
+  gate: FaultGate,
+  fault: { name: string; message: string; stack: string; line: string; context: CaptureContext },
+) {
+  const { context, line, message, name, stack } = fault
+  const error = Object.assign(new Error(message), { name, stack })
+  gate.handle(error, () => {
+    const event = gate.admit(buildMainExceptionEvent(error, { ...context, handled: false }))
+    if (!event) return
+    logger.error(line)
+    recordExceptionEvent(event)
+  })
+}

@@ -1,0 +1,65 @@
+import { globSync, readFileSync, rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { logger } from '../../base/logger.ts'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+
+/** The browser keeps its own dumps within bounds; of this process's, so many stay. */
+const MAX_OWN_REPORTS = 5
+
+/** Where dumps come to lie: the browser's beside its profile's files, and what this process writes when it runs out of memory. */
+export type DumpFolders = { browserDir: string; ownDir: string }
+
+/** Has this process write down where it stood when it ends without running any more code. Nothing of it leaves the computer. */
+export function keepFatalReports(folder: string): void {
+  const { report } = process
+  // Its environment and network have nothing to do with it.
+  Object.assign(report, { directory: folder, excludeEnv: true, excludeNetwork: true, compact: true, reportOnFatalError: true })
+}
+
+/** What the process with that id died of when it ended without running any more code, such as running out of memory. */
+export function fatalErrorOf(pid: number, folder: string): string | undefined {
+  const [file] = globSync(`report.*.*.${pid}.*.json`, { cwd: folder }).toSorted().toReversed()
+  if (!file) return undefined
+  try {
+    const { header } = JSON.parse(readFileSync(path.join(folder, file), 'utf8')) as { header?: { event?: unknown } }
+    return typeof header?.event === 'string' ? header.event : undefined
+  } catch {
+    return undefined // The disk was full too.
+  }
+}
+
+/** How many processes of the app left a dump since this was last asked. */
+export function reportNewCrashDumps({ browserDir, ownDir }: DumpFolders): number {
+  const seenFile = path.join(ownDir, 'dumps-reported')
+  try {
+    const seen = Number(readOrNothing(seenFile)) || 0
+    const own = withTimes(ownDir, ['report.*.json'])
+    const dumps = [...own, ...withTimes(browserDir, ['*/profile/{Crashpad,Crash Reports}/**/*.dmp'])]
+      .filter(({ at }) => at > seen)
+      .toSorted((one, other) => one.at - other.at)
+    for (const { at, file } of dumps) logger.error(`A process crashed at ${new Date(at).toISOString()}; its minidump is ${file}`)
+    const newest = dumps.at(-1)
+    if (newest) writeWholeFile(seenFile, String(newest.at))
+    for (const { file } of own.toSorted((one, other) => other.at - one.at).slice(MAX_OWN_REPORTS)) rmSync(file, { force: true })
+    return dumps.length
+  } catch (error) {
+    logger.warn('Could not read the crash dumps', error)
+    return 0
+  }
+}
+
+const withTimes = (cwd: string, patterns: string[]) =>
+  globSync(patterns, { cwd }).flatMap((name) => {
+    const file = path.join(cwd, name)
+    // The browser removes its old ones at any time.
+    const found = statSync(file, { throwIfNoEntry: false })
+    return found ? [{ at: found.mtimeMs, file }] : []
+  })
+
+function readOrNothing(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}

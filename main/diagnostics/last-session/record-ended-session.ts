@@ -1,0 +1,71 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
+import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
+import type { DescribedProblem, PendingProblem } from '../../../src/shared/problem-reports/reports.ts'
+import { addPendingProblem } from '../pending-problems/problems-store.ts'
+import { describeFreeze, type Freeze } from '../watches/freeze-watch.ts'
+
+const MAX_TITLE_LENGTH = 300
+const QUIT = 'Tesselwick quit unexpectedly'
+
+export type EndedSessionSummary = {
+  /** It never got to exit. */
+  unclean: boolean
+  freeze?: Freeze
+  crashRecord?: ExceptionEvent
+  /** Crash dumps found since they were last asked for. */
+  dumps: number
+  /** What ended it, where the engine could still say: memory that ran out, after a freeze too. */
+  fatalError?: string
+  previousVersion?: string
+  endedAt: number
+}
+
+/** What belongs to the reports of problems, which in turn read what is kept here. */
+export type ProblemServices = {
+  describeProblem: (problem: {
+    surface: string
+    ended?: string
+    found?: readonly string[]
+    lead?: ExceptionEvent
+    version?: string
+  }) => DescribedProblem
+  redactTitle: (title: string) => string
+  /** A build in development ends in all kinds of ways that are no problem. */
+  isPackaged: boolean
+}
+
+type Ending = Pick<PendingProblem, 'fingerprint' | 'kind' | 'title'> & { ended: string; found?: string[]; lead?: ExceptionEvent }
+
+/** Turns a session that never got to exit into a problem for the bell. */
+export function recordEndedSession(session: EndedSessionSummary, services: ProblemServices): void {
+  const ending = endingOf(session, services.isPackaged)
+  if (!ending) return
+  const { ended, fingerprint, found, kind, lead, title } = ending
+  const { details, events } = services.describeProblem({ surface: kind, ended, found, lead, version: session.previousVersion })
+  addPendingProblem({ fingerprint, kind, title: services.redactTitle(title), details, events, lastAt: session.endedAt })
+}
+
+function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSessionSummary, isPackaged: boolean): Ending | undefined {
+  if (!unclean) return undefined
+  const died = fatalError ? [`fatalError: ${fatalError}`] : []
+  if (freeze) {
+    const ended = `stopped responding, its main thread frozen for ${describeFreeze(freeze)}`
+    const found = [`frozenSince: ${new Date(freeze.startedAt).toISOString()}`, ...died]
+    return { fingerprint: 'main-thread-freeze/hang', kind: 'hang', title: 'Tesselwick stopped responding', ended, found }
+  }
+  if (crashRecord) {
+    const error = crashRecord.exceptions.at(-1)
+    const title = error ? startOfText(`${error.type}: ${error.value}`, MAX_TITLE_LENGTH) : QUIT
+    const ended = 'crashed after an uncaught error'
+    return { fingerprint: `crash:${crashRecord.fingerprint}`, kind: 'crash', title, ended, lead: crashRecord }
+  }
+  if (dumps > 0) {
+    const here = osConventionsFor(process.platform).thisComputer.replace(/^T/, 't')
+    const ended = `crashed (${dumps} crash dump${dumps === 1 ? '' : 's'} kept on ${here})`
+    return { fingerprint: 'native/crash', kind: 'crash', title: QUIT, ended, found: died }
+  }
+  if (!isPackaged) return undefined
+  const ended = 'ended without closing, with no crash on record'
+  return { fingerprint: 'unclean-exit/hang', kind: 'hang', title: "Tesselwick didn't close properly", ended }
+}

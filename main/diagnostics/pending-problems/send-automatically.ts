@@ -1,0 +1,28 @@
+import type { PendingProblem, Report } from '../../../src/shared/problem-reports/reports.ts'
+import { logger } from '../../base/logger.ts'
+import { clearPendingProblem, listPendingProblems } from './problems-store.ts'
+
+export type AutomaticSending<People> = {
+  /** The person chose to have error reports sent without being asked. */
+  isOn: () => boolean
+  signedInPeople: () => Promise<{ people: People; unknownAccount: boolean }>
+  redactPending: (problems: readonly PendingProblem[], people: People) => PendingProblem[]
+  sendReport: (report: Report) => Promise<unknown>
+}
+
+/** Sends what earlier runs left, one after another. What is not accepted waits for the next start. */
+export async function sendPendingAutomatically<People>(services: AutomaticSending<People>): Promise<void> {
+  const { isOn, redactPending, sendReport, signedInPeople } = services
+  if (!isOn() || !listPendingProblems().length) return
+  const { people, unknownAccount } = await signedInPeople()
+  if (unknownAccount) return logger.info('Holding reports back until the account is known')
+  // They were kept before anybody knew whose names are to be taken out.
+  for (const { details, events, fingerprint, kind, title } of redactPending(listPendingProblems(), people)) {
+    try {
+      await sendReport({ automatic: true, details, events, fingerprint, kind, title, surface: kind })
+      clearPendingProblem(fingerprint)
+    } catch (error) {
+      logger.warn('Could not send a report automatically', error)
+    }
+  }
+}

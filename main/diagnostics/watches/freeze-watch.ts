@@ -1,0 +1,74 @@
+import { longDuration } from '@tesselwick/shared/duration-words.ts'
+
+/** How often the watchdog looks at the main thread's heartbeat. */
+export const FREEZE_CHECK_MS = 1000
+/** Many beats long: a thread that only stalls for a moment is not frozen. */
+export const FREEZE_AFTER_MS = 5000
+/** A check that comes so late was held up itself: the computer slept, or nothing of the process ran. */
+const HELD_AFTER_MS = 3000
+
+/** The marker tells how long a freeze has lasted to within a fifth, and a long one is hardly written. */
+const markerEveryMs = (frozenMs: number) => Math.max(2000, frozenMs / 5)
+
+/** Processor time of the whole process, in microseconds. */
+type ProcessorTime = { system: number; user: number }
+
+export type Freeze = {
+  /** What the process used meanwhile, in percent of one core. An idle one waits for something; a busy one computes. */
+  cpu: ProcessorTime
+  frozenMs: number
+  /** When the main thread was last seen to run, in milliseconds since 1970. */
+  startedAt: number
+}
+
+export type FreezeCheck = { kind: 'frozen' | 'still' | 'recovered'; freeze: Freeze }
+
+export type FreezeWatch = {
+  /** `at` is by a clock that never jumps, `now` by the wall's. */
+  check(seen: { at: number; beats: number; cpu: ProcessorTime; now: number }): FreezeCheck | undefined
+}
+
+/** Tells from the heartbeat alone when the main thread has stopped, goes on being stopped, and runs again. */
+export function createFreezeWatch(): FreezeWatch {
+  let last: { at: number; beats: number } | undefined
+  let runningAt = { cpu: { system: 0, user: 0 }, now: 0 }
+  let stuckMs = 0
+  let markedMs = 0
+  let freeze: Freeze | undefined
+
+  return {
+    check({ at, beats, cpu, now }) {
+      const before = last
+      last = { at, beats }
+      if (!before || beats !== before.beats) {
+        const ended = freeze
+        freeze = undefined
+        stuckMs = 0
+        runningAt = { cpu, now }
+        return ended && { kind: 'recovered', freeze: ended }
+      }
+      const sinceMs = at - before.at
+      if (sinceMs > HELD_AFTER_MS) return undefined
+      stuckMs += sinceMs
+      if (stuckMs < FREEZE_AFTER_MS) return undefined
+      const isNew = !freeze
+      freeze = {
+        cpu: {
+          system: percentOfCore(cpu.system - runningAt.cpu.system, stuckMs),
+          user: percentOfCore(cpu.user - runningAt.cpu.user, stuckMs),
+        },
+        frozenMs: Math.round(stuckMs),
+        startedAt: runningAt.now,
+      }
+      if (!isNew && stuckMs - markedMs < markerEveryMs(markedMs)) return undefined
+      markedMs = stuckMs
+      return { kind: isNew ? 'frozen' : 'still', freeze }
+    },
+  }
+}
+
+const percentOfCore = (microseconds: number, ms: number) => Math.round(microseconds / 10 / ms)
+
+/** Such as "12 seconds (CPU 98% user, 1% system)". */
+export const describeFreeze = ({ cpu, frozenMs }: Pick<Freeze, 'cpu' | 'frozenMs'>): string =>
+  `${longDuration(frozenMs)} (CPU ${cpu.user}% user, ${cpu.system}% system)`

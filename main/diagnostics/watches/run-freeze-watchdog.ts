@@ -1,0 +1,44 @@
+import { appendLine, type WorkerLog } from './append-line.ts'
+import { clearFreezeMarker, writeFreezeMarker } from './freeze-marker.ts'
+import { createFreezeWatch, describeFreeze, FREEZE_CHECK_MS, type Freeze } from './freeze-watch.ts'
+
+const MAX_LOGGED_FREEZES = 20
+
+export type WatchdogData = {
+  /** Two counters in shared memory: the main thread's beats and the watchdog's checks. */
+  beats: Int32Array<SharedArrayBuffer>
+  logFile?: WorkerLog
+  markerPath: string
+  pid: number
+  /** Tells the process apart from later ones with its id. */
+  mark: string
+  version: string
+}
+export type WatchdogMessage = { recovered: Freeze }
+
+/** The watchdog's thread. It goes on while the main thread stands still, so it writes the log and the marker by itself. */
+export function runFreezeWatchdog(
+  { beats, logFile, mark, markerPath, pid, version }: WatchdogData,
+  post: (message: WatchdogMessage) => void,
+): void {
+  const watch = createFreezeWatch()
+  let freezes = 0
+
+  setInterval(() => {
+    Atomics.add(beats, 1, 1)
+    const found = watch.check({ at: performance.now(), beats: Atomics.load(beats, 0), cpu: process.cpuUsage(), now: Date.now() })
+    if (!found) return
+    const { freeze, kind } = found
+    if (kind === 'recovered') {
+      clearFreezeMarker(markerPath, pid)
+      return post({ recovered: freeze })
+    }
+    if (kind === 'frozen') {
+      freezes++
+      if (freezes <= MAX_LOGGED_FREEZES) appendLine(logFile, `Main thread frozen for ${describeFreeze(freeze)}, and counting`)
+      else if (freezes === MAX_LOGGED_FREEZES + 1)
+        appendLine(logFile, `Main thread froze ${MAX_LOGGED_FREEZES} times this launch; later freezes are left out of the log`)
+    }
+    writeFreezeMarker(markerPath, { ...freeze, pid, process: mark, version })
+  }, FREEZE_CHECK_MS)
+}

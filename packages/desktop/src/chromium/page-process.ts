@@ -1,0 +1,22 @@
+import type { Pipe, Session } from './pipe.ts'
+
+/** For settings that last only as long as the work. */
+export async function withOwnSession<Value>(pipe: Pipe, targetId: string, work: (session: Session) => Promise<Value>): Promise<Value> {
+  const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
+  try {
+    return await work(pipe.session(sessionId))
+  } finally {
+    pipe.browser.tell('Target.detachFromTarget', { sessionId })
+  }
+}
+
+/** The system's id of the process that draws a page. The browser tells it nowhere, but the ids of style sheets begin with it. */
+export async function processOfPage(pipe: Pipe, targetId: string): Promise<number | undefined> {
+  const sheet = await withOwnSession(pipe, targetId, async (own) => {
+    own.tell('DOM.enable')
+    await own.send('CSS.enable')
+    return own.send('CSS.createStyleSheet', { frameId: targetId })
+  }).catch(() => undefined) // It crashed or went.
+  const [, pid] = /^style-sheet-(\d+)-/.exec(sheet?.styleSheetId ?? '') ?? []
+  return pid === undefined ? undefined : Number(pid)
+}

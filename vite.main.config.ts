@@ -26,7 +26,7 @@ export default defineConfig({
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
         'mac-apps-server': 'main/apps/mac-apps/server/mac-apps-server.ts',
-        'feedback-process': 'main/diagnostics/reports/feedback/feedback-process.ts',
+        'feedback-worker': 'main/diagnostics/reports/feedback/feedback-worker.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {

@@ -9,4 +9,4 @@ export const FEEDBACK_FILES = {
  * What feedback's parts weigh at most, in bytes of JSON. Together they stay below what one report may weigh, so that only the person's
  * own pictures and words are ever too much.
  */
-export const FEEDBACK_LIMITS = { chat: 6 * 1024 * 1024, actions: 256 * 1024, log: 512 * 1024 } as const
+export const FEEDBACK_LIMITS = { chat: 4 * 1024 * 1024, actions: 256 * 1024, log: 512 * 1024 } as const

@@ -3,6 +3,7 @@ import type { Sources } from './sources.ts'
 
 /** Adds the apps that a command calls. Those inside substitutions are passed over. */
 export function appsCalled(command: string, { apps }: Pick<Sources, 'apps'>): void {
+  if (!command.includes('call')) return
   const inStatements = (statements: readonly StatementNode[]): void => {
     for (const { pipelines } of statements) for (const { commands } of pipelines) commands.forEach(inCommand)
   }

@@ -42,13 +42,14 @@ const NOT_CARRIED = new Set(['type', 'operator', 'sourceText'])
 function carried(script: unknown): Carried {
   const [heredocs, longTexts]: [Heredoc[], Set<string>] = [[], new Set()]
   const note = (text: string) => text.length > LONGEST_PIECE && longTexts.add(text)
+  /** Blanks that are escaped part a text into pieces. */
+  const noteEscaped = (parts: readonly unknown[]) => {
+    const pieces = parts.map((part) => (isFields(part) && (part.type === 'Literal' || part.type === 'Escaped') ? String(part.value) : '\0'))
+    pieces.join('').split('\0').forEach(note)
+  }
   const look = (value: unknown): void => {
     if (Array.isArray(value)) {
-      // Blanks that are escaped part a text into pieces.
-      const pieces = value.map((part) =>
-        isFields(part) && (part.type === 'Literal' || part.type === 'Escaped') ? String(part.value) : '\0',
-      )
-      pieces.join('').split('\0').forEach(note)
+      if (value.some((part) => isFields(part) && part.type === 'Escaped')) noteEscaped(value)
       return value.forEach(look)
     }
     if (!isFields(value)) return

@@ -1,5 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { isFields, type Fields } from '../redaction/structural.ts'
 import { appsCalled } from './apps-called.ts'
@@ -34,34 +34,34 @@ type ToolRule = {
 }
 
 /** What goes of each tool's calls besides what was said. A tool without a rule goes as its sizes. */
-const RULES: Readonly<Record<string, ToolRule>> = {
-  [TOOL_NAMES.readFile]: {
+const RULES: Readonly<Partial<Record<ToolName, ToolRule>>> = {
+  read_file: {
     isFileTool: true,
     input: ['offset', 'limit', 'region'],
     output: ['state', 'mimeType', 'firstLine', 'totalLines', 'stoppedAt', 'linesCut', 'totalEntries', 'width', 'height'],
   },
-  [TOOL_NAMES.writeFile]: { isFileTool: true, input: [], output: ['isNewFile'] },
-  [TOOL_NAMES.editFile]: { isFileTool: true, input: ['replaceAll'], output: [] },
-  [TOOL_NAMES.webFetch]: {
+  write_file: { isFileTool: true, input: [], output: ['isNewFile'] },
+  edit_file: { isFileTool: true, input: ['replaceAll'], output: [] },
+  web_fetch: {
     input: ['format', 'maxCharacters', 'maxAgeSeconds', 'timeout'],
     hosts: ['url'],
     output: ['state', 'contentType', 'format', 'truncated', 'cachedAgeMs', 'errorMessage'],
   },
-  [TOOL_NAMES.connectApp]: { isAppTool: true, input: ['slug', 'slugs', 'reason'], output: [] },
-  [TOOL_NAMES.choose]: { input: ['questions'], output: ['asked', 'answer', 'inReply'] },
-  [TOOL_NAMES.askPermission]: { input: ['kind', 'reason'], output: ['state', 'inSettings'] },
-  [TOOL_NAMES.loadSkill]: { input: ['name'], output: ['state', 'origin', 'truncated', 'contentTruncated'] },
-  [TOOL_NAMES.offerFeedback]: { input: ['title', 'writeup'], output: ['offered', 'outcome', 'reason'] },
-  [TOOL_NAMES.generateImage]: { input: ['prompt'], output: ['state', 'errorType', 'errorMessage', 'modelId', 'quality'] },
+  connect_app: { isAppTool: true, input: ['slug', 'slugs', 'reason'], output: [] },
+  choose: { input: ['questions'], output: ['asked', 'answer', 'inReply'] },
+  ask_permission: { input: ['kind', 'reason'], output: ['state', 'inSettings'] },
+  load_skill: { input: ['name'], output: ['state', 'origin', 'truncated', 'contentTruncated'] },
+  offer_feedback: { input: ['title', 'writeup'], output: ['offered', 'outcome', 'reason'] },
+  generate_image: { input: ['prompt'], output: ['state', 'errorType', 'errorMessage', 'modelId', 'quality'] },
 }
 
 export function toolPart(given: Fields, sources: Sources): Fields {
   const { callProviderMetadata: _, ...part } = given
-  const name = String(part.type).slice('tool-'.length)
+  const name = String(part.type).slice('tool-'.length) as ToolName
   const outlined =
-    name === TOOL_NAMES.bash
+    name === 'bash'
       ? toolBash(part, sources)
-      : name === TOOL_NAMES.webSearch
+      : name === 'web_search'
         ? searchPart(part)
         : byRule(part, Object.hasOwn(RULES, name) ? RULES[name] : undefined, sources)
   return { ...outlined, ...(typeof part.errorText === 'string' && { errorText: beginningOf(part.errorText, ERROR_TEXT_MAX) }) }

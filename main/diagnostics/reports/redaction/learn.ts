@@ -5,11 +5,16 @@ export type Learn = { memory: (memory: KnownMemory) => void; person: (person: Pe
 
 /** Takes the people and memories in that a file of a chat names, whether it is text or JSON. */
 export function learnFrom(content: string, learn: Learn): void {
-  // Only around each address: the patterns would try every letter of a long text.
+  // From each address outwards: a pattern would try every letter of a long text.
   for (let at = content.indexOf('@'); at >= 0; at = content.indexOf('@', at + 1)) {
-    const near = content.slice(Math.max(0, at - REACH), at + REACH).replaceAll(/\\+[nrt]/g, '\n')
-    for (const [, name, email] of near.matchAll(NAMED)) learn.person({ email, name: name.replace(LABEL, '') })
-    for (const [, email] of near.matchAll(ALONE)) learn.person({ email })
+    const start = at - (LOCAL.exec(content.slice(Math.max(0, at - 64), at))?.[0].length ?? 0)
+    DOMAIN.lastIndex = at + 1
+    const end = at + 1 + (DOMAIN.exec(content)?.[0].length ?? 0)
+    if (start === at || end === at + 1) continue
+    const [email, before] = [content.slice(start, end), content.slice(Math.max(0, start - REACH), start)]
+    const name = /[>)]/.test(content[end] ?? '') ? NAMED.exec(before)?.[1] : undefined
+    if (name) learn.person({ email, name: name.replace(LABEL, '') })
+    else if (/^(?:\\*["\n]|\\+n|$)/.test(content.slice(end, end + 9)) && ALONE.test(before)) learn.person({ email })
   }
   for (let at = content.indexOf('"data-memory"'); at >= 0; at = content.indexOf('"data-memory"', at + 1)) {
     const end = content.indexOf('\n', at)
@@ -18,17 +23,18 @@ export function learnFrom(content: string, learn: Learn): void {
 }
 
 /** How far an address lies from the beginning of what names its person. */
-const REACH = 200
-const ADDRESS = String.raw`[\w.+-]{1,64}@(?:[\w-]{1,63}\.){1,8}[A-Za-z]{2,24}`
+const REACH = 150
+const LOCAL = /[\w.+-]+$/
+const DOMAIN = /(?:[\w-]{1,63}\.){1,8}[A-Za-z]{2,24}/y
 const WORD = String.raw`[\p{Lu}\p{Lt}\p{Lo}][\p{L}\p{M}'’.-]{0,30}`
 /** `Nora Reed <nora@example.com>`, as mail and git write people. */
 const NAMED = new RegExp(
-  String.raw`(${WORD}(?: (?:(?:al|bin|da|de|del|den|der|di|la|le|van|von) ){0,2}${WORD}){0,4})[\\"']{0,4} {0,3}[<(](${ADDRESS})[>)]`,
-  'gu',
+  String.raw`(${WORD}(?: (?:(?:al|bin|da|de|del|den|der|di|la|le|van|von) ){0,2}${WORD}){0,4})[\\"']{0,4} {0,3}[<(]$`,
+  'u',
 )
 const LABEL = /^(?:(?:Author|Bcc|By|Cc|Dear|From|Hello|Hi|To|User) )+/
 /** A line or a field with nothing but an address, perhaps behind what it is. */
-const ALONE = new RegExp(String.raw`(?<=["\n])(?:[\w. -]{1,30}[:=] ?)?(${ADDRESS})(?=\\*["\n])`, 'g')
+const ALONE = /(?:^|["\n]|\\n)(?:[\w. -]{1,30}[:=] ?)?$/
 
 function learnMemories(line: string, { memory }: Learn) {
   const look = (value: unknown): void => {

@@ -49,6 +49,7 @@ const ROLES = new Set(
 const SHORTEST_ADDRESS_NAME = 3
 /** A chat about a list of customers names thousands, whose first names would take the words out of every text. */
 const MOST_PEOPLE = 500
+const [SHORT, MOST_SHORT] = [40, 10_000]
 /** Names of a model tell nobody's computer from another's. */
 const COMPUTER_MODEL =
   /^(?:apple )?(?:i?mac|mac ?book(?: ?(?:air|pro|neo))?|mac ?(?:mini|pro|studio)|surface(?: ?(?:pro|laptop|go|book))?|thinkpad|chromebook|desktop|laptop|pc|computer|localhost|linux|ubuntu|debian|fedora|windows)[\d .]*$/i
@@ -59,6 +60,8 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   /** By name. */
   const memories = new Map<string, { alias: string; texts: Set<string> }>()
   let finders: Finder[] = []
+  /** The names of fields, kinds and ids come in every record. */
+  const short = new Map<string, string>()
 
   const aliasOf = (name: string) => {
     const known = memories.get(name) ?? { alias: `[memory ${memories.size + 1}]`, texts: new Set<string>() }
@@ -77,6 +80,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   }
 
   function compile() {
+    short.clear()
     const persons = Array.from(people.values())
     const known = Array.from(memories, ([name, memory]) => ({ name, ...memory }))
     const literals: Literal[] = [
@@ -97,7 +101,13 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
     readingsOf(text).flatMap((reading) =>
       finders.flatMap((finder) => finder(reading.text)).map(({ end, start, token }) => ({ ...reading.placeOf(start, end), token })),
     )
-  const text = (given: string) => replaced(given, find(given))
+  const text = (given: string) => {
+    const known = short.get(given)
+    if (known !== undefined) return known
+    const result = replaced(given, find(given))
+    if (given.length <= SHORT && short.size < MOST_SHORT) short.set(given, result)
+    return result
+  }
   const deep = (value: unknown, isSecret = false): unknown => {
     if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
     if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))
@@ -131,7 +141,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
 }
 
 /** The beginning of a key, where a title or a preview was cut. */
-const CUT_KEY = /\b(?:sk-|xai-|gsk_|AIza|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|AKIA|hf_|npm_|eyJ)[\w-]{3,}(?=…|\.{3}|$)/g
+const CUT_KEY = /\b(?:sk-|xai-|gsk_|AIza|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|AKIA|hf_|npm_|eyJ)[\w-]{3,200}(?=…|\.{3}|$)/g
 
 const secretFinder: Finder = (reading) => [
   ...allMatches(reading).map(({ end, start }) => ({ start, end, token: SECRET_MARKER })),

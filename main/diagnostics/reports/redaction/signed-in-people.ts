@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { hasToken } from '../../../platform/session/session-store.ts'
 import { knownSignedInUser, readSignedInUser } from '../../../platform/session/signed-in-user.ts'
-import { chatGPTRegistrations } from '../../../providers/accounts/chatgpt/accounts.ts'
-import { grokRegistrations } from '../../../providers/accounts/grok/accounts.ts'
+import { chatGPTAccountPeople } from '../../../providers/accounts/chatgpt/accounts.ts'
+import { grokAccountPeople } from '../../../providers/accounts/grok/accounts.ts'
 import { claudeAccountStatus, claudeAccountStatusKnown } from '../../../providers/claude/account/status.ts'
 import type { Person } from './report-redactor.ts'
 
@@ -15,7 +15,8 @@ export function knownSignedInPeople(): Person[] {
   const claude = claudeAccountStatus()
   return [
     ...(user ? [{ email: user.email, name: user.name }] : []),
-    ...[...chatGPTRegistrations.all(), ...grokRegistrations.all()].map(({ email = '', name }) => ({ email, name })),
+    ...chatGPTAccountPeople(),
+    ...grokAccountPeople(),
     ...(claude.kind === 'signed-in' && claude.email ? [{ email: claude.email }] : []),
   ]
 }

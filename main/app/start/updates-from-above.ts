@@ -52,9 +52,11 @@ export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }:
     }
   },
   async windowStates() {
-    const states = await Promise.all(windows.list().map((window) => window.state().catch(() => 'minimized' as const)))
+    const stateOf = (window: AppWindow) => window.state().catch(() => 'minimized' as const)
+    const [states, focused] = [await Promise.all(windows.list().map(stateOf)), windows.focused()]
     return {
-      focused: windows.focused() !== undefined,
+      // Some desktops leave the focus with a window that they have put away.
+      focused: focused !== undefined && (await stateOf(focused)) !== 'minimized',
       fullScreen: states.includes('fullscreen'),
       shown: states.some((state) => state !== 'minimized'),
       open: states.length,

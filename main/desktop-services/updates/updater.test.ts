@@ -21,9 +21,11 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
     version: '1.2.0' as string | undefined,
     /** How a request for the build is answered, where it isn't simply sent. */
     send: undefined as ((response: ServerResponse, rest: Buffer) => void) | undefined,
+    isDown: false,
     downloads: [] as { version: string; from: number }[],
   }
   const server = createServer(({ url = '', headers }, response) => {
+    if (feed.isDown) return void response.destroy()
     if (url.endsWith('.yml')) {
       if (url !== '/releases/latest-linux.yml' || !feed.version) return void response.writeHead(404).end()
       const name = `Tesselwick-${feed.version}-x64.AppImage`
@@ -169,6 +171,14 @@ test('a build that was changed on the disk is refused and fetched anew', async (
   expect([files(), install.mock.calls, withdrawQuit.mock.calls.length]).toEqual([[], [], 1])
   await stage()
   expect(await updater.quitAndInstall()).toEqual({ type: 'installing' })
+})
+
+test('without a connection, what is ready is installed all the same', async () => {
+  const { feed, stage, told, updater } = await createScene()
+  await stage()
+  feed.isDown = true
+  expect(await updater.quitAndInstall()).toEqual({ type: 'installing' })
+  expect(told.map(({ type }) => type)).not.toContain('error')
 })
 
 test('an install that fails leaves the app as it was, and can be asked for again', async () => {

@@ -123,6 +123,8 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       const { message } = error
       // A look at the feed that fails late says nothing of the install that went on without it.
       if (phase.installing && during !== 'install') return
+      // Nor does one just before it, where a build is ready.
+      if (phase.verifying && phase.staged && during === 'check') return
       if (during !== 'check') {
         phase.pendingNewer = undefined
         downloadFailure = message

@@ -62,7 +62,7 @@ export const ROOMS = [
   setupRoom,
   desktopServicesRoom,
   releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
-  diagnosticsRoom,
+  diagnosticsRoom({ desktop: runningDesktop }),
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),
   noticesRoom(noticesFromAbove),

@@ -34,7 +34,9 @@ export async function start(): Promise<void> {
   })
   globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
   if (!isAppWindow) return
-  void reportClosedRPCPort()
+  reportClosedRPCPort(async (error) => (await import('./lib/problem-reports/automatic.ts')).sendIfWanted(error, 'window-error')).catch(
+    () => {}, // It is told once, or not at all.
+  )
   void connectionLost.then(() =>
     toast.error('Couldn’t reach the rest of Tesselwick', {
       description: 'Nothing here is up to date until the window is loaded again.',

@@ -9,6 +9,8 @@ import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
 import { describeProblem } from './describe-problem.ts'
 import { feedbackReportInput, readFeedbackImages } from './feedback-report.ts'
+import { describeFeedback } from './feedback/describe-feedback.ts'
+import { mailTarget } from './mail-target.ts'
 import { redactEvent } from './redaction/redact-event.ts'
 import { reportRedactor } from './redaction/known-facts.ts'
 import { signedInPeople } from './redaction/signed-in-people.ts'
@@ -54,6 +56,9 @@ export function reportProcedures({ system }: ReportServices) {
         const found = condition === undefined ? [] : [`condition: ${condition}`]
         return { ...describeProblem({ found, lead, people, surface }), fingerprint: lead?.fingerprint }
       }),
+    describeFeedback: procedure
+      .input(z.object({ chatId: z.string().optional() }))
+      .handler(({ input, signal }) => describeFeedback(input.chatId, signal)),
     send: procedure
       .input(SendSchema.extend({ alwaysSend: z.boolean().optional() }))
       .handler(({ errors, input: { alwaysSend, pending, report } }) =>
@@ -92,6 +97,8 @@ export function reportProcedures({ system }: ReportServices) {
     setOfferFeedback: procedure
       .input(z.object({ enabled: z.boolean() }))
       .handler(({ input }) => workspacePreferences().change({ offerFeedback: input.enabled })),
+    /** Where a saved report can go on from; null where no program writes mail. */
+    mailTarget: procedure.handler(async () => (await mailTarget()) ?? null),
     /** The end of the app's log; null where there is none. */
     logTail: procedure.handler(() => readLogTail() ?? null),
     saveLog: procedure.handler(({ errors }) => inWords(errors, async () => saveLogCopy(dialogs()))),

@@ -2,12 +2,11 @@ import { copyFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
-import { unwrap } from '@tesselwick/shared/result.ts'
 import type { Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
 import { getActiveLogFilePath } from '../logging/start-logging.ts'
 import { readEnd } from './read-log-lines.ts'
-import type { FeedbackImage } from './send-report.ts'
+import { ReportError, type FeedbackImage } from './send-report.ts'
 
 /** The system's own dialog, in which the person says where a file goes. */
 export type AskWhere = Pick<System, 'chooseSavePath'>
@@ -15,7 +14,10 @@ export type AskWhere = Pick<System, 'chooseSavePath'>
 /** The person's downloads are offered first. */
 async function askWhere({ chooseSavePath }: AskWhere, fileName: string): Promise<string | undefined> {
   const startingAt = await downloadsFolder().catch(() => undefined)
-  return unwrap(await chooseSavePath({ fileName, ...(startingAt && { startingAt }) }))
+  const chosen = await chooseSavePath({ fileName, ...(startingAt && { startingAt }) })
+  // It says what is missing, such as a program to install.
+  if (!chosen.ok) throw new ReportError(chosen.error.message)
+  return chosen.value
 }
 
 const today = () => new Date().toISOString().slice(0, 10)
@@ -24,7 +26,11 @@ const today = () => new Date().toISOString().slice(0, 10)
 export async function saveReport(report: Report, images: readonly FeedbackImage[], system: AskWhere): Promise<string | undefined> {
   const text = `${JSON.stringify(report, null, 2)}\n`
   const file = await askWhere(system, `tesselwick-report-${today()}.${images.length ? 'zip' : 'json'}`)
-  if (file) await writeFile(file, images.length ? await archive(text, images) : text)
+  if (!file) return undefined
+  const content = images.length ? await archive(text, images) : text
+  await writeFile(file, content).catch((cause: Error) => {
+    throw new ReportError(cause.message, { cause })
+  })
   return file
 }
 

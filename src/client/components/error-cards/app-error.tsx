@@ -3,6 +3,7 @@ import { useContext } from 'react'
 import { ChromeInsetProvider } from '../../hooks/use-chrome-collision-padding.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { Button } from '../ui/button.tsx'
+import { Toaster } from '../ui/toast/index.ts'
 import { CHROME_INSET } from '../window/chrome-inset.ts'
 import { WindowControls } from '../window/window-controls.tsx'
 import { ZoomRoot } from '../zoom-root.tsx'
@@ -25,6 +26,8 @@ export const AppErrorFallback = ({ error }: { error: unknown }) => (
         </div>
       </ChromeInsetProvider>
     </ZoomRoot>
+    {/* What came of a report: the window's own toasts went with it. */}
+    <Toaster />
   </LucideProvider>
 )
 

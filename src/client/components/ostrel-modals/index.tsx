@@ -12,6 +12,7 @@ const ExtensionInstallModal = late(
 )
 const SettingsModal = late(async () => (await import('../settings/modal/settings-modal.tsx')).SettingsModal)
 const LoginModal = late(async () => (await import('./login-modal/login-modal.tsx')).LoginModal)
+const ReportDialog = late(async () => (await import('./report/report-dialog.tsx')).ReportDialog)
 const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shortcut-guide-modal.tsx')).ShortcutGuideModal)
 
 /**
@@ -25,6 +26,7 @@ export function OstrelModals() {
       <SettingsModal onClose={() => setTarget(null)} target={target} />
       <LoginModal />
       <ShortcutGuideModal />
+      <ReportDialog />
       <ProjectModals />
       <DeleteChatDialog />
       <ClearBrowsingDataModal />

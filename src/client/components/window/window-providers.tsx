@@ -4,11 +4,16 @@ import { PreferencesContext, type PreferencesSource, type WindowPreferences } fr
 import { api } from '../../lib/bridge-api.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { sharedQueryClient } from '../../rpc/query-client.ts'
+import { ReportErrorContext, type ReportErrorProps } from '../error-cards/report-error.ts'
 import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
+import { late } from '../late.tsx'
 import { ThemeProvider } from '../theme-provider.tsx'
 import { provideToastServices } from '../ui/toast/index.ts'
 import { toast } from '../ui/toast/toast.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
+
+const ReportErrorButton = late<ReportErrorProps>(async () => (await import('../report-error-button.tsx')).ReportErrorButton)
+const reportErrorButton = (props: ReportErrorProps) => <ReportErrorButton {...props} />
 
 /** What everything that is drawn in any of the app's windows rests on. */
 export const WindowProviders = ({ children }: { children?: ReactNode }) => (
@@ -16,7 +21,9 @@ export const WindowProviders = ({ children }: { children?: ReactNode }) => (
     <LivePreferences>
       <ThemeProvider>
         <FileSystemIconSpriteSheet />
-        <TooltipProvider>{children}</TooltipProvider>
+        <ReportErrorContext value={reportErrorButton}>
+          <TooltipProvider>{children}</TooltipProvider>
+        </ReportErrorContext>
       </ThemeProvider>
     </LivePreferences>
   </QueryClientProvider>

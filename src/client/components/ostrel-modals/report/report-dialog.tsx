@@ -1,0 +1,26 @@
+import { useAtom } from 'jotai'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { useModalBack } from '../../../hooks/use-hold-window.ts'
+import { reportDialogAtom } from '../../../lib/problem-reports/open.ts'
+import type { ReportRequest } from '../../../lib/problem-reports/requests.ts'
+import { Dialog } from '../../ui/dialog.tsx'
+import { ReportDialogContent } from './report-dialog-content.tsx'
+
+/** The window's own report dialog (`openReportDialog`). */
+export function ReportDialog() {
+  const [request, setRequest] = useAtom(reportDialogAtom)
+  return <StandaloneReportDialog onClose={() => setRequest(null)} request={request} />
+}
+
+/** The same for whoever holds the request: it is open while there is one. */
+export function StandaloneReportDialog({ onClose, request }: { onClose: () => void; request: ReportRequest | null }) {
+  const { content, onExitComplete, openKey } = useDeferredModalState(request)
+  useModalBack(onClose, request !== null)
+  return (
+    <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={request !== null}>
+      {content && content.kind !== 'feedback' && (
+        <ReportDialogContent key={openKey} onClose={onClose} onExitComplete={onExitComplete} request={content} />
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,49 @@
+import { useMutation, useQuery } from '@tanstack/react-query'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { openExternalLink } from '../../../hooks/open-files/open-outside.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
+import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
+import { Button } from '../../ui/button.tsx'
+import { DialogClose, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+
+/** Saves a report where the person wants it; `path` is where that was. Nothing happens when they think better of it. */
+export function useSaveReport() {
+  const { data, error, isPending, mutate } = useMutation(rpcClient.problems.save.mutationOptions())
+  return {
+    save: mutate,
+    isSaving: isPending,
+    path: data?.path,
+    problem: error && `Couldn’t save the report. ${reasonOf(error)}`.trim(),
+  }
+}
+
+/** What is left to do with a report that became a file. */
+export function SavedReport({ path }: { path: string }) {
+  const { data: mail } = useQuery(rpcClient.problems.mailTarget.queryOptions({ staleTime: Infinity }))
+  return (
+    <>
+      <DialogHeader className="text-left" role="status">
+        <DialogTitle>Your report is saved</DialogTitle>
+        <DialogDescription>Attach “{nameOf(path)}” to a message to whoever helps you with Tesselwick.</DialogDescription>
+      </DialogHeader>
+      <DialogFooter>
+        <DialogClose asChild>
+          <Button type="button" variant="outline">
+            Close
+          </Button>
+        </DialogClose>
+        <Button onClick={() => showInFileManager(path)} type="button" variant="outline">
+          {osConventions().showInFileManager}
+        </Button>
+        {mail && (
+          <Button onClick={() => openExternalLink('mailto:', { addReferral: false })} type="button" variant="brand">
+            {mail.iconUrl && <img alt="" className="size-4" src={mail.iconUrl} />}
+            Open {mail.name}
+          </Button>
+        )}
+      </DialogFooter>
+    </>
+  )
+}

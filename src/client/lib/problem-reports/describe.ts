@@ -1,0 +1,22 @@
+import type { DescribedProblem } from '../../../shared/problem-reports/reports.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { captureOnce } from '../exception-capture/capture.ts'
+import type { ProblemRequest } from './requests.ts'
+
+/** What a report will say. An error is recorded first, unless it was before, so that the report can name it. */
+export async function describeReport(request: ProblemRequest): Promise<DescribedProblem> {
+  const { condition, details, events = [], fingerprint, surface } = request
+  if (details !== undefined) return { details, events, fingerprint }
+  const captured = 'error' in request ? await captureOnce(request.error, { mechanism: 'report' }) : null
+  return rpcClient.problems.describe.call({ condition, exception: captured?.fingerprint, surface })
+}
+
+/** The report of a request as the main process takes it. */
+export const reportOf = ({ kind, reportTitle, surface }: ProblemRequest, described: DescribedProblem, note = '') => ({
+  automatic: false,
+  ...described,
+  kind,
+  ...(note.trim() && { note: note.trim() }),
+  surface,
+  title: reportTitle,
+})

@@ -61,4 +61,4 @@ export function redactUrlQueries(text: string): string {
 }
 
 /** This computer's own servers tell the app from other callers by a long random part of the path. */
-const LOCAL_SECRET = /(\b[a-z]{2,5}:\/\/(?:[\w.-]{0,100}localhost|127\.0\.0\.1|\[::1\])(?::\d+)?\/)[\w-]{16,}/gi
+export const LOCAL_SECRET = /(\b[a-z]{2,5}:\/\/(?:[\w.-]{0,100}localhost|127\.0\.0\.1|\[::1\])(?::\d+)?\/)[\w-]{16,}/gi

@@ -141,15 +141,6 @@ export const RULES: SecretRule[] = [
     group: true,
     plausible: isGenerated,
   },
-  {
-    label: 'password or token',
-    keywords: ['pass', 'secret', 'token', 'key'],
-    // As words say it, and as a program's option.
-    pattern:
-      /(?:\b(?:password|passwort|passphrase|passcode) (?:is|ist)|\s--?[a-z-]{0,30}(?:password|passwd|passphrase|secret|token|api-?key|access-?key))[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{6,200})/gi,
-    group: true,
-    plausible: isGenerated,
-  },
 ]
 
 /** What every rule finds, also within another's finding, by start and then the longer first; equal spans in the rules' order. */

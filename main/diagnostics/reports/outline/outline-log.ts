@@ -1,7 +1,7 @@
 import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { isFields, type Fields } from '../redaction/structural.ts'
 import { outlinePart } from './outline-part.ts'
-import { hostOnly, keepingSome, noSources, withPagesAsHosts, type Sources } from './sources.ts'
+import { hostOnly, keepingSome, noSources, withoutPlaces, withPagesAsHosts, type Sources } from './sources.ts'
 
 /**
  * A session log as reports carry it, one record a line and in the log's order: the words of the chat, the tools that were called and
@@ -39,7 +39,7 @@ export function outlineRecord(record: unknown, sources: Sources): unknown {
     case 'answer':
       return record
     case 'ask':
-      return withPagesAsHosts(record, sources)
+      return withoutPlaces(withPagesAsHosts(record, sources))
     default:
       return keepingSome(record, 't')
   }

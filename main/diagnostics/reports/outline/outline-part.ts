@@ -4,7 +4,7 @@ import { valueMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { isFields, type Fields } from '../redaction/structural.ts'
 import { appsCalled } from './apps-called.ts'
 import { outlineCommand } from './outline-command.ts'
-import { hostOnly, keepingOnly, keepingSome, withPagesAsHosts, type Sources } from './sources.ts'
+import { hostOnly, keepingOnly, keepingSome, withoutPlaces, withPagesAsHosts, type Sources } from './sources.ts'
 
 export function outlinePart(part: Fields, sources: Sources): Fields {
   const { type } = part
@@ -175,7 +175,7 @@ const KEPT_NOTES = new Set(
 
 export function notePart(part: Fields, sources: Sources): Fields {
   const { data, type } = part
-  if (typeof type === 'string' && KEPT_NOTES.has(type)) return withPagesAsHosts(part, sources) as Fields
+  if (typeof type === 'string' && KEPT_NOTES.has(type)) return withoutPlaces(withPagesAsHosts(part, sources)) as Fields
   return { ...part, data: isFields(data) ? noteData(String(type), data, sources) : valueMark(data) }
 }
 

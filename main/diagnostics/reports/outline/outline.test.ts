@@ -124,13 +124,20 @@ const PARTS: [fields: object, outlined: object][] = [
 test('a log keeps its shape, what was said and how calls ended, but nothing that tools read', () => {
   const others = [
     { t: 'sites', visited: ['f.example'] },
+    { t: 'ask', ask: { on: 'folder', target: '/secret', apps: [{ name: 'Mail', account: 'secret' }] } },
     { t: 'later', field: 'secret' },
   ]
   const log = [...PARTS.map(([fields]) => JSON.stringify(part(fields))), ...others.map((each) => JSON.stringify(each)), 'half a secret', '']
   const { content, sources } = outlineSessionLog(log.join('\n'))
   const lines = content.split('\n')
   PARTS.forEach(([, outlined], place) => expect.soft(JSON.parse(lines[place])).toEqual(part(outlined)))
-  expect(lines.slice(PARTS.length)).toEqual([JSON.stringify(others[0]), '{"t":"later","field":"<6 chars>"}', '"<13 chars>"', ''])
+  expect(lines.slice(PARTS.length)).toEqual([
+    JSON.stringify(others[0]),
+    '{"t":"ask","ask":{"on":"folder","target":"<7 chars>","apps":[{"name":"Mail","account":"<6 chars>"}]}}',
+    '{"t":"later","field":"<6 chars>"}',
+    '"<13 chars>"',
+    '',
+  ])
   expect(content).not.toContain('secret')
   expect(sources).toEqual({
     apps: new Set(['mail']),

@@ -29,6 +29,18 @@ export function withPagesAsHosts(value: unknown, sources: Sources): unknown {
   )
 }
 
+const PATH = /^(?:[/\\~]|[a-z]:[/\\]|workspace:)[^\n]*$/i
+
+/** The value with each path in it, and each account that an app is signed in as, as its size. */
+export function withoutPlaces(value: unknown): unknown {
+  if (typeof value === 'string') return PATH.test(value) ? valueMark(value) : value
+  if (Array.isArray(value)) return value.map(withoutPlaces)
+  if (!isFields(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [key, key === 'account' && item !== undefined ? valueMark(item) : withoutPlaces(item)]),
+  )
+}
+
 /** The named fields as they are, without any other. A value that has no fields goes as its size. */
 export function keepingOnly(value: unknown, ...names: readonly string[]): unknown {
   if (value === undefined) return undefined

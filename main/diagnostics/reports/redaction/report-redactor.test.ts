@@ -46,6 +46,10 @@ const TRIES: [written: string, leaves: string][] = [
   [`my key is ${KEY}, keep it`, 'my key is [secret removed], keep it'],
   ['the password is hunter22!', 'the password is [secret removed]'],
   ['deploy --api-key a1b2c3d4e5 now', 'deploy --api-key [secret removed] now'],
+  ['curl -u nreed:swordfish https://a.example', 'curl -u [login]:[secret removed] https://a.example'],
+  ['> Cookie: sid=a1b2c3; theme=dark', '> Cookie: [secret removed]'],
+  ['password=swordfish, and password: required', 'password=[secret removed], and password: required'],
+  ['http://127.0.0.1:9000/AbCdEfGhIjKl0123456789/x', 'http://127.0.0.1:9000/[secret removed]/x'],
   ['It ends in sk-ant-api0…', 'It ends in [secret removed]…'],
 ]
 

@@ -1,4 +1,4 @@
-import { allMatches, isMixed, isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { redactUrlQueries } from '../../exceptions/scrubber.ts'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { redactChatFiles, type RecordFile } from './chat-files.ts'
@@ -6,6 +6,7 @@ import { learnFrom, type Learn } from './learn.ts'
 import { addressFinder, homeFinder, literalFinder, TOKENS, type Finder, type Literal } from './literals.ts'
 import { readingsOf, replaced, type Span } from './readings.ts'
 import { isStructure } from './record-words.ts'
+import { secretFinder } from './secret-finder.ts'
 import { createStructural } from './structural.ts'
 
 /** Somebody whose name and address no report may hold. The address may be empty. */
@@ -139,16 +140,6 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
     },
   }
 }
-
-/** The beginning of a key, where a title or a preview was cut. */
-const CUT_KEY = /\b(?:sk-|xai-|gsk_|AIza|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|AKIA|hf_|npm_|eyJ)[\w-]{3,200}(?=…|\.{3}|$)/g
-
-const secretFinder: Finder = (reading) => [
-  ...allMatches(reading).map(({ end, start }) => ({ start, end, token: SECRET_MARKER })),
-  ...Array.from(reading.matchAll(CUT_KEY), ({ 0: key, index }) => ({ start: index, end: index + key.length, token: SECRET_MARKER })).filter(
-    ({ end, start }) => isMixed(reading.slice(start, end)),
-  ),
-]
 
 /** What stands before the sign in an address, also without a tag, unless it names nobody. */
 function addressNames(email: string): string[] {

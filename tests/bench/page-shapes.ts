@@ -98,7 +98,7 @@ export const PAGE_SHAPES: readonly PageShape[] = [
     name: 'json',
     page: ({ response }) => response.writeHead(200, { 'content-type': 'application/json' }).end('{"rooms":12}'),
     title: '',
-    does: [['agent-browser get text body', '"rooms":12']],
+    does: [['agent-browser get text body', '{"rooms":12}']],
   },
   {
     name: 'plain-text',
@@ -175,8 +175,7 @@ export const PAGE_SHAPES: readonly PageShape[] = [
     page: ({ other, response, rest }) => {
       const depth = Number(rest.slice(1))
       const inner = `${depth % 2 ? '' : other}/frames-within-frames/${depth + 1}`
-      // Of deeper ones the program shows nothing.
-      if (depth < 2)
+      if (depth < 3)
         response.end(
           titled(
             'frames-within-frames',
@@ -363,8 +362,12 @@ export const PAGE_SHAPES: readonly PageShape[] = [
   },
   {
     name: 'download-address',
-    page: ({ response }) => response.writeHead(200, { 'content-disposition': 'attachment; filename="a.zip"' }).end('PK'),
-    title: 'made-download',
+    page: site({
+      '': titled('download-address', ''),
+      '/file': ({ response }) => response.writeHead(200, { 'content-disposition': 'attachment; filename="a.zip"' }).end('PK'),
+    }),
+    // The page before it stays.
+    does: [[`agent-browser open "$(agent-browser get url)/file"; ${TITLE}`, 'download-address']],
   },
 
   // Windows, questions and sign-ins

@@ -8,6 +8,7 @@ import { checkNavigation, navigationTargetOf } from './addresses.ts'
 import { checkCookieParams } from './cookie-params.ts'
 import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
+import { FRAME_TREE, withInnerFrames } from './inner-frames.ts'
 import { createMainFrameLoadGate, loaderOf, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
@@ -146,7 +147,9 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     hold = load ?? hold
     try {
       const sent = page.send(method, params, frame)
-      const result = await (isOfPage ? withinTimeout(sent, NAVIGATE_ANSWER_MS, () => notAnswered(String(params['url']))) : sent)
+      let result = await (isOfPage ? withinTimeout(sent, NAVIGATE_ANSWER_MS, () => notAnswered(String(params['url']))) : sent)
+      if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
+        result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })
       checkGates(method, params, frame)
       if (frame === undefined) {
         noteSetting(settings, method, params)

@@ -100,6 +100,7 @@ await measure({
   name: `work of ${PARKED} pages out of sight`,
   unit: '%',
   runs: 2,
+  atMost: 2,
   ours: () => idleWork(usedByOurs),
   floor: () => idleWork(usedByBare),
 })

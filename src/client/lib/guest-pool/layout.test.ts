@@ -41,7 +41,7 @@ test('a page out of sight is shrunk into the window, and no larger than that can
   ])
   const { container, element } = parkedStyles({ width: 1600, height: 900 }, false, window)
   expect([container, element]).toMatchObject([
-    { width: '800px', height: '450px' },
+    { width: '1px', height: '1px' },
     { width: '1600px', height: '900px', scale: '0.5' },
   ])
 })

@@ -80,19 +80,23 @@ export const parkedSize = (wanted: SurfaceSize = FIRST_SIZE, budget: SurfaceSize
   height: Math.min(wanted.height, budget.height),
 })
 
-/** Out of sight a page is drawn all the same, for agents and for the moment it comes back; only sleep stops that. */
+/**
+ * Out of sight a page is laid out and goes on all the same, for agents and for the moment it comes back; only sleep stops that. The window
+ * shows one dot of it: without a graphics card, ten pages that lie over each other would keep it at two frames a second. Pictures of the
+ * page hold all of it.
+ */
 export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, window: SurfaceSize): PageStyles {
   const scale = Math.min(1, window.width / width, window.height / height)
   return {
     container: {
       borderRadius: '0px',
-      height: px(height * scale),
+      height: '1px',
       left: '0px',
       opacity: '0.001',
       pointerEvents: 'none',
       top: '0px',
       visibility: isAsleep ? 'hidden' : 'visible',
-      width: px(width * scale),
+      width: '1px',
       zIndex: TOPMOST,
     },
     element: { borderRadius: '0px', height: px(height), left: '0px', scale: String(scale), top: '0px', width: px(width) },

@@ -59,12 +59,16 @@ test('a page file is changed in its own page, and the file gets those words alon
   const edit = window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
   await edit.click()
   await expect
-    .poll(async () => {
-      await clickInPage(window)
-      await window.keyboard.press('End')
-      await window.keyboard.type('!')
-      return readFile(file, 'utf8')
-    })
+    .poll(
+      async () => {
+        await clickInPage(window)
+        await window.keyboard.press('End')
+        await window.keyboard.type('!')
+        return readFile(file, 'utf8')
+      },
+      // Nothing outside the page tells when its editor is there.
+      { timeout: 60_000 },
+    )
     .toContain('salt!')
   await edit.click()
   await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')

@@ -7,6 +7,8 @@ export type InputGate = {
   hear: (event: Event) => void
   /** What the person typed before there was anybody to take it. */
   early: string
+  /** Where they pressed before that, in the window's own pixels: the words belong there. */
+  pressed?: { x: number; y: number }
 }
 
 /**
@@ -30,6 +32,10 @@ const start = (names: { param: string; boot: string; heard: string[] }) => (chan
       if (!event.isTrusted) return
       if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
         gate.early += event.key
+      if (event instanceof MouseEvent && event.type === 'mousedown' && event.button === 0) {
+        gate.pressed = { x: event.clientX, y: event.clientY }
+        gate.early = ''
+      }
       if (!/^(?:click|submit|beforeinput)$/.test(event.type)) return
       event.preventDefault()
       event.stopImmediatePropagation()

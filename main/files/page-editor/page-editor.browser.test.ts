@@ -29,6 +29,9 @@ const textServices = () => ({
   viewRule: () => userDataViewRule({ home: home.folder, userDataDir: at('data') }),
 })
 
+/** The editor comes into its page once this is there. */
+let mayBegin = Promise.resolve()
+
 beforeAll(async () => {
   home = await createTestHome()
   desktop = await startTestDesktop(home)
@@ -37,7 +40,7 @@ beforeAll(async () => {
   editor = createPageEditor({
     addPicture: async ({ folder, name }) => ({ path: path.join(folder, name) }),
     logger: silentLogger,
-    readBundle: () => bundle,
+    readBundle: () => mayBegin.then(() => bundle),
     text: textServices,
   })
   const session = desktop.capabilities.partitions!.open('pages')
@@ -156,6 +159,18 @@ test('a click between two blocks puts the caret into the nearer one', async () =
   await guest.click({ x: 100, y: bottom + 10 })
   await typeKeys('!')
   expect(await page.end()).toContain('One!</p>')
+})
+
+test('who presses and types before the editor is there has the words where they pressed', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  mayBegin = promise
+  const opening = openForEditing('early.html', '<p>One two</p>\n<p>Three</p>')
+  await vi.waitFor(async () => expect(await valueOf(`document.querySelectorAll('[data-editor-id]').length`)).toBe(2))
+  await clickOn('p', 1)
+  await typeKeys('!')
+  resolve()
+  const page = await opening
+  expect(await page.end()).toBe('<p>One two!</p>\n<p>Three</p>')
 })
 
 test('Enter, joining, line breaks and undo', async () => {

@@ -29,7 +29,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   })
   const pages = createMemoryPartitions().open('pages')
   const editor = createPageEditor({
-    addPicture: async ({ folder: at, name }) => ({ path: path.join(at, name) }),
+    addPicture: async ({ folder: at, name }) => ({ path: path.join(at, `added-${name}`) }),
     logger: silentLogger,
     readBundle,
     text: () => ({
@@ -50,7 +50,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
 }
 
 test('a page keeps its query and place, gets the stamped copy at an address of its own, and comes back from there', async () => {
-  const { address, editor, file, guest, pages } = await openEditor()
+  const { address, editor, file, folder, guest, pages } = await openEditor()
   await guest.load(`${address}?tab=2#end`)
   const first = await editor.loadEditablePage(guest, { path: file })
   const edited = guest.state().address
@@ -68,7 +68,20 @@ test('a page keeps its query and place, gets the stamped copy at an address of i
   await vi.waitFor(() => expect(script.sent).toHaveLength(1))
   expect(script.sent[0].value).toMatchObject({ bundle: 'bundle', name: 'a b.html', src: '<p>Two</p>', state: 1 })
   script.say(guest, { type: 'request', id: 7, request: { ask: 'addPicture', name: 'a #1.png', content: 'AAAA' } })
-  await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id: 7, result: { src: 'a%20%231.png' } }))
+  await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id: 7, result: { src: 'added-a%20%231.png' } }))
+  // One that lies there is not put there again.
+  writeFileSync(path.join(folder, 'own.png'), 'own')
+  for (const [id, content, src] of [
+    [8, 'own', 'own.png'],
+    [9, 'new', 'added-own.png'],
+  ] as const) {
+    script.say(guest, {
+      type: 'request',
+      id,
+      request: { ask: 'addPicture', name: 'own.png', content: Buffer.from(content).toString('base64') },
+    })
+    await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id, result: { src } }))
+  }
   await editor.stopEditingPage(guest, second)
   expect(guest.state().address).toBe(`${address}?tab=2#end`)
   await guest.go(edited)

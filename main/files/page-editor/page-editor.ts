@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer'
+import { lstat, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
@@ -83,9 +84,10 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     return tell(guest, boot)
   }
 
-  /** Puts a picture beside its page. */
-  async function placePicture(guest: Guest, { generation, path: page }: PageEdit, id: number, { content, name }: PictureAsk) {
-    const placed = await addPicture({ folder: path.dirname(page), name, content: Buffer.from(content, 'base64') }).then(
+  /** Puts a picture beside its page, unless it lies there. */
+  async function placePicture(guest: Guest, { generation, path: page }: PageEdit, id: number, asked: PictureAsk) {
+    const picture = { folder: path.dirname(page), name: asked.name, content: Buffer.from(asked.content, 'base64') }
+    const placed = await ((await isThere(picture)) ? Promise.resolve({ path: picture.name }) : addPicture(picture)).then(
       ({ path: at }) => ({ result: { src: encodeURIComponent(path.basename(at)) } }),
       (error: unknown) => {
         logger.warn('a picture could not be put beside its page', error)
@@ -183,6 +185,17 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         })
       })
     },
+  }
+}
+
+async function isThere({ content, folder, name }: { folder: string; name: string; content: Uint8Array }): Promise<boolean> {
+  if (path.basename(name) !== name) return false
+  const file = path.join(folder, name)
+  try {
+    const found = await lstat(file)
+    return found.isFile() && found.size === content.length && (await readFile(file)).equals(content)
+  } catch {
+    return false // Nothing has that name yet, or nobody may read it.
   }
 }
 

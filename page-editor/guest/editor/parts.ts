@@ -104,6 +104,15 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const block = blockOf(screen.elementOf(around))
     if (block) openIn(block, place)
   }
+  /** Where the person pressed before there was anybody to hear it. */
+  function openWhere({ x, y }: { x: number; y: number }): void {
+    const words = () => document.caretPositionFromPoint(x, y)
+    const block = blockOf(words()?.offsetNode.parentElement)
+    if (!block || openIn(block) !== undefined) return
+    block.focus({ preventScroll: true })
+    const near = words()
+    if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
+  }
 
   /** The part around one, as the file has them. */
   function parentOf(entry: PageEntry): PageEntry | undefined {
@@ -159,6 +168,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
     openIn,
     openAt,
+    openWhere,
     /** Gives the keyboard back to the words, or to the page. */
     focus(): void {
       const caret = caretPlace()

@@ -110,8 +110,9 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   if (before) {
     scrollTo({ left: before.scroll.x, top: before.scroll.y, behavior: 'instant' })
     if (before.caret !== undefined) parts.openAt(before.caret)
-    const [caret, typed] = [selectedRange(), boot.typed + gate.early]
-    if (caret && typed) parts.open()?.type(caret, typed)
   }
+  if (gate.pressed && !parts.open()) parts.openWhere(gate.pressed)
+  const [caret, typed] = [selectedRange(), boot.typed + gate.early]
+  if (caret && typed) parts.open()?.type(caret, typed)
   if (!text.isSaved()) saving.schedule()
 }

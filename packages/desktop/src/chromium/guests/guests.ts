@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
@@ -17,10 +18,14 @@ import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from '
 /** A page makes a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
 const WINDOW_LOOK_MS = 50
+const ANSWER_WAIT_MS = 10_000
 /** Windows of one page that wait for their elements. */
 const MOST_WAITING = 10
 /** With the focus in a guest, the browser would open windows for these, or close the app's. */
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
+
+/** A page that hangs from its first moment on answers nothing: it is there all the same, to be closed or loaded anew. */
+const inTime = (answer: Promise<unknown>): Promise<unknown> => Promise.race([answer, wait(ANSWER_WAIT_MS, undefined, { ref: false })])
 
 export type GuestsRoom = {
   guests: Guests
@@ -104,7 +109,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     session.tell('Emulation.setScriptExecutionDisabled', { value: false })
     for (const part of one.parts.values()) tellCompanions(one, part)
     // The page's process has changed. Left before this answer, the next one would tell none of its events.
-    await session.send('Page.enable')
+    await inTime(session.send('Page.enable'))
     return made.guest
   }
   /**
@@ -119,7 +124,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     one.session.tell('Fetch.disable')
     for (const part of one.parts.values()) tellCompanions(one, part)
     tellElement(window, id, 'adopt()')
-    const taken = one.session.send('Page.enable')
+    const taken = inTime(one.session.send('Page.enable'))
     const first = await Promise.race([asked, taken.then(() => undefined)])
     // What is sent with a form could not be sent again.
     const isHeld = first?.request.method === 'GET'

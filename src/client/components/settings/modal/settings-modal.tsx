@@ -6,6 +6,7 @@ import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.t
 import { cn } from '../../../lib/cn.ts'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { useSettingsTabs } from '../../command-menu/use-settings-tabs.ts'
+import { Rehearsal } from '../../rehearsal.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
@@ -14,6 +15,8 @@ import { useSettingsSearch } from '../search/use-settings-search.ts'
 import { useFlashSetting } from '../setting-anchor.ts'
 import { SETTINGS_PAGES } from '../settings-pages.ts'
 import { TAB_ICONS } from './tab-icons.ts'
+
+const FIRST_PAGE: SettingsTarget = { kind: 'page', tab: 'General' }
 
 type SettingsModalProps = { onClose: () => void; target: SettingsTarget | null }
 
@@ -24,6 +27,11 @@ export function SettingsModal({ onClose, target }: SettingsModalProps) {
   const field = useRef<HTMLInputElement>(null)
   return (
     <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={target !== null}>
+      {openKey === 0 && !content && (
+        <Rehearsal>
+          <SettingsFrame field={field} target={FIRST_PAGE} />
+        </Rehearsal>
+      )}
       {content && (
         <DialogContent
           aria-describedby={undefined}

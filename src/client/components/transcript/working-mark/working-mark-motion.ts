@@ -171,19 +171,24 @@ export function dotKeyframes(side: 'left' | 'right'): Keyframe[] {
   return thinnedSamples(values, tolerances).map(({ t, values: [scale, x, y] }) => ({ offset: offsetOf(t), transform: placed(scale, x, y) }))
 }
 
-/** One effect a piece, to be copied for every mark on screen. */
-export const workingMarkEffects = once((): Record<MarkPiece['name'], KeyframeEffect> => {
+/** One effect a piece, to be copied for every mark on screen. A key that is pressed while they are worked out goes between them. */
+export async function workingMarkEffects(): Promise<Record<MarkPiece['name'], KeyframeEffect>> {
   const timing = { duration: workingMarkLoopTime() * 1000, iterations: Infinity }
-  const effect = (keyframes: Keyframe[]) => new KeyframeEffect(null, keyframes, timing)
-  const drawn = ROUND_DRAWN_RADIUS
-  return {
-    bloom: effect(roundKeyframes({ drawn, of: ({ bloom }) => bloom })),
-    echo: effect(roundKeyframes({ drawn, of: ({ echo }) => echo, restarts: true })),
-    ring: effect(roundKeyframes({ drawn, of: ({ ring }) => ring, restarts: true })),
-    left: effect(dotKeyframes('left')),
-    right: effect(dotKeyframes('right')),
+  const effect = async (keyframes: () => Keyframe[]) => {
+    await scheduler.yield()
+    return new KeyframeEffect(null, keyframes(), timing)
   }
-})
+  const drawn = ROUND_DRAWN_RADIUS
+  await scheduler.yield()
+  loopPoses()
+  return {
+    left: await effect(() => dotKeyframes('left')),
+    right: await effect(() => dotKeyframes('right')),
+    bloom: await effect(() => roundKeyframes({ drawn, of: ({ bloom }) => bloom })),
+    echo: await effect(() => roundKeyframes({ drawn, of: ({ echo }) => echo, restarts: true })),
+    ring: await effect(() => roundKeyframes({ drawn, of: ({ ring }) => ring, restarts: true })),
+  }
+}
 
 function once<Value>(make: () => Value): () => Value {
   let made: { value: Value } | undefined

@@ -2,17 +2,10 @@ import { useLayoutEffect, useRef } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { cn } from '../../../lib/cn.ts'
 import { onDemand } from '../../../lib/on-demand.ts'
-import { fetchLate } from '../../late.tsx'
 import { WORKING_MARK_PIECES } from './working-mark-pieces.ts'
 
-/** Worked out before the first reply starts, in two pieces: a key that is pressed meanwhile goes between them. */
-const useMotion = onDemand(async () => {
-  const { workingMarkEffects, workingMarkLoopTime } = await import('./working-mark-motion.ts')
-  workingMarkLoopTime()
-  await scheduler.yield()
-  return workingMarkEffects()
-})
-fetchLate(useMotion.fetch)
+/** Worked out for the window's first mark that moves, which stands still for that moment: a window in which nothing works does without. */
+const useMotion = onDemand(async () => (await import('./working-mark-motion.ts')).workingMarkEffects())
 
 const LOOKS = {
   bloom: 'bg-[radial-gradient(closest-side,color-mix(in_oklab,var(--brand-ink)_28%,transparent),transparent)]',

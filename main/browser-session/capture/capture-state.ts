@@ -16,6 +16,8 @@ export type PageCaptureState = {
   paused: boolean
   refused: (CaptureKinds & { origin: string }) | null
   blocked: CaptureKinds | null
+  /** Who had the last answer: the page, or a frame of another site in it. Empty before any. */
+  about: string
   system: PageCapture['system']
   /** Counts the page's documents: what was asked for one is not given to the next. */
   visit: number
@@ -47,6 +49,7 @@ export const createCaptureState = (): PageCaptureState => ({
   paused: false,
   refused: null,
   blocked: null,
+  about: '',
   system: null,
   visit: 0,
 })

@@ -59,6 +59,18 @@ async function start(services: Partial<PageCaptureServices> = {}) {
   }
 }
 
+test('what a frame of another site was told for always is taken back in the page that holds it', async () => {
+  const { captures, click, shown, store, want } = await start()
+  click()
+  const wanted = want(['video'], { address: 'https://meet.test/in', inFrame: true })
+  await vi.waitFor(() => expect(shown()?.ask).toEqual({ audio: false, video: true }))
+  await captures.answerAsk('tab', 'always')
+  await wanted
+  expect(shown()).toMatchObject({ origin: CALL, site: 'meet.test', settings: { audio: 'ask', video: 'allow' } })
+  captures.setSiteCapture('tab', 'video', 'ask')
+  expect([store.get('sites')['https://meet.test'].video, shown()?.settings]).toEqual([undefined, { audio: 'ask', video: 'ask' }])
+})
+
 test('a page that was just used has the person asked once for all that it wants, and keeps what they said', async () => {
   const { captures, click, guest, shown, store, want } = await start()
   click()

@@ -58,6 +58,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     for (const { contents, entry } of guests.records()) entry.usesDevices = isCapturing(contents)
     changed()
   }
+  /** The page's site or, where a frame of another one had its answer last, that one. */
+  const siteAbout = (guest: Guest, state?: PageCaptureState) => state?.about || originOf(guest.state().address)
   const isCapturing = (guest: Guest): boolean => {
     const state = states.get(guest.targetId)
     return state !== undefined && isAny(usingOf(state))
@@ -113,7 +115,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     state.system = system
     if (system === null) {
       letHave(state, origin, kindsOf(types))
-      Object.assign(state, { refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
+      Object.assign(state, { about: origin, refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
       sendDevices(answers, origin)
     } else refuse()
     tell()
@@ -159,6 +161,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       return tell()
     }
     if (origin) {
+      state.about = origin
       if (decision === 'blocked') state.blocked = kindsOf(types)
       else state.refused = { ...kindsOf(types), origin }
       tell()
@@ -231,12 +234,12 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const using = usingOf(state)
         if (!isAny(using) && !ask && !refused && !blocked && !system) return []
         const { address } = contents.state()
-        const origin = originOf(address)
+        // A frame of another site may ask, and the answer is kept for that one.
+        const about = ask?.origin ?? siteAbout(contents, state)
         return {
           targetId: entry.targetId,
-          origin,
-          // A frame of another site may ask, and the answer is kept for that one.
-          site: URL.parse(ask?.origin ?? address)?.host ?? '',
+          origin: originOf(address),
+          site: URL.parse(about)?.host ?? '',
           using,
           paused,
           pausable: !isAny(frames),
@@ -244,15 +247,15 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           refused: refused && { audio: refused.audio, video: refused.video },
           blocked,
           system,
-          settings: { audio: settingOf(origin, 'audio'), video: settingOf(origin, 'video') },
-          devices: devicesOf(ask?.origin ?? origin),
+          settings: { audio: settingOf(about, 'audio'), video: settingOf(about, 'video') },
+          devices: devicesOf(about),
         }
       }),
 
-    /** The site of the page is told always or never from now on, or is asked about again. */
+    /** The site that the list tells of is told always or never from now on, or is asked about again. */
     setSiteCapture(targetId: string, kind: CaptureKind, setting: CaptureSetting): void {
       const guest = guests.contentsOf(targetId)
-      const origin = guest ? originOf(guest.state().address) : ''
+      const origin = guest ? siteAbout(guest, states.get(guest.targetId)) : ''
       if (!guest || !origin) return
       changeSite(origin, { [kind]: setting === 'ask' ? undefined : setting })
       const state = stateOf(guest)
@@ -277,7 +280,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       } finally {
         // The page has its answer, also where it could not be kept.
         if (answer === 'dismiss' || answer === 'never') {
-          if (answer === 'never') state.blocked = kindsOf(types)
+          if (answer === 'never') Object.assign(state, { about: origin, blocked: kindsOf(types) })
           settleAsk(state, false)
           tell()
         } else {

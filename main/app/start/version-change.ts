@@ -1,5 +1,6 @@
 import { isNewer } from '@tesselwick/shared/version-order.ts'
 import { logger } from '../../base/logger.ts'
+import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import { noteInstallFailed, noteUpdate } from '../../notices/record.ts'
 import { APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { getMachineState, type MachineState } from './machine-state.ts'
@@ -36,7 +37,10 @@ export function checkRecentVersionBump(launch: Launch = {}): void {
   const { installRequested, lastLaunchedVersion: previous } = state.all()
   if (previous !== undefined && previous !== current) noteInstalledUpdate({ from: previous, to: current })
   const outcome = launchOutcome({ current, previous, requested: installRequested?.to })
-  if (outcome.kind === 'updated') noteUpdate({ asked: outcome.asked, from: outcome.from, restarted, to: current })
+  if (outcome.kind === 'updated') {
+    noteUpdate({ asked: outcome.asked, from: outcome.from, restarted, to: current })
+    openedActionLog()?.record({ kind: 'update', from: outcome.from, to: current })
+  }
   if (outcome.kind === 'install-failed') noteInstallFailed({ from: current, to: outcome.to })
   state.change({ installRequested: undefined, lastLaunchedVersion: current })
 }

@@ -1,6 +1,7 @@
 import type { AppSetUp } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly, type AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import { readConnection, recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { getAppCatalog } from '../directory/directory.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
@@ -8,7 +9,7 @@ import { manifestOfService } from '../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
 import { appIconKey, appKey } from '../records/app-record.ts'
 import { writeApps } from '../records/apps-store.ts'
-import { listApps, storedIn } from '../records/read-apps.ts'
+import { listApps, loadApp, storedIn } from '../records/read-apps.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
@@ -54,15 +55,19 @@ function missingAtFirst(manifest: AppManifest) {
 }
 
 /** Forgets this computer's key, sign-in and connection. A sign-in under way ends: it would connect the app again. */
-export function disconnectApp(slug: string): void {
+export async function disconnectApp(slug: string): Promise<void> {
+  const wasConnected = readConnection(slug)?.status === 'connected'
   cancelSignInsOf(slug)
   requireAppsConfig().disconnect(slug)
   appChanged(slug)
+  if (!wasConnected) return
+  const app = await loadApp(slug)
+  openedActionLog()?.record({ kind: 'app', name: app.ok ? app.value.name : slug, did: 'disconnected' })
 }
 
 /** Takes an app out of the workspace, on all of its computers. */
 export async function removeApp(slug: string): Promise<void> {
-  disconnectApp(slug)
+  await disconnectApp(slug)
   await writeApps(() => ({
     ops: [
       { t: 'del', key: appKey(slug) },

@@ -12,50 +12,66 @@ const ACTION_COLUMNS = [
 ] as const satisfies [header: string, field: keyof Cells][]
 const ACTION_HEADERS = ['What', ...ACTION_COLUMNS.map(([header]) => header)]
 
-/**
- * What the person did, the requests to models (a text of `activityCsv`), or both in one table with the newest first, where each line says
- * which it is.
- */
-export function activityExportCsv({ actions, requests }: { actions?: readonly PersonAction[]; requests?: string }): string {
-  if (!actions) return requests ?? ''
-  if (requests === undefined)
-    return textOf([row('Time', ...ACTION_HEADERS), ...actions.map((action) => row(action.at, ...actionCells(action)))])
-
-  const [header = '', ...records] = recordsOf(requests)
-  const requestHeaders = header.split(',').slice(1)
-  const noRequest = ','.repeat(requestHeaders.length)
-  const noAction = ','.repeat(ACTION_HEADERS.length)
-  const lines = [
-    ...actions.map((action) => ({
-      at: Date.parse(action.at),
-      line: `${row(action.at, 'Your activity', ...actionCells(action))}${noRequest}`,
-    })),
-    ...records.map((record) => {
-      const comma = record.indexOf(',')
-      const time = comma < 0 ? record : record.slice(0, comma)
-      return { at: Date.parse(time), line: `${time},AI request${noAction}${comma < 0 ? '' : record.slice(comma)}` }
-    }),
-  ].toSorted((one, other) => other.at - one.at)
-  return textOf([[row('Time', 'Source', ...ACTION_HEADERS), ...requestHeaders].join(','), ...lines.map(({ line }) => line)])
+type Exported = {
+  /** The newest first. */
+  actions?: readonly PersonAction[]
+  /** A text of `activityCsv`. */
+  requests?: string
 }
 
-const textOf = (lines: readonly string[]) => `${lines.join('\n')}\n`
+/**
+ * What the person did, the requests to models, or both in one table with the newest first, where each line says which it is. A long one
+ * can be written piece by piece.
+ */
+export const activityExportCsv = (exported: Exported): string => Array.from(exportedLines(exported)).join('')
+
+export function* exportedLines({ actions, requests }: Exported): Generator<string> {
+  if (!actions) {
+    if (requests) yield requests
+    return
+  }
+  if (requests === undefined) {
+    yield line('Time', ...ACTION_HEADERS)
+    for (const action of actions) yield line(action.at, ...actionCells(action))
+    return
+  }
+  const records = eachRecord(requests)
+  const [, ...requestHeaders] = (records.next().value ?? '').split(',')
+  yield `${[row('Time', 'Source', ...ACTION_HEADERS), ...requestHeaders].join(',')}\n`
+  const noRequest = ','.repeat(requestHeaders.length)
+  const noAction = ','.repeat(ACTION_HEADERS.length)
+  let next = 0
+  for (const record of records) {
+    const comma = record.indexOf(',')
+    const time = comma < 0 ? record : record.slice(0, comma)
+    const at = Date.parse(time)
+    for (; next < actions.length && Date.parse(actions[next].at) >= at; next++) yield ofAction(actions[next])
+    yield `${time},AI request${noAction}${comma < 0 ? '' : record.slice(comma)}\n`
+  }
+  for (const action of actions.slice(next)) yield ofAction(action)
+
+  function ofAction(action: PersonAction) {
+    return `${row(action.at, 'Your activity', ...actionCells(action))}${noRequest}\n`
+  }
+}
+
 const row = (...cells: string[]) => cells.map(csvCell).join(',')
+const line = (...cells: string[]) => `${row(...cells)}\n`
 
 /** A table's text at its line ends. A cell in quotes may hold line feeds of its own. */
-export function recordsOf(csv: string): string[] {
-  const records: string[] = []
+export const recordsOf = (csv: string): string[] => Array.from(eachRecord(csv))
+
+function* eachRecord(csv: string): Generator<string, undefined> {
   let begin = 0
   let isQuoted = false
   for (const { 0: sign, index } of csv.matchAll(/["\n]/g)) {
     if (sign === '"') isQuoted = !isQuoted
     else if (!isQuoted) {
-      records.push(csv.slice(begin, index))
+      yield csv.slice(begin, index)
       begin = index + 1
     }
   }
-  if (begin < csv.length) records.push(csv.slice(begin))
-  return records
+  if (begin < csv.length) yield csv.slice(begin)
 }
 
 function actionCells(action: PersonAction): string[] {

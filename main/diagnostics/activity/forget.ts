@@ -3,7 +3,7 @@ import { clearOwnActivity, countOwnActivity, removeOwnActivity } from '@tesselwi
 import type { HistoryOpening } from '../../../src/shared/browser/history.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { actionLog } from './action-log.ts'
-import { history, HISTORY_REPEAT_MS } from './reading/history.ts'
+import { HISTORY_REPEAT_MS, wholeHistory } from './reading/history.ts'
 
 /** Something stayed that should have gone. The message says what, for the person. */
 export class NotForgottenError extends Error {
@@ -14,8 +14,12 @@ type Chosen = { since?: number; actions: boolean; requests: boolean }
 
 /** How much there is to clear from `since` on. What the person answered on cards is what chats may use: it isn't cleared from here. */
 export async function countActivity(since?: number): Promise<{ actions: number; requests: number }> {
-  const [logged, requests] = await Promise.all([actionLog().count(since), countOwnActivity(since)])
-  return { actions: logged + history({ since: since ?? 0, until: Date.now() }).length, requests }
+  const [logged, opened, requests] = await Promise.all([
+    actionLog().count(since),
+    wholeHistory({ since: since ?? 0, until: Date.now() }),
+    countOwnActivity(since),
+  ])
+  return { actions: logged + opened.length, requests }
 }
 
 /**

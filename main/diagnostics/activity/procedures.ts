@@ -1,4 +1,6 @@
 import { writeFile } from 'node:fs/promises'
+import { setImmediate } from 'node:timers/promises'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
@@ -6,7 +8,7 @@ import { activityCsv, listNewestActivity } from '@tesselwick/workspace/lib/activ
 import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
-import { activityExportCsv } from './export-csv.ts'
+import { exportedLines } from './export-csv.ts'
 import { clearActivity, countActivity, NotForgottenError, removeActivityEntries } from './forget.ts'
 import { readActions, readActionsNewestFirst } from './reading/read-actions.ts'
 
@@ -51,15 +53,39 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
     .input(z.object({ actions: z.array(z.unknown()), requests: z.array(z.string()) }))
     .handler(({ input }) => removeActivityEntries(input)),
   /** Asks the person where to, and writes all that there is as a table. */
-  export: procedure.input(WhichSchema).handler(async ({ input }) => {
-    const desktop = system()
-    if (!desktop) throw new Error('There is nobody to ask for a place')
-    const day = new Date().toISOString().slice(0, 'yyyy-mm-dd'.length)
-    const file = unwrap(await desktop.chooseSavePath({ fileName: `Tesselwick activity ${day}.csv` }))
-    if (!file) return { status: 'cancelled' as const }
-    const actions = input.actions ? (await readActions({ since: 0, until: Date.now() })).toReversed() : undefined
-    const requests = input.requests ? await activityCsv({}) : undefined
-    await writeFile(file, activityExportCsv({ ...(actions && { actions }), ...(requests !== undefined && { requests }) }))
-    return { status: 'saved' as const, path: file }
-  }),
+  export: procedure
+    .input(WhichSchema)
+    .handler(async ({ errors, input }): Promise<{ status: 'canceled' } | { status: 'saved'; path: string }> => {
+      try {
+        const file = await askWhere(system())
+        if (!file) return { status: 'canceled' }
+        const actions = input.actions && (await readActions({ since: 0, until: Date.now() })).toReversed()
+        const requests = input.requests && (await activityCsv({}))
+        await writeFile(file, inPieces(exportedLines({ ...(actions && { actions }), ...(requests && { requests }) })))
+        return { status: 'saved', path: file }
+      } catch (cause) {
+        throw errors.FILE_SYSTEM_ERROR({ message: cause instanceof Error ? cause.message : String(cause), cause })
+      }
+    }),
 })
+
+async function askWhere(system: Pick<System, 'chooseSavePath'> | undefined): Promise<string | undefined> {
+  if (!system) throw new Error('There is nobody to ask for a place')
+  const startingAt = await downloadsFolder().catch(() => undefined)
+  const day = new Date().toISOString().slice(0, 'yyyy-mm-dd'.length)
+  return unwrap(await system.chooseSavePath({ fileName: `tesselwick-activity-${day}.csv`, ...(startingAt && { startingAt }) }))
+}
+
+const LINES_AT_ONCE = 2000
+
+/** Years of lines must not hold up the thread. */
+async function* inPieces(lines: Iterable<string>): AsyncGenerator<string> {
+  let piece: string[] = []
+  for (const line of lines) {
+    if (piece.push(line) < LINES_AT_ONCE) continue
+    yield piece.join('')
+    piece = []
+    await setImmediate()
+  }
+  yield piece.join('')
+}

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 
@@ -23,6 +24,23 @@ export function history({ limit, since, until }: Span): HistoryRow[] {
     const rows = readPersonHistory({ limit: asked, since, until })
     const found = withoutRepeats(rows, new Map(kept))
     if (found.length >= limit || rows.length < asked) return found.slice(0, limit)
+  }
+}
+
+const ROWS_AT_ONCE = 2000
+
+/** The same without a limit, read in pieces: years of it must not hold up the thread. */
+export async function wholeHistory({ since, until }: Omit<Span, 'limit'>): Promise<HistoryRow[]> {
+  const found: HistoryRow[] = []
+  for (let before = until; ;) {
+    const rows = history({ limit: ROWS_AT_ONCE, since, until: before })
+    // The last moment may go on in the next piece, which reads all of it.
+    const last = rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.at
+    const done = rows.filter(({ at }) => at !== last)
+    if (last === undefined || !done.length) return [...found, ...(done.length ? done : history({ since, until: before }))]
+    found.push(...done)
+    before = Date.parse(last)
+    await setImmediate()
   }
 }
 

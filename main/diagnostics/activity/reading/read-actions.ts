@@ -1,6 +1,6 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { openedActionLog } from '../action-log.ts'
-import { history } from './history.ts'
+import { history, wholeHistory } from './history.ts'
 import { permissions } from './permission-answers.ts'
 
 type Span = { since: number; until: number }
@@ -21,8 +21,12 @@ const newestFirst = (one: PersonAction, other: PersonAction) => timeOf(other) - 
 
 /** Everything that the person did from `since` to `until`, both included, the oldest first. */
 export async function readActions({ since, until }: Span): Promise<PersonAction[]> {
-  const [logged, answered] = await Promise.all([openedActionLog()?.read({ since, until }) ?? [], permissions({ since, until })])
-  return [...logged, ...history({ since, until }).toReversed(), ...answered.toReversed()].toSorted((one, other) => newestFirst(other, one))
+  const [logged, opened, answered] = await Promise.all([
+    openedActionLog()?.read({ since, until }) ?? [],
+    wholeHistory({ since, until }),
+    permissions({ since, until }),
+  ])
+  return [...logged.toReversed(), ...opened, ...answered].toSorted(newestFirst).toReversed()
 }
 
 /** A page of the same, the newest first. Each of its three sources is read only as far as the page reaches. */

@@ -21,6 +21,7 @@ export async function rowsOf({ chatId, since, until }: { chatId: string; since: 
   ])
   const entries = [
     ...actions
+      .toReversed()
       .filter((action) => action.kind !== 'chat' || action.id !== chatId)
       .map((action) => ({ kind: 'action' as const, at: Date.parse(action.at), action })),
     ...requests.map((request) => ({ kind: 'request' as const, at: request.startedAt, request })),

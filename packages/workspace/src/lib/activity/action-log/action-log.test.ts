@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -45,6 +45,25 @@ test('pages go back day by day, and say whether more is left', async () => {
   expect(await page(4, 3)).toEqual([['2.0', '1.4', '1.3'], true])
   expect(await page(12, 3)).toEqual([['0.2', '0.1', '0.0'], false])
   expect(await page(0, 15)).toEqual([expect.objectContaining({ length: 15 }), false])
+})
+
+test('a computer that was taken around the world still finds, pages and removes what it logged there', async () => {
+  const log = open()
+  log.record(screen('home'))
+  now += 3 * 60 * MINUTE
+  log.record(screen('later'))
+  log.close()
+  // Where these were logged, the day was over already.
+  renameSync(path.join(dir, '2026-03-10.jsonl'), path.join(dir, '2026-03-11.jsonl'))
+  writeFileSync(
+    path.join(dir, '2026-03-10.jsonl'),
+    `${JSON.stringify({ ...screen('between'), at: new Date(noon + MINUTE).toISOString() })}\n`,
+  )
+  const { actions } = await log.newestFirst({ limit: 2, since: 0, skip: 0 })
+  expect(actions).toMatchObject([{ name: 'later' }, { name: 'between' }])
+  expect((await log.newestFirst({ limit: 2, since: 0, skip: 0, until: noon })).actions).toMatchObject([{ name: 'home' }])
+  log.remove(actions)
+  expect([await all(log), await log.count(), await log.count(noon + 1)]).toEqual([['home'], 1, 0])
 })
 
 test('a kind that floods a minute is cut there, with a line that says by how much', async () => {

@@ -80,7 +80,7 @@ export class ActionLog {
     const found: LoggedAction[] = []
     const days = this.#daysOf({ since, until }).toReversed()
     for (const [index, { file }] of days.entries()) {
-      found.push(...within(await actionsIn(file), { since, until }))
+      found.push(...within(await actionsIn(file), { since, until }).toReversed())
       const next = days.at(index + 1)
       if (next && found.filter((action) => timeOf(action) > next.end + ZONES_MS).length > skip + limit) break
     }

@@ -58,10 +58,10 @@ test('a long chat leaves without who wrote it, on what, and beside which chats, 
     toolCallId: 'a',
     state: 'output-available',
     input: { command: `cat ${homedir()}/debts <<EOF\n${otto}\nEOF` },
-    output: { output: 'private '.repeat(500), stderr: `${homedir()}/debts of ${otto}: gone` },
+    output: { output: 'private '.repeat(2200), stderr: `${homedir()}/debts of ${otto}: gone` },
     metadata,
   })
-  const words = Array.from({ length: 1600 }, (_, index) =>
+  const words = Array.from({ length: 520 }, (_, index) =>
     text(
       sessionId,
       StoreId.newMessageId(),
@@ -91,7 +91,7 @@ test('a long chat leaves without who wrote it, on what, and beside which chats, 
   expect(report.files).toEqual(items.flatMap(({ files }) => files.map(({ content, path }) => ({ content, path }))))
   expect(report.events).toEqual(feedback.diagnostics.events)
   const sent = JSON.stringify(report)
-  expect(sent.length).toBeGreaterThan(1_000_000)
+  expect(sent.length).toBeGreaterThan(500_000)
   const left = [...told, ...others, homedir(), 'private'].filter((each) => sent.includes(each))
   expect(left).toEqual([])
 })

@@ -1,4 +1,5 @@
 import { arch, platform, release } from 'node:os'
+import { setImmediate } from 'node:timers/promises'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import type { DescribedProblem } from '../../../src/shared/problem-reports/reports.ts'
@@ -41,7 +42,25 @@ export type ProblemSources = {
 }
 
 /** What a report says of a problem, fit to leave the computer. What is shown of it is what goes. */
-export function describeProblem(problem: ProblemToDescribe, given: Partial<ProblemSources> = {}): DescribedProblem {
+export function describeProblem(problem: ProblemToDescribe, given?: Partial<ProblemSources>): DescribedProblem {
+  const steps = describing(problem, given)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
+/** The same for a person who waits, while the rest of the app goes on: many long errors take a while. */
+export async function describeProblemBetween(problem: ProblemToDescribe): Promise<DescribedProblem> {
+  const steps = describing(problem)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+    await setImmediate()
+  }
+}
+
+function* describing(problem: ProblemToDescribe, given: Partial<ProblemSources> = {}): Generator<void, DescribedProblem, void> {
   const { ended, found = [], lead, surface, version = getCaptureEnvironment().app.version } = problem
   const {
     events = listExceptionEvents(),
@@ -55,7 +74,8 @@ export function describeProblem(problem: ProblemToDescribe, given: Partial<Probl
     ...(ended === undefined ? [] : [`ended: ${ended}`]),
     ...found,
   ]
-  const last = (ended === undefined ? log : beforeThisRun(log)).slice(-LOG_LINES)
+  // The stack below a line can be longer than all that is shown, and the errors above have theirs.
+  const last = (ended === undefined ? log : beforeThisRun(log)).filter((line) => !/^\s/.test(line)).slice(-LOG_LINES)
   const [first, end] = [redactor.text(head.join('\n')), last.length ? `\n\nLast log lines:\n${redactor.log(last.join('\n'))}` : '']
 
   const others = events.filter(({ fingerprint }) => fingerprint !== lead?.fingerprint).toSorted((one, other) => other.lastAt - one.lastAt)
@@ -73,6 +93,7 @@ export function describeProblem(problem: ProblemToDescribe, given: Partial<Probl
     if (first.length + middle.length + block.length + end.length > MAX_DETAILS_LENGTH || bytes > MAX_REPORT_BYTES) break
     middle += block
     described.push(redacted)
+    yield
   }
   return { details: startOfText(first + middle + end, MAX_DETAILS_LENGTH), events: described }
 }

@@ -1,5 +1,7 @@
+import { setImmediate } from 'node:timers/promises'
 import { z } from 'zod'
 import { CaptureMetaSchema } from '../../../src/shared/captures.ts'
+import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { FeedbackItemSchema, ReportSchema, type Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
 import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
@@ -7,7 +9,7 @@ import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { getCaptureEnvironment } from '../exceptions/environment.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
-import { describeProblem } from './describe-problem.ts'
+import { describeProblemBetween } from './describe-problem.ts'
 import { feedbackReportInput, readFeedbackImages } from './feedback-report.ts'
 import { describeFeedback } from './feedback/describe-feedback.ts'
 import { mailTarget } from './mail-target.ts'
@@ -54,7 +56,7 @@ export function reportProcedures({ system }: ReportServices) {
         const { people } = await signedInPeople()
         const lead = exception === undefined ? undefined : listExceptionEvents().find(({ fingerprint }) => fingerprint === exception)
         const found = condition === undefined ? [] : [`condition: ${condition}`]
-        return { ...describeProblem({ found, lead, people, surface }), fingerprint: lead?.fingerprint }
+        return { ...(await describeProblemBetween({ found, lead, people, surface })), fingerprint: lead?.fingerprint }
       }),
     describeFeedback: procedure
       .input(z.object({ chatId: z.string().optional() }))
@@ -117,11 +119,17 @@ async function redactedAgain(report: Report): Promise<Report> {
     throw new ReportError('Whose account this is isn’t known yet.')
   }
   const redactor = reportRedactor({ people })
+  const events: ExceptionEvent[] = []
+  for (const event of report.events ?? []) {
+    events.push(redactEvent(redactor, event))
+    // Long errors hold up nobody else.
+    await setImmediate()
+  }
   return {
     ...report,
     title: redactor.text(report.title),
     ...(report.details !== undefined && { details: redactor.text(report.details) }),
-    ...(report.events && { events: report.events.map((event) => redactEvent(redactor, event)) }),
+    ...(report.events && { events }),
   }
 }
 

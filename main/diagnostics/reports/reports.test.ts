@@ -215,7 +215,11 @@ test('a problem tells of the error it is about and the newest others, as many as
   const redactor = { deep: (value: unknown) => value, log: (text: string) => text, text: (text: string) => text }
   const events = Array.from({ length: 25 }, (_, index) => event(index))
   const at = (moment: number, text: string) => `[${new Date(moment).toISOString()}] [info] ${text}`
-  const log = [...Array.from({ length: 40 }, (_, line) => at(performance.timeOrigin - 1000, `before ${line}`)), at(Date.now(), 'this run')]
+  const log = [
+    ...Array.from({ length: 40 }, (_, line) => at(performance.timeOrigin - 1000, `before ${line}`)),
+    '    at a stack',
+    at(Date.now(), 'this run'),
+  ]
 
   const whole = describeProblem(
     { ended: 'crashed', found: ['frozenSince: x'], lead: events[3], surface: 'crash', version: '1.0' },

@@ -56,7 +56,11 @@ export function readLogTail(file = getActiveLogFilePath()): { text: string; tota
   }
 }
 
-export type SavedLog = { status: 'saved'; path: string } | { status: 'canceled' | 'no-log' | 'failed' }
+export type SavedLog =
+  | { status: 'saved'; path: string }
+  | { status: 'canceled' | 'no-log' }
+  /** With the reason, where it is one that the person can do something about. */
+  | { status: 'failed'; reason?: string }
 
 /** Copies the log to where the person wants it. */
 export async function saveLogCopy(system: AskWhere, log = getActiveLogFilePath()): Promise<SavedLog> {
@@ -68,6 +72,6 @@ export async function saveLogCopy(system: AskWhere, log = getActiveLogFilePath()
     return { status: 'saved', path: file }
   } catch (error) {
     logger.warn('Could not save a copy of the log', error)
-    return { status: 'failed' }
+    return { status: 'failed', ...(error instanceof ReportError && { reason: error.message }) }
   }
 }

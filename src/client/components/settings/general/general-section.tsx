@@ -1,9 +1,11 @@
 import { useDeferredValue } from 'react'
+import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { AboutRow } from '../../updates/about-row.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { ZoomStepper } from '../zoom-stepper.tsx'
+import { DiagnosticLog } from './diagnostic-log.tsx'
 import { DictationGroup } from './dictation-settings.tsx'
 import { NotificationRow } from './notification-row.tsx'
 import { ThemeSwitch } from './theme-switch.tsx'
@@ -45,15 +47,47 @@ const FurtherGroups = () => (
     <SettingsSection title="About">
       <SettingsRows>
         <AboutRow />
+        <AutomaticErrorReports />
+        <FeedbackOffers />
       </SettingsRows>
     </SettingsSection>
     <SettingsSection title="Advanced">
       <SettingsRows>
         <DeveloperMode />
+        <DiagnosticLog />
       </SettingsRows>
     </SettingsSection>
   </>
 )
+
+function AutomaticErrorReports() {
+  const { isPending, set } = useChoice(rpcClient.problems.setSendAutomatically)
+  const isOn = useLivePreferences()?.sendErrorReportsAutomatically === true
+  // Without a service there is nobody to send them to.
+  if (!usePlatform().hasAccounts) return null
+  return (
+    <SettingSwitch
+      help="When Tesselwick crashes or runs into an error, it sends a report without asking. Chats are never sent automatically."
+      isOn={isOn}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Send error reports automatically"
+    />
+  )
+}
+
+function FeedbackOffers() {
+  const { isPending, set } = useChoice(rpcClient.problems.setOfferFeedback)
+  return (
+    <SettingSwitch
+      help="Now and then, Tesselwick asks how a chat went, and it can offer to send us what happened when something breaks. Nothing is sent unless you say so."
+      isOn={useLivePreferences()?.offerFeedback !== false}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Ask for feedback"
+    />
+  )
+}
 
 function NextMessageSuggestions() {
   const { isPending, set } = useChoice(rpcClient.preferences.setSuggestNextMessage)

@@ -15,6 +15,7 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'share-actions': ['privacy', 'activity', 'context'],
   version: ['about', 'check for updates', 'upgrade', 'release notes', 'build number'],
   'developer-mode': ['advanced', 'debug', 'error details'],
+  'app-log': ['diagnostics', 'logs', 'errors', 'troubleshooting'],
   account: [...SIGNING_IN, 'profile', 'email address'],
   'chatgpt-account': [...SIGNING_IN, 'OpenAI'],
   'claude-account': [...SIGNING_IN, 'Anthropic'],

@@ -39,7 +39,8 @@ export function createFaultGate(): FaultGate {
       if (++failedWrites === 1) warn(`A write failed with ${code}; later ones are left out`)
       return
     }
-    reporting.run(true, report)
+    // Nobody could do anything about a report that fails later, either.
+    Promise.resolve(reporting.run(true, report)).catch(() => {})
   }
 
   return {

@@ -15,7 +15,7 @@ export type EndedSessionSummary = {
   crashRecord?: ExceptionEvent
   /** Crash dumps found since they were last asked for. */
   dumps: number
-  /** What ended it, where the engine could still say: memory that ran out, after a freeze too. */
+  /** What ended it, where the engine could still say: most often memory that ran out. */
   fatalError?: string
   previousVersion?: string
   endedAt: number
@@ -48,13 +48,13 @@ export function recordEndedSession(session: EndedSessionSummary, services: Probl
 
 function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSessionSummary, isPackaged: boolean): Ending | undefined {
   if (!unclean) return undefined
-  const died = fatalError ? [`fatalError: ${fatalError}`] : []
-  if (freeze) {
+  const frozen = freeze ? [`frozenSince: ${new Date(freeze.startedAt).toISOString()}`] : []
+  // Before memory runs out, the engine looks for some for so long that the app seems frozen: that is not how it ended.
+  if (freeze && !fatalError) {
     const ended = `stopped responding, its main thread frozen for ${describeFreeze(freeze)}`
-    const found = [`frozenSince: ${new Date(freeze.startedAt).toISOString()}`, ...died]
-    return { fingerprint: 'main-thread-freeze/hang', kind: 'hang', title: 'Tesselwick stopped responding', ended, found }
+    return { fingerprint: 'main-thread-freeze/hang', kind: 'hang', title: 'Tesselwick stopped responding', ended, found: frozen }
   }
-  if (crashRecord) {
+  if (crashRecord && !fatalError) {
     const error = crashRecord.exceptions.at(-1)
     const title = error ? startOfText(`${error.type}: ${error.value}`, MAX_TITLE_LENGTH) : QUIT
     const ended = 'crashed after an uncaught error'
@@ -63,7 +63,13 @@ function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSess
   if (dumps > 0) {
     const here = osConventionsFor(process.platform).thisComputer.replace(/^T/, 't')
     const ended = `crashed (${dumps} crash dump${dumps === 1 ? '' : 's'} kept on ${here})`
-    return { fingerprint: 'native/crash', kind: 'crash', title: QUIT, ended, found: died }
+    return {
+      fingerprint: 'native/crash',
+      kind: 'crash',
+      title: QUIT,
+      ended,
+      found: [...frozen, ...(fatalError ? [`fatalError: ${fatalError}`] : [])],
+    }
   }
   if (!isPackaged) return undefined
   const ended = 'ended without closing, with no crash on record'

@@ -52,7 +52,7 @@ export function watchProcessCpu(services: ProcessServices): () => void {
   async function observe() {
     const samples = await read()
     if (!samples) return
-    if (samples.some(watch.willName)) drawn = await pagesByProcess(services)
+    if (samples.some((sample) => watch.willName(sample))) drawn = await pagesByProcess(services)
     watch.observe(samples, Date.now())
   }
   const look = () => void observe().catch((error: unknown) => log.warn('Could not read what the processes use', error))

@@ -1,5 +1,4 @@
 import { mkdirSync } from 'node:fs'
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { alarms } from '@tesselwick/shared/alarm-gate.ts'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
@@ -16,9 +15,9 @@ const HELD_CHECKS = 3
 
 export type Heartbeat = {
   /** The main thread runs. */
-  beat(): void
+  beat: () => void
   /** Whether nothing of the process ran for most of the time between the last two beats: the computer slept. */
-  wasHeld(ms: number): boolean
+  wasHeld: (ms: number) => boolean
 }
 
 /** A thread of its own that notices when the main thread stops running altogether, also when that is how the app ends. */

@@ -13,6 +13,7 @@ export function createHealth(pipe: Pipe, windowOf: (id: string) => OwnWindow | u
     },
     async graphics() {
       const { gpu } = await browser.send('SystemInfo.getInfo')
+      const { glRenderer } = (gpu.auxAttributes ?? {}) as { glRenderer?: unknown }
       const features = (gpu.featureStatus ?? {}) as Record<string, string>
       return {
         isAccelerated: features.gpu_compositing === 'enabled',
@@ -22,7 +23,7 @@ export function createHealth(pipe: Pipe, windowOf: (id: string) => OwnWindow | u
           vendor: vendorString,
           device: deviceString,
         })),
-        renderer: String((gpu.auxAttributes as { glRenderer?: unknown } | undefined)?.glRenderer ?? ''),
+        renderer: typeof glRenderer === 'string' ? glRenderer : '',
         features,
       }
     },

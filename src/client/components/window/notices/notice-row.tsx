@@ -98,3 +98,10 @@ export const BellRow = ({ action, alert, body, close, icon: Icon, isUnseen, mark
     </div>
   </div>
 )
+
+/** A row that goes while it has the keyboard hands it to its neighbour. */
+export const handKeyboardOn = (row: HTMLElement | null) => () => {
+  if (!row?.contains(document.activeElement)) return
+  const neighbour = row.nextElementSibling ?? row.previousElementSibling
+  neighbour?.querySelector<HTMLElement>('[data-dismiss]')?.focus()
+}

@@ -2,25 +2,34 @@ import { useMutation, useQuery } from '@tanstack/react-query'
 import { Bell } from 'lucide-react'
 import { useCallback, useState } from 'react'
 import type { ListedNotice } from '../../../../../main/notices/notice.ts'
+import type { PendingProblem } from '../../../../shared/problem-reports/reports.ts'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { cn } from '../../../lib/cn.ts'
+import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { pendingProblemReport } from '../../../lib/problem-reports/requests.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Toaster, toast } from '../../ui/toast/index.ts'
 import { useWindow } from '../context.ts'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
-import { BellRow, formatWhen, noticeLook } from './notice-row.tsx'
+import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
+import { ProblemItem } from './problem-item.tsx'
 
 const NONE: ListedNotice[] = []
+const NO_PROBLEMS: PendingProblem[] = []
 
 /** What the app and its makers have to tell the person. It is there while there is something. */
 export function NotificationsBell() {
   const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
+  const { data: problems = NO_PROBLEMS } = useQuery(liveOptions(rpcClient.problems.live.pending)())
   const [isOpen, setOpen] = useState(false)
+  /** Problems that the person has seen in this window's list. */
+  const [seenProblems, setSeenProblems] = useState(NO_PROBLEMS)
   const act = useNoticeAction()
   useToastLoudNotices(notices, act)
   const unseen = notices.filter(({ seen }) => !seen)
+  const news = unseen.length + problems.filter((problem) => !seenProblems.some((seen) => isSame(seen, problem))).length
   const isUrgent = notices.some(({ severity }) => severity === 'critical')
 
   const onOpenChange = (next: boolean) => {
@@ -28,22 +37,23 @@ export function NotificationsBell() {
     // The list tells what their toasts do.
     if (next) for (const { id } of notices) toast.dismiss(id)
     // They are news for as long as they are first looked at.
+    if (!next) setSeenProblems(problems)
     if (!next && unseen.length) rpcClient.notices.markSeen.call({ ids: unseen.map(({ id }) => id) }).catch(() => {})
   }
   return (
     <>
-      {(notices.length > 0 || isOpen) && (
+      {(notices.length > 0 || problems.length > 0 || isOpen) && (
         <Popover onOpenChange={onOpenChange} open={isOpen}>
           <PopoverTrigger asChild>
             <Button
-              aria-label={unseen.length ? `Notifications, ${unseen.length} new` : 'Notifications'}
+              aria-label={news ? `Notifications, ${news} new` : 'Notifications'}
               className="relative [app-region:no-drag]"
               size="icon"
               type="button"
               variant="ghost-toolbar"
             >
               <Bell />
-              {(isUrgent || unseen.length > 0) && (
+              {(isUrgent || news > 0) && (
                 <span className={cn('absolute top-1 right-1 size-1.75 rounded-full', isUrgent ? 'bg-destructive' : 'bg-presence')} />
               )}
             </Button>
@@ -54,20 +64,27 @@ export function NotificationsBell() {
             className="w-90 divide-y divide-border overflow-y-auto p-0"
             maxHeight="28rem"
           >
-            {notices.length ? (
-              notices.map((notice) => (
-                <NoticeItem
-                  key={notice.id}
-                  notice={notice}
-                  onAction={() => {
-                    onOpenChange(false)
-                    act(notice)
-                  }}
-                />
-              ))
-            ) : (
-              <p className="p-4 text-center text-muted-foreground">Nothing new</p>
-            )}
+            {problems.map((problem) => (
+              <ProblemItem
+                key={problem.fingerprint}
+                onReport={() => {
+                  onOpenChange(false)
+                  openReportDialog(pendingProblemReport(problem))
+                }}
+                problem={problem}
+              />
+            ))}
+            {notices.map((notice) => (
+              <NoticeItem
+                key={notice.id}
+                notice={notice}
+                onAction={() => {
+                  onOpenChange(false)
+                  act(notice)
+                }}
+              />
+            ))}
+            {!problems.length && !notices.length && <p className="p-4 text-center text-muted-foreground">Nothing new</p>}
           </PopoverContent>
         </Popover>
       )}
@@ -75,6 +92,8 @@ export function NotificationsBell() {
     </>
   )
 }
+
+const isSame = (one: PendingProblem, other: PendingProblem) => one.fingerprint === other.fingerprint && one.lastAt === other.lastAt
 
 /** What a notice's button does. */
 function useNoticeAction() {
@@ -109,11 +128,4 @@ export function NoticeItem({ notice, onAction }: { notice: ListedNotice; onActio
       />
     </div>
   )
-}
-
-/** A row that goes while it has the keyboard hands it to its neighbour. */
-const handKeyboardOn = (row: HTMLElement | null) => () => {
-  if (!row?.contains(document.activeElement)) return
-  const neighbour = row.nextElementSibling ?? row.previousElementSibling
-  neighbour?.querySelector<HTMLElement>('[data-dismiss]')?.focus()
 }

@@ -1,8 +1,11 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import { CAPTURES_HOST } from '../../src/shared/app-files.ts'
 import type { Room } from '../room.ts'
-import { actionLog } from './activity/action-log.ts'
+import { openedActionLog } from './activity/action-log.ts'
 import { activityList } from './activity/command.ts'
 import { activityProcedures } from './activity/procedures.ts'
+import { createCapturesHost } from './captures/captures-host.ts'
+import { captureProcedures } from './captures/procedures.ts'
 import { watchPages } from './faults/watch-pages.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
 import { reportProcedures } from './reports/procedures.ts'
@@ -12,9 +15,11 @@ export const diagnosticsRoom = ({ desktop }: { desktop: () => Desktop | undefine
   ({
     procedures: {
       activity: activityProcedures({ system: () => desktop()?.capabilities.system }),
+      captures: captureProcedures({ windows: () => desktop()?.windows.list() ?? [] }),
       problems: { ...pendingProblems, ...reportProcedures({ system: () => desktop()?.capabilities.system }) },
     },
     capabilities: [activityList],
+    hosts: { [CAPTURES_HOST]: createCapturesHost() },
     starts: () => void watchPages(),
-    leaving: () => [{ name: 'action log', withinMs: 500, run: () => actionLog().close() }],
+    leaving: () => [{ name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() }],
   }) satisfies Room

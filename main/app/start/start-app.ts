@@ -136,6 +136,7 @@ function startDiagnostics() {
   startExceptionCapture({
     userDataDir,
     app: { channel: 'stable', flavor: APP_FLAVOR.kind, packaged: !IS_DEVELOPMENT, version: APP_VERSION },
+    ...(APP_FLAVOR.kind === 'preview' && { previewName: APP_FLAVOR.name }),
     appRoot: path.resolve(import.meta.dirname),
     urlRoots: () => [runningBrowser()?.pageOrigin].flatMap((origin) => (origin ? [`${origin}/`] : [])),
     runtime: () => ({ chrome: runningBrowser()?.version ?? 'none' }),

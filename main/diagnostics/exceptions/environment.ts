@@ -6,6 +6,8 @@ import type { EventPaths } from './build-event.ts'
 export type CaptureEnvironment = {
   userDataDir: string
   app: { channel: string; flavor: string; packaged: boolean; version: string }
+  /** What a preview build is called. */
+  previewName?: string
   /** The folder that the app's own code runs from, and the beginnings of the addresses that windows load it under. */
   appRoot?: string
   urlRoots?: () => string[]

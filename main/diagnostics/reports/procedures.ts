@@ -6,6 +6,7 @@ import { FeedbackItemSchema, ReportSchema, type Report } from '../../../src/shar
 import { logger } from '../../base/logger.ts'
 import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
+import { capturesReportFile } from '../captures/capture-words.ts'
 import { getCaptureEnvironment } from '../exceptions/environment.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
@@ -108,7 +109,8 @@ export function reportProcedures({ system }: ReportServices) {
 }
 
 async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof FeedbackSchema>) {
-  return { images: await readFeedbackImages(images), report: feedbackReportInput(feedback) }
+  const taken = captures?.length ? await capturesReportFile(captures) : undefined
+  return { images: await readFeedbackImages(images), report: feedbackReportInput({ ...feedback, captures: taken }) }
 }
 
 /** The account may have become known since the report was described. What was taken out before stays as it is. */

@@ -1,0 +1,44 @@
+import { readFile, stat } from 'node:fs/promises'
+import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import { workspacePreferences } from '../../base/preferences.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { thesePictures } from '../../files/pictures/pictures.ts'
+import { CAPTURE_NAME_PATTERN, capturePath } from './capture-files.ts'
+
+/** Twice as wide as the thumbnails are drawn. */
+const THUMBNAIL_WIDTH = 640
+/** No window is this high. */
+const TALLEST = 16_384
+
+/** By name, the one of the file as it is. */
+const thumbnails = new Map<string, { modifiedAt: number; jpeg: Promise<Uint8Array> }>()
+
+/** A capture as a small JPEG. */
+export async function captureThumbnail(name: string): Promise<Uint8Array> {
+  const file = capturePath(name)
+  const { mtimeMs } = await stat(file)
+  const known = thumbnails.get(name)
+  if (known?.modifiedAt === mtimeMs) return known.jpeg
+  const jpeg = thesePictures.run('fit', { source: file, box: { width: THUMBNAIL_WIDTH, height: TALLEST } }).then(({ bytes }) => bytes)
+  thumbnails.set(name, { modifiedAt: mtimeMs, jpeg })
+  // The next one to ask may have better luck.
+  jpeg.catch(() => thumbnails.delete(name))
+  return jpeg
+}
+
+export const isDeveloperModeOn = () => hasWorkspaceConfig() && workspacePreferences().get('developerMode')
+
+/** Answers the windows' requests for captures. Outside developer mode there are none. */
+export function createCapturesHost(isOn: () => boolean = isDeveloperModeOn): OriginHandler {
+  return async ({ method, path: name, query }) => {
+    if (method !== 'GET' || !isOn() || !CAPTURE_NAME_PATTERN.test(name)) return { status: 404 }
+    try {
+      return query.get('size') === 'thumb'
+        ? { headers: { 'content-type': 'image/jpeg' }, body: await captureThumbnail(name) }
+        : { headers: { 'content-type': 'image/png' }, body: await readFile(capturePath(name)) }
+    } catch {
+      // It has gone, or is no picture.
+      return { status: 404 }
+    }
+  }
+}

@@ -62,7 +62,7 @@ export const ROOMS = [
   setupRoom,
   desktopServicesRoom,
   releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
-  diagnosticsRoom({ desktop: runningDesktop }),
+  diagnosticsRoom({ desktop: runningDesktop, userDataDir: getUserDataDir }),
   projectsRoom({ chatPaths: chatPathServices, leaveProject }),
   platformRoom(platformFromAbove),
   noticesRoom(noticesFromAbove),

@@ -10,13 +10,15 @@ import { watchPages } from './faults/watch-pages.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
 import { reportProcedures } from './reports/procedures.ts'
 
+type FromAbove = { desktop: () => Desktop | undefined; userDataDir: () => string }
+
 /** What tells what happened: to the person, and to the makers where the person wants that. */
-export const diagnosticsRoom = ({ desktop }: { desktop: () => Desktop | undefined }) =>
+export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
   ({
     procedures: {
       activity: activityProcedures({ system: () => desktop()?.capabilities.system }),
       captures: captureProcedures({ windows: () => desktop()?.windows.list() ?? [] }),
-      problems: { ...pendingProblems, ...reportProcedures({ system: () => desktop()?.capabilities.system }) },
+      problems: { ...pendingProblems, ...reportProcedures({ system: () => desktop()?.capabilities.system, userDataDir }) },
     },
     capabilities: [activityList],
     hosts: { [CAPTURES_HOST]: createCapturesHost() },

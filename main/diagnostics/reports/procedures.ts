@@ -7,7 +7,6 @@ import { logger } from '../../base/logger.ts'
 import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { capturesReportFile } from '../captures/capture-words.ts'
-import { getCaptureEnvironment } from '../exceptions/environment.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
 import { describeProblemBetween } from './describe-problem.ts'
@@ -23,6 +22,8 @@ import { ReportError, sendReport } from './send-report.ts'
 export type ReportServices = {
   /** The system's dialogs; absent while there is no desktop. */
   system: () => AskWhere | undefined
+  /** Where this computer's own choices lie. */
+  userDataDir: () => string
 }
 
 const ProblemReportSchema = ReportSchema.omit({ files: true, tag: true })
@@ -41,10 +42,9 @@ const FeedbackSchema = z.object({
   captures: z.array(z.object({ image: z.string(), meta: CaptureMetaSchema })).optional(),
 })
 
-export const machinePreferences = () => machinePreferencesIn(getCaptureEnvironment().userDataDir)
-
 /** What windows tell the makers of the app, and what they show of it before. */
-export function reportProcedures({ system }: ReportServices) {
+export function reportProcedures({ system, userDataDir }: ReportServices) {
+  const sendAutomatically = (isOn: boolean) => machinePreferencesIn(userDataDir()).change({ sendErrorReportsAutomatically: isOn })
   const dialogs = () => {
     const own = system()
     if (!own) throw new ReportError('Files can’t be saved yet.')
@@ -67,7 +67,7 @@ export function reportProcedures({ system }: ReportServices) {
       .handler(({ errors, input: { alwaysSend, pending, report } }) =>
         inWords(errors, async () => {
           // The choice holds whatever becomes of this report.
-          if (alwaysSend) machinePreferences().change({ sendErrorReportsAutomatically: true })
+          if (alwaysSend) sendAutomatically(true)
           await sendReport(await redactedAgain(report))
           if (pending !== undefined) clearPendingProblem(pending)
         }),
@@ -94,14 +94,12 @@ export function reportProcedures({ system }: ReportServices) {
         return file ? { path: file } : null
       }),
     ),
-    setSendAutomatically: procedure
-      .input(z.object({ enabled: z.boolean() }))
-      .handler(({ input }) => machinePreferences().change({ sendErrorReportsAutomatically: input.enabled })),
+    setSendAutomatically: procedure.input(z.object({ enabled: z.boolean() })).handler(({ input }) => sendAutomatically(input.enabled)),
     setOfferFeedback: procedure
       .input(z.object({ enabled: z.boolean() }))
       .handler(({ input }) => workspacePreferences().change({ offerFeedback: input.enabled })),
     /** Where a saved report can go on from; null where no program writes mail. */
-    mailTarget: procedure.handler(async () => (await mailTarget()) ?? null),
+    mailTarget: procedure.handler(async () => (await mailTarget(userDataDir())) ?? null),
     /** The end of the app's log; null where there is none. */
     logTail: procedure.handler(() => readLogTail() ?? null),
     saveLog: procedure.handler(({ errors }) => inWords(errors, async () => saveLogCopy(dialogs()))),

@@ -13,6 +13,7 @@ import type { ExceptionEvent } from '../../../src/shared/problem-reports/excepti
 import type { FeedbackItem, Report } from '../../../src/shared/problem-reports/reports.ts'
 import { captureServerException } from '../../base/capture-exception.ts'
 import { addLogTransport } from '../../base/logger.ts'
+import { machinePreferencesIn } from '../../base/preferences.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { installPlatformServices } from '../../platform/from-above.ts'
@@ -26,7 +27,7 @@ import { pendingProblems } from '../pending-problems/procedures.ts'
 import { addPendingProblem, listPendingProblems } from '../pending-problems/problems-store.ts'
 import { describeProblem } from './describe-problem.ts'
 import { feedbackReportInput } from './feedback-report.ts'
-import { machinePreferences, reportProcedures } from './procedures.ts'
+import { reportProcedures } from './procedures.ts'
 
 const userDataDir = mkdtempSync(path.join(tmpdir(), 'reports-'))
 const app = { channel: 'stable', flavor: 'local', packaged: false, version: '1.2.3' }
@@ -51,7 +52,10 @@ afterEach(async () => {
 
 /** The procedures as a window has them. What is saved goes to `chosen`. */
 function connect(chosen?: string) {
-  const procedures = { ...pendingProblems, ...reportProcedures({ system: () => ({ chooseSavePath: async () => ok(chosen) }) }) }
+  const procedures = {
+    ...pendingProblems,
+    ...reportProcedures({ system: () => ({ chooseSavePath: async () => ok(chosen) }), userDataDir: () => userDataDir }),
+  }
   const { port1, port2 } = new MessageChannel()
   new RPCHandler(procedures).upgrade(port1, { context: {} as ProcedureContext })
   port1.start()
@@ -81,7 +85,7 @@ test('what the person was shown is what arrives, byte for byte, on their account
   // What the person wrote themselves stays as they wrote it.
   expect(received()).toEqual([{ ...plain, ...shown, note: 'From Robin Reed' }])
   expect(platform.asked('/reports')[0].headers).toMatchObject({ authorization: 'Bearer mine', 'content-type': 'application/json' })
-  expect(machinePreferences().get('sendErrorReportsAutomatically')).toBe(true)
+  expect(machinePreferencesIn(userDataDir).get('sendErrorReportsAutomatically')).toBe(true)
   expect(logged).toContain('Sent error report r-1 from route-error')
   expect(logged).not.toContain('mine')
 })
@@ -109,7 +113,7 @@ test('nothing goes by itself while nobody can tell whose names to take out', asy
   signIn('another')
   platform.answer('/v1/users/me', { status: 503 })
   const problems = connect()
-  await expect(problems.send({ report: { ...plain, automatic: true } })).rejects.toThrow()
+  await expect(problems.send({ report: { ...plain, automatic: true } })).rejects.toThrow('isn’t known yet')
   expect(received()).toEqual([])
   await problems.send({ report: plain })
   expect(received()).toEqual([plain])

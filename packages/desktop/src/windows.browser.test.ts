@@ -170,13 +170,16 @@ test('a crashed page is told and comes back with a reload', async () => {
   const crashed = heard(window, 'crashed')
   const renderers = (await desktop.health.processes()).filter(({ kind }) => kind === 'renderer')
   for (const { pid } of renderers) process.kill(pid, 'SIGKILL')
-  await crashed
+  expect(await crashed).toMatchObject({ reason: 'killed', exitCode: 9 })
   await window.reload()
   await heard(window, 'ready')
   expect(await window.run('boot')).toEqual({ still: 'here' })
 })
 
 test('the browser and its processes can be looked at', async () => {
-  expect((await desktop.health.processes()).find(({ kind }) => kind === 'browser')).toMatchObject({ pid: desktop.browser.pid })
-  expect(await desktop.health.graphics()).toMatchObject({ isAccelerated: false })
+  const processes = await desktop.health.processes()
+  expect(processes.find(({ kind }) => kind === 'browser')).toMatchObject({ pid: desktop.browser.pid })
+  const drawing = await desktop.health.processOf(await openWindow(desktop))
+  expect((await desktop.health.processes()).find(({ pid }) => pid === drawing)).toMatchObject({ kind: 'renderer' })
+  expect(await desktop.health.graphics()).toMatchObject({ isAccelerated: false, renderer: expect.any(String) as string })
 })

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { GuestEntry } from '../guest-entry.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { withinTimeout } from './within-timeout.ts'
@@ -30,8 +31,13 @@ export async function guestIsRendering(entry: GuestEntry, method: string): Promi
     (answer) => (answer as { result?: { value?: unknown } } | undefined)?.result?.value !== false,
     () => true,
   )
+  // Where a page may run no scripts, neither frames nor time tell it anything.
+  const withoutScripts = guest.command('Runtime.evaluate', { expression: '1' }).then(
+    () => wait(2 * FRAME_WAIT_MS, false, { ref: false }),
+    () => asked,
+  )
   const isRendering = await withinGuestProbeTimeout(
-    asked,
+    Promise.race([asked, withoutScripts]),
     () =>
       new CdpCommandTimeoutError(
         method,

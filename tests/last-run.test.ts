@@ -1,7 +1,8 @@
 import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
-import type { PendingProblem } from '../src/shared/problem-reports/reports.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { startLoopbackPlatform } from '../main/platform/platform.fixture.ts'
+import type { PendingProblem, Report } from '../src/shared/problem-reports/reports.ts'
 import { startApp } from './app/start-app.ts'
 
 /** Has the app's main process run what the test writes into a file, as nothing in the app does. */
@@ -9,9 +10,12 @@ const HOOK = `import { readFileSync } from 'node:fs'
 import { isMainThread } from 'node:worker_threads'
 if (isMainThread) process.on('SIGUSR2', () => (0, eval)(readFileSync(process.env.HOME + '/do.js', 'utf8')))`
 /** With so little memory, running out of it takes a moment. */
-const environment = { NODE_OPTIONS: `--max-old-space-size=500 --import=data:text/javascript,${encodeURIComponent(HOOK)}` }
+const hooked = { NODE_OPTIONS: `--max-old-space-size=500 --import=data:text/javascript,${encodeURIComponent(HOOK)}` }
 
 test('a run that was killed, threw, ran out of memory or hung is told at the next start, once, and the bell offers to report it', async () => {
+  const platform = await startLoopbackPlatform({ '/reports': { body: { id: 'r-1' } } })
+  onTestFinished(() => platform.close())
+  const environment = { ...hooked, TESSELWICK_PLATFORM_API: platform.url }
   let app = await startApp({ environment })
   const { home } = app
   const read = (name: string) => globSync(path.join(home, 'data', name)).map((file) => readFileSync(file, 'utf8'))[0] ?? ''
@@ -64,7 +68,15 @@ test('a run that was killed, threw, ran out of memory or hung is told at the nex
   await rows.getByRole('button', { name: 'Dismiss “Tesselwick quit unexpectedly”' }).first().click()
   await expect.poll(problems).toHaveLength(3)
   await rows.getByRole('button', { name: 'Send a report' }).first().click()
-  await window.getByRole('dialog').getByText('No chats are included.').waitFor()
+  const dialog = window.getByRole('dialog')
+  await dialog.getByText('No chats are included.').waitFor()
+  await dialog.getByRole('button', { name: 'Show details' }).click()
+  const shown = await dialog.getByRole('region', { name: 'Details' }).textContent()
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(problems).toHaveLength(2)
+  // What the person saw is what went, byte for byte.
+  expect(platform.asked('/reports').map(({ body }) => (JSON.parse(body) as Report).details)).toEqual([shown])
+  expect(shown).not.toContain(home)
   await app.stop()
   expect([read('diagnostics/session.json'), read('diagnostics/ended-session.json'), read('crash-record.json')]).toEqual(['', '', ''])
 }, 120_000)

@@ -65,7 +65,8 @@ export function getStoryboardUrl({ hostPath, version }: { hostPath: string; vers
 
 export const getSiteIconUrl = (host: string, theme: Theme): string => addressOf(SITE_ICON_HOST, [host], { theme })
 export const getVendorUrl = (path: string): string => addressOf(VENDOR_HOST, path.split('/'))
-export const getCaptureUrl = (name: string, size?: 'thumb'): string => addressOf(CAPTURES_HOST, [name], { size })
+/** `version`, the time of its last change, makes the address of an edited picture a new one. */
+export const getCaptureUrl = (name: string, version: number, size?: 'thumb'): string => addressOf(CAPTURES_HOST, [name], { size, version })
 /** The document in which a page that an agent writes is drawn. Its scripts see this address, so it holds no secret. */
 export const getLivePageUrl = (): string => `${base.replace(/[^/]*$/, 'open')}/${LIVE_PAGE_HOST}/`
 

@@ -62,7 +62,7 @@ export const WINDOW_SHORTCUTS = {
   showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' }, part: 'activity' },
 
   reloadApp: { label: 'Reload App', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+R' },
-  captureWindow: { label: 'Capture Window', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+S', part: 'debugPages' },
+  captureWindow: { label: 'Capture Window', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+S' },
   themeLight: { label: 'Light Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+1' },
   themeDark: { label: 'Dark Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+2' },
   themeSystem: { label: 'System Theme', group: 'Developer', accelerator: 'CmdOrCtrl+Alt+Shift+3' },

@@ -43,10 +43,12 @@ const CAPTURES_REPORT_PATH = 'captures.json'
 /** The file of a report that tells of the captures sent with it. `image` is what the report calls a capture's picture. */
 export async function capturesReportFile(captures: readonly { image: string; meta: CaptureMeta }[]) {
   const sentFrom = await currentBuild()
-  const described = captures.map(({ image, meta: { elements: _, ...meta } }) => ({
+  const described = captures.map(({ image, meta }) => ({
     image,
     sameBuild: isSameBuild(meta.build, sentFrom),
     ...meta,
+    // They are many, and of use only to whoever crops the picture.
+    elements: undefined,
   }))
   return { path: CAPTURES_REPORT_PATH, content: JSON.stringify({ captures: described, sentFrom }, null, 2) }
 }

@@ -88,12 +88,11 @@ test('an edit can be taken back to what was there before the first one', async (
   const edited = await saveCaptureEdit(name, await picture(20, 20))
   expect(edited.meta).toEqual({ ...meta, edited: true, elements: [] })
   expect((await captureAgentNote(name)).note).toContain('cropped or marked up')
-  const before = edited.stamp
   const reverted = await revertCapture(name)
   expect(reverted).toMatchObject({ meta })
-  expect(reverted.stamp).not.toBe(before)
+  expect(reverted.stamp).toBeGreaterThan(edited.stamp)
   expect(await sharp(capturePath(name)).metadata()).toMatchObject({ width: 1600 })
-  await expect(revertCapture(name)).rejects.toThrow()
+  await expect(revertCapture(name)).rejects.toThrow('ENOENT')
   await expect(saveCaptureEdit(name, Buffer.from('no'))).rejects.toThrow("The edit isn't a PNG")
 })
 

@@ -1,4 +1,4 @@
-import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rename, rm, stat, utimes } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
@@ -114,7 +114,11 @@ export function saveCaptureEdit(name: string, png: Uint8Array): Promise<Capture>
 /** Puts back the picture from before the first edit. */
 export function revertCapture(name: string): Promise<Capture> {
   return changing(async () => {
-    await rename(path.join(originalsDir(), checkedName(name)), capturePath(name))
+    const file = capturePath(name)
+    await rename(path.join(originalsDir(), name), file)
+    // The file may be exactly as old as the edit: by its age, whoever shows it knows that it is another picture.
+    const now = new Date()
+    await utimes(file, now, now)
     return readCapture(name)
   })
 }

@@ -1,6 +1,4 @@
-/**
- * The mark of feedback. It is one path, so that a colour that lets things through paints each joint once.
- */
+/** The mark of feedback. It is one path, so that a colour that lets things through paints each joint once. */
 export const RailMegaphoneIcon = ({ className }: { className?: string }) => (
   <svg
     aria-hidden

@@ -1,0 +1,96 @@
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { atom, getDefaultStore, useAtomValue } from 'jotai'
+import { getCaptureUrl } from '../../../shared/app-files.ts'
+import type { Capture } from '../../../shared/captures.ts'
+import { osConventions } from '../../../shared/os-conventions.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import { toast } from '../ui/toast/index.ts'
+
+// The pictures that a developer takes of the window, as every part of the window sees them.
+
+const store = getDefaultStore()
+
+const capturesVersionAtom = atom(0)
+/** Has every list read the folder again. */
+export const capturesChanged = (): void => store.set(capturesVersionAtom, (version) => version + 1)
+
+/** The names of those that were moved to the Trash for as long as that can be undone. */
+const trashedAtom = atom<ReadonlySet<string>>(new Set<string>())
+/** The one that shows in the window's corner. */
+export const captureThumbnailAtom = atom<Capture>()
+export const captureEditorAtom = atom<Capture>()
+
+/** Where its picture is drawn from, or the small one of it. */
+export const captureUrl = ({ name, stamp }: Capture, size?: 'thumb'): string => getCaptureUrl(name, stamp, size)
+
+/** The captures in the folder, the newest first. */
+export function useCaptures(): readonly Capture[] {
+  const version = useAtomValue(capturesVersionAtom)
+  const trashed = useAtomValue(trashedAtom)
+  const options = rpcClient.captures.list.queryOptions()
+  const { data = [] } = useQuery({ ...options, queryKey: [...options.queryKey, version] as never, placeholderData: keepPreviousData })
+  return data.filter(({ name }) => !trashed.has(name))
+}
+
+/** An edit or a return to the picture before it: whatever shows the capture shows it as it is now. */
+export function captureSaved(saved: Capture): void {
+  for (const shown of [captureThumbnailAtom, captureEditorAtom])
+    store.set(shown, (capture) => (capture?.name === saved.name ? saved : capture))
+  capturesChanged()
+}
+
+/** Puts on the clipboard what a coding agent is told of a capture, or where that lies. */
+export async function copyCaptureText(name: string, kind: 'agent' | 'path'): Promise<void> {
+  try {
+    const { note, path } = await rpcClient.captures.agentNote.call({ name })
+    await navigator.clipboard.writeText(kind === 'agent' ? note : path)
+    toast.success(kind === 'agent' ? 'Copied the capture for an agent' : 'Copied the path')
+  } catch (cause) {
+    toast.error('Couldn’t copy the capture', { cause })
+  }
+}
+
+export async function trashCapture(name: string): Promise<void> {
+  const { trash } = osConventions()
+  setTrashed(name, true)
+  try {
+    await rpcClient.captures.trash.call({ name })
+  } catch (cause) {
+    setTrashed(name, false)
+    toast.error(`Couldn’t move the capture to the ${trash}`, { cause })
+    return
+  }
+  const thumbnail = store.get(captureThumbnailAtom)
+  for (const shown of [captureThumbnailAtom, captureEditorAtom])
+    store.set(shown, (capture) => (capture?.name === name ? undefined : capture))
+  capturesChanged()
+
+  let isUndone = false
+  const undo = async () => {
+    isUndone = true
+    try {
+      await rpcClient.captures.restore.call({ name })
+      setTrashed(name, false)
+      if (thumbnail?.name === name) store.set(captureThumbnailAtom, (shown) => shown ?? thumbnail)
+      capturesChanged()
+    } catch (cause) {
+      toast.error('Couldn’t put the capture back', { cause })
+    }
+  }
+  // What fails here is sent on when the captures are listed later.
+  const finish = () => void (isUndone || rpcClient.captures.finishTrash.call({ name }).catch(() => undefined))
+  toast(`Moved the capture to the ${trash}`, {
+    action: { label: 'Undo', onClick: () => void undo() },
+    onAutoClose: finish,
+    onDismiss: finish,
+  })
+}
+
+function setTrashed(name: string, isTrashed: boolean) {
+  store.set(trashedAtom, (names) => {
+    const next = new Set(names)
+    if (isTrashed) next.add(name)
+    else next.delete(name)
+    return next
+  })
+}

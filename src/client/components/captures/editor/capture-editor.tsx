@@ -1,0 +1,217 @@
+import { atom, getDefaultStore, useAtom } from 'jotai'
+import { Copy, Crop, Grid3x3, MoveUpRight, RotateCcw, Square, Trash2, Undo2, type LucideIcon } from 'lucide-react'
+import { useRef, useState, type KeyboardEvent } from 'react'
+import type { Capture } from '../../../../shared/captures.ts'
+import { commandKeyHeld, osConventions } from '../../../../shared/os-conventions.ts'
+import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
+import { formatTimestamp } from '../../../lib/format-time.ts'
+import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { IconButton } from '../../icon-button.tsx'
+import { RailMegaphoneIcon } from '../../rail-megaphone-icon.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { toast } from '../../ui/toast/index.ts'
+import { buildWords, stamped } from '../band.ts'
+import { captureEditorAtom, captureSaved, captureUrl, copyCaptureText, trashCapture } from '../captures.ts'
+import { CaptureCanvas } from './capture-canvas.tsx'
+import { exportPicture } from './draw.ts'
+import { afterPress, elementsAt, isUnsaved, NO_EDIT, type Edit, type Point, type Press, type Tool } from './edit.ts'
+import { ToolButton } from './tool-button.tsx'
+import { usePicture } from './use-picture.ts'
+
+const TOOLS: readonly { tool: Tool; label: string; icon: LucideIcon }[] = [
+  { tool: 'crop', label: 'Crop', icon: Crop },
+  { tool: 'arrow', label: 'Arrow', icon: MoveUpRight },
+  { tool: 'box', label: 'Box', icon: Square },
+  { tool: 'blur', label: 'Blur', icon: Grid3x3 },
+]
+
+/** What was not saved yet, of the picture at this address: it is there again when the editor is closed and opened. */
+const unsavedAtom = atom<{ address: string; edit: Edit }>()
+
+const close = (name: string) => getDefaultStore().set(captureEditorAtom, (capture) => (capture?.name === name ? undefined : capture))
+
+/** Crops a capture, marks it up, and blurs what is nobody's business. */
+export function CaptureEditor({ capture }: { capture: Capture }) {
+  const { meta, name } = capture
+  const address = captureUrl(capture)
+  const { image, isGone } = usePicture(address)
+  const [unsaved, setUnsaved] = useAtom(unsavedAtom)
+  const edit = unsaved?.address === address ? unsaved.edit : NO_EDIT
+  const setEdit = (next: Edit) => setUnsaved({ address, edit: next })
+  const [tool, setTool] = useState<Tool>('crop')
+  const [press, setPress] = useState<Press>()
+  const [point, setPoint] = useState<Point>()
+  const [level, setLevel] = useState(0)
+  const [isWorking, setWorking] = useState(false)
+  const picture = useRef<HTMLDivElement>(null)
+
+  const under = (at: Point | undefined) => (tool === 'crop' && at && meta ? elementsAt(meta.elements, at) : [])
+  const targetAt = (at: Point | undefined) => {
+    const elements = under(at)
+    return elements[Math.min(level, elements.length - 1)]
+  }
+
+  /** One after the other; answers whether it went well. */
+  async function work(failed: string, run: () => Promise<unknown>): Promise<boolean> {
+    if (isWorking) return false
+    setWorking(true)
+    try {
+      await run()
+      return true
+    } catch (cause) {
+      toast.error(failed, { cause })
+      return false
+    } finally {
+      setWorking(false)
+    }
+  }
+  const exported = async () => (image && isUnsaved(edit) ? exportPicture(image, edit) : undefined)
+  /** Answers the capture as it is then. */
+  async function saveEdit(): Promise<Capture> {
+    const data = await exported()
+    if (!data) return capture
+    const saved = await rpcClient.captures.saveEdit.call({ data, name })
+    captureSaved(saved)
+    return saved
+  }
+  const save = async () => {
+    if (await work('Couldn’t save the capture', saveEdit)) close(name)
+  }
+  const revert = () => work('Couldn’t revert the capture', async () => captureSaved(await rpcClient.captures.revert.call({ name })))
+  const copyText = async (kind: 'agent' | 'path') => {
+    if (await work('Couldn’t copy the capture', saveEdit)) await copyCaptureText(name, kind)
+  }
+  const send = () =>
+    work('Couldn’t save the capture', async () => {
+      const saved = await saveEdit()
+      close(name)
+      openReportDialog({ kind: 'feedback', surface: 'capture', captures: [saved] })
+    })
+  const copyPicture = () =>
+    work('Couldn’t copy the capture', async () => {
+      const png = exported().then((data) => stamped(capture, data))
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
+      toast.success('Copied the capture')
+    })
+  const undo = () => setEdit({ ...edit, marks: edit.marks.slice(0, -1) })
+
+  function onKeyDown(event: KeyboardEvent) {
+    const { key, target } = event
+    if (commandKeyHeld(event)) {
+      if (key.toLowerCase() !== 'z' || event.shiftKey) return
+      undo()
+    } else if (key === 'Enter') {
+      if (!(target instanceof Element) || target.closest('button, [role=menu]')) return
+      if (isUnsaved(edit)) void save()
+    } else if (tool === 'crop' && (key === 'ArrowUp' || key === 'ArrowDown')) {
+      const last = Math.max(0, under(point).length - 1)
+      setLevel(Math.min(last, Math.max(0, Math.min(level, last) + (key === 'ArrowUp' ? 1 : -1))))
+    } else return
+    event.preventDefault()
+  }
+
+  return (
+    <Dialog onOpenChange={(isOpen) => !isOpen && close(name)} open>
+      <DialogContent
+        className="flex h-full flex-col gap-3 overflow-hidden p-4"
+        initialFocus={picture}
+        maxWidth="90rem"
+        onKeyDown={onKeyDown}
+      >
+        <div className="min-w-0">
+          <DialogTitle className="truncate">{titleOf(capture)}</DialogTitle>
+          {meta && <p className="truncate text-xs text-muted-foreground">{factsOf(meta)}</p>}
+        </div>
+        <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+          <div aria-label="Tools" className="flex gap-0.5" role="group">
+            {TOOLS.map(({ icon, label, tool: each }) => (
+              <ToolButton icon={icon} isOn={each === tool} key={each} label={label} onClick={() => setTool(each)} />
+            ))}
+            <IconButton
+              className="size-7 p-0"
+              disabled={!edit.marks.length}
+              icon={Undo2}
+              onClick={undo}
+              tooltip="Undo"
+              variant="ghost-toolbar"
+            />
+          </div>
+          <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
+            <IconButton
+              className="size-7 p-0"
+              icon={Trash2}
+              onClick={() => void trashCapture(name)}
+              tooltip={`Move to the ${osConventions().trash}`}
+              variant="ghost-toolbar"
+            />
+            <IconButton
+              className="size-7 p-0"
+              disabled={isWorking || !(meta ? meta.edited : image)}
+              icon={RotateCcw}
+              onClick={() => void revert()}
+              tooltip="Revert to the first picture"
+              variant="ghost-toolbar"
+            />
+            <DropdownMenu>
+              <DropdownMenuTrigger asChild>
+                <Button disabled={isWorking || !image} size="sm" variant="outline">
+                  <Copy size={14} />
+                  Copy
+                </Button>
+              </DropdownMenuTrigger>
+              <DropdownMenuContent align="end">
+                <DropdownMenuItem onClick={() => void copyPicture()}>Picture</DropdownMenuItem>
+                <DropdownMenuItem onClick={() => void copyText('agent')}>For an agent</DropdownMenuItem>
+                <DropdownMenuItem onClick={() => void copyText('path')}>Path</DropdownMenuItem>
+              </DropdownMenuContent>
+            </DropdownMenu>
+            {SHOWN_PARTS.feedback && (
+              <Button disabled={isWorking || !image} onClick={() => void send()} size="sm" variant="outline">
+                <RailMegaphoneIcon className="size-4" />
+                Send…
+              </Button>
+            )}
+            <Button disabled={isWorking || !isUnsaved(edit)} onClick={() => void save()} size="sm" variant="brand">
+              Save
+            </Button>
+          </div>
+        </div>
+        {image ? (
+          <CaptureCanvas
+            edit={edit}
+            image={image}
+            onPoint={setPoint}
+            onPress={setPress}
+            onRelease={(released) => {
+              setPress(undefined)
+              setEdit(afterPress(edit, tool, released, targetAt(released.to)))
+            }}
+            press={press}
+            ref={picture}
+            target={edit.crop ? undefined : targetAt(point)}
+            tool={tool}
+          />
+        ) : (
+          <div className="grid min-h-0 flex-1 place-items-center text-sm text-muted-foreground outline-none" ref={picture} tabIndex={-1}>
+            {isGone && 'The picture is no longer there'}
+          </div>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const titleOf = ({ meta, name }: Capture) =>
+  meta ? [meta.screen, meta.chatTitle && `“${meta.chatTitle}”`].filter(Boolean).join(' ') : name
+
+const factsOf = ({ build, takenAt, theme, window, workspace, zoom }: NonNullable<Capture['meta']>) =>
+  [
+    formatTimestamp(takenAt),
+    buildWords(build),
+    `${window.width} × ${window.height} at ${Math.round(zoom * 100)}%`,
+    theme,
+    ...(workspace ? [workspace] : []),
+  ].join(' · ')

@@ -1,0 +1,43 @@
+import { MAX_ELEMENTS, type CapturedElement } from '../../../shared/captures.ts'
+
+/** On the surfaces that take captures and show them: they are in no picture. */
+export const CAPTURE_UI = 'data-capture-ui'
+
+/** What is smaller, in CSS pixels, is nothing that one would crop to. */
+const MIN_SIDE = 16
+const LABEL_LETTERS = 80
+const TEXT_LETTERS = 60
+
+/** Where each sizable element stands in the window, the outermost first. */
+export function elementsOnScreen(): CapturedElement[] {
+  const elements: CapturedElement[] = []
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_ELEMENT, (element) =>
+    (element as Element).hasAttribute(CAPTURE_UI) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+  )
+  while (elements.length < MAX_ELEMENTS && walker.nextNode()) {
+    const element = walker.currentNode as Element
+    const { bottom, height, left, right, top, width } = element.getBoundingClientRect()
+    if (width < MIN_SIDE || height < MIN_SIDE || right <= 0 || bottom <= 0 || left >= innerWidth || top >= innerHeight) continue
+    const [x, y] = [Math.max(0, left), Math.max(0, top)]
+    elements.push({ h: Math.min(innerHeight, bottom) - y, label: elementLabel(element), w: Math.min(innerWidth, right) - x, x, y })
+  }
+  return elements
+}
+
+export function elementLabel(element: Element): string {
+  const name = element.getAttribute('aria-label')
+  if (name) return name.slice(0, LABEL_LETTERS)
+  const kind = element.getAttribute('role') ?? element.getAttribute('data-slot') ?? element.tagName.toLowerCase()
+  const text = beginningOf(element)
+  return text ? `${kind}: ${text}` : kind
+}
+
+/** Reads no further than it needs: the outermost elements hold all text of the window. */
+function beginningOf(element: Element): string {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  let text = ''
+  while (text.length <= TEXT_LETTERS && texts.nextNode()) {
+    text = `${text}${texts.currentNode.nodeValue ?? ''}`.replaceAll(/\s+/g, ' ').trimStart()
+  }
+  return text.slice(0, TEXT_LETTERS).trimEnd()
+}

@@ -6,7 +6,7 @@ import { RPCLink } from '@orpc/client/websocket'
 import type { RouterClient } from '@orpc/server'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { openActivity } from '../../diagnostics/activity/activity.fixture.ts'
 import { setDesktop } from '../desktop.ts'
 import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
@@ -19,7 +19,8 @@ test('what a window does to files and settings is in the log of the person’s a
   const { log, rootDir: home } = await openActivity()
   configureUserDataDirectory({ platform: 'linux', environment: { USER_DATA_DIR: home }, home })
   beginRun({ kind: 'unplaced', id: 'default', machineDir: path.join(home, 'machine') })
-  setWorkspaceConfig({ ...getWorkspaceConfig(), trashItem: async (item) => rmSync(item) })
+  const config: WorkspaceConfig = { ...getWorkspaceConfig(), trashItem: async (item) => rmSync(item) }
+  setWorkspaceConfig(config)
   const desktop = createMemoryDesktop()
   setDesktop(desktop)
   desktop.bridge.onPort(connect)
@@ -45,7 +46,7 @@ test('what a window does to files and settings is in the log of the person’s a
   await dictation.setSounds({ on: false })
   await problems.setOfferFeedback({ enabled: false })
   await problems.setSendAutomatically({ enabled: true })
-  expect((await log.read({ since: 0 })).map(({ at: _, ...action }) => action)).toEqual([
+  expect(await log.read({ since: 0 })).toMatchObject([
     { kind: 'rename', from: at('a'), to: at('d') },
     { kind: 'copy', from: own, names: ['b'], to: own },
     { kind: 'new-folder', path: at('new') },

@@ -125,7 +125,7 @@ test('an agent is told what the person did, where they share it', async () => {
   expect(await told({ since: '1d' })).toEqual([
     'Nothing the user did in Tesselwick on this computer in the last 1d was logged. `tesselwick activity --since 30d` looks further back.',
   ])
-  expect((await told({ since: '1 day' }))[0]).toContain('--since takes minutes, hours or days: 30m, 2h or 1d.')
+  expect((await told({ since: '1 day' }))[0]).toBe('--since takes minutes, hours or days: 30m, 2h or 1d.')
   log.record({ kind: 'chat', id: chatId, title: 'Taxes' })
   for (const error of ['Gone', 'Busy', 'Busy']) {
     const of = { chatId, sessionId, kind: 'language', purpose: 'turn' } as const

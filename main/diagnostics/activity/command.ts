@@ -20,15 +20,14 @@ type Listed = { rows: AgentRow[]; earlier: number; since: string; grep?: string 
 export const activityList = defineCapability({
   name: 'activity.list',
   summary: ACTIVITY_COMMAND,
-  input: z.object({
-    since: z
-      .string()
-      .regex(SINCE, '--since takes minutes, hours or days: 30m, 2h or 1d.')
-      .default('2h')
-      .describe('How far back: 30m, 2h or 1d. 2h when left out.'),
-    grep: z.string().optional().describe('Only the rows with this text in them, in any case.'),
-    limit: z.int().min(1).default(60).describe('The newest this many rows. 60 when left out.'),
-  }),
+  input: z
+    .object({
+      since: z.string().default('2h').describe('How far back: 30m, 2h or 1d. 2h when left out.'),
+      grep: z.string().optional().describe('Only the rows with this text in them, in any case.'),
+      limit: z.int().min(1).default(60).describe('The newest this many rows. 60 when left out.'),
+    })
+    // Of the whole input, or the answer would name the option twice.
+    .refine(({ since }) => SINCE.test(since), '--since takes minutes, hours or days: 30m, 2h or 1d.'),
   gate: () => (mayShareActions() ? { kind: 'allowed' } : { kind: 'refused', message: ACTIONS_NOT_SHARED }),
   async run({ grep, limit, since }, { chatId }): Promise<Listed> {
     const until = Date.now()

@@ -2,7 +2,7 @@ import { PersonActionSchema, type LoggedAction, type PersonAction } from '@tesse
 import { clearOwnActivity, countOwnActivity, removeOwnActivity } from '@tesselwick/workspace/lib/activity/requests/clear-activity.ts'
 import type { HistoryOpening } from '../../../src/shared/browser/history.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { actionLog } from './action-log.ts'
+import { openedActionLog } from './action-log.ts'
 import { HISTORY_REPEAT_MS, wholeHistory } from './reading/history.ts'
 
 /** Something stayed that should have gone. The message says what, for the person. */
@@ -15,7 +15,7 @@ type Chosen = { since?: number; actions: boolean; requests: boolean }
 /** How much there is to clear from `since` on. What the person answered on cards is what chats may use: it isn't cleared from here. */
 export async function countActivity(since?: number): Promise<{ actions: number; requests: number }> {
   const [logged, opened, requests] = await Promise.all([
-    actionLog().count(since),
+    openedActionLog()?.count(since) ?? 0,
     wholeHistory({ since: since ?? 0, until: Date.now() }),
     countOwnActivity(since),
   ])
@@ -37,7 +37,7 @@ export async function clearActivity({ actions, requests, since }: Chosen): Promi
     }
   }
   if (actions) {
-    await attempt('activity', () => actionLog().clear(since))
+    await attempt('activity', () => openedActionLog()?.clear(since))
     await attempt('history', () => openings?.clear(since))
     await attempt('downloads', () => {
       const ended = downloads?.downloadsBetween({ since: since ?? 0, until: Infinity }) ?? []
@@ -84,7 +84,7 @@ export async function removeActivityEntries(given: { actions: readonly unknown[]
         logged.push(read)
     }
   }
-  actionLog().remove(logged)
+  openedActionLog()?.remove(logged)
   if (opened.length) openings?.removeOpenings(opened)
   if (downloaded.length) downloads?.removeDownloadsAt(downloaded)
   const { removed } = await removeOwnActivity(given.requests)

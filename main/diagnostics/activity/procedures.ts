@@ -30,9 +30,9 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
     .handler(({ input }) => readActionsNewestFirst({ ...input, until: input.until ?? Date.now() })),
   /** A page of the requests that any computer made, the newest first. `before` is the last row of the page before. */
   requests: procedure
-    .input(z.object({ limit, before: z.object({ id: z.string(), startedAt: time }).optional() }))
-    .handler(async ({ input }): Promise<ListedRequest[]> => {
-      const rows = await listNewestActivity(input)
+    .input(z.object({ limit, since: time.optional(), before: z.object({ id: z.string(), startedAt: time }).optional() }))
+    .handler(async ({ input: { before, limit: most, since } }): Promise<ListedRequest[]> => {
+      const rows = await listNewestActivity({ before, filter: { since }, limit: most })
       const titles = await chatTitles(rows.map(({ chatId }) => chatId))
       return rows.map((row) => {
         const chatTitle = row.chatId === null ? undefined : titles[row.chatId]

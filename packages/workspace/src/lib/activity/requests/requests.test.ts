@@ -1,12 +1,13 @@
 import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { closeWorkspaceDb } from '../../database/workspace-db.ts'
+import { closeWorkspaceDb, workspaceDb } from '../../database/workspace-db.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../workspace-config.ts'
 import { clearOwnActivity, removeOwnActivity } from './clear-activity.ts'
 import { activityDirOf } from './month-files.ts'
-import { activityCsv, listActivity, type ActivitySort } from './read-activity.ts'
+import { activityCsv, listActivity, listNewestActivity, type ActivityPlace, type ActivitySort } from './read-activity.ts'
 import { insertActivity } from './record-activity.ts'
 
 const HERE = 'dev_01JZZZZZZZZZZZZZZZZZZZZZZZ'
@@ -64,6 +65,35 @@ test('another computer’s file is followed as it grows, shrinks, or was cleared
   // Longer than what was read before, and another text.
   write(['4', '5', '6', '7', '8'].map((id) => other(id, id)).join(''))
   expect((await list()).toSorted()).toEqual(['4', '5', '6', '7', '8', 'a', 'b', 'c'])
+})
+
+test('pages of several computers’ requests, joined, are the whole of it, and the first needs only the newest months', async () => {
+  const line = (at: number, name: string) =>
+    `${JSON.stringify({ id: name, at: new Date(at).toISOString(), status: 'finished', kind: 'language', purpose: name })}\n`
+  for (let count = 0; count < 40; count++) ask([MARCH, APRIL][count % 2] + (count % 3), { purpose: `here ${count}` })
+  write(Array.from({ length: 20 }, (_, count) => line(MARCH + (count % 3), `there ${count}`)).join(''))
+  closeWorkspaceDb()
+  rmSync(path.join(root, 'workspace.db'))
+  const joined: string[] = []
+  const monthsRead: number[] = []
+  for (let before: ActivityPlace | undefined; ;) {
+    const page = await listNewestActivity({ before, limit: 7 })
+    joined.push(...page.map(({ id }) => id))
+    monthsRead.push(Number(workspaceDb()?.prepare('SELECT count(*) AS months FROM activity_files').get()?.months))
+    if (page.length < 7) break
+    before = page.at(-1)
+  }
+  expect([joined.length, monthsRead[0], monthsRead.at(-1)]).toEqual([60, 1, 3])
+  expect(joined).toEqual((await listActivity({ limit: 100, sort: { column: 'startedAt', direction: 'desc' } })).map(({ id }) => id))
+})
+
+test('what is cleared while its file is being read stays away', async () => {
+  mkdirSync(activityDirOf(root, HERE), { recursive: true })
+  writeFileSync(monthOf(HERE, '2026-03'), Array.from({ length: 3000 }, (_, id) => other(`${id}`, 'private')).join(''))
+  const listing = list()
+  await setTimeout(15)
+  await Promise.all([listing, clearOwnActivity()])
+  expect(await list()).toEqual([])
 })
 
 test('rows are narrowed by time and kind, and those without a value come last both ways', async () => {

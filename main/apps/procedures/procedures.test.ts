@@ -2,10 +2,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { call } from '@orpc/server'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { readConnection } from '../connections/standing.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
@@ -38,6 +40,7 @@ async function startApi() {
 
 test('a key is taken for the place that the person saw, tried at once, and shown to nobody', async () => {
   const url = await startApi()
+  const log = openActionLog(newFolder())
   const manifest: AppManifest = { type: 'api', url, auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } }
   await setUp(manifest)
   const save = (value: string, origin = url) => call(appProcedures.saveKey, { slug, origin, value }, { context })
@@ -68,6 +71,8 @@ test('a key is taken for the place that the person saw, tried at once, and shown
 
   await call(appProcedures.remove, { slug }, { context })
   expect([(await listedApps()).apps, apps.getCredential(slug), readConnection(slug)]).toEqual([[], undefined, undefined])
+  const done = ['failed to sign in', 'signed in', 'disconnected'].map((did) => ({ kind: 'app', name: 'Notes', did }))
+  expect(await log.read({ since: 0 })).toMatchObject(done)
 })
 
 test('a server whose start the person skips is neither connected nor allowed', async () => {

@@ -34,10 +34,11 @@ export async function wholeHistory({ since, until }: Omit<Span, 'limit'>): Promi
   const found: HistoryRow[] = []
   for (let before = until; ;) {
     const rows = history({ limit: ROWS_AT_ONCE, since, until: before })
-    // The last moment may go on in the next piece, which reads all of it.
     const last = rows.length < ROWS_AT_ONCE ? undefined : rows.at(-1)?.at
+    if (last === undefined) return [...found, ...rows]
+    // The last moment may go on in the next piece, which reads all of it.
     const done = rows.filter(({ at }) => at !== last)
-    if (last === undefined || !done.length) return [...found, ...(done.length ? done : history({ since, until: before }))]
+    if (!done.length) return [...found, ...history({ since, until: before })]
     found.push(...done)
     before = Date.parse(last)
     await setImmediate()

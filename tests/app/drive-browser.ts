@@ -8,10 +8,20 @@ import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
 import { chromium, type Browser } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 
+/**
+ * Adds to what the app asks of the browser. It does the network's and the drawing's work in its own process: starting one for each
+ * would be a fifth of all that a start costs.
+ */
+const STARTED_LIGHT = `for one; do
+  shift
+  case "$one" in --enable-features=*) one="$one,NetworkServiceInProcess2" ;; esac
+  set -- "$@" "$one"
+done`
+
 /** Writes a program that starts the installed browser so that a test can look into it as well as the app. */
 export async function writeOpenBrowser(folder: string): Promise<string> {
   const file = path.join(folder, 'browser')
-  await writeFile(file, `#!/bin/sh\nexec '${locateBrowser(undefined)}' --remote-debugging-port=0 "$@"\n`)
+  await writeFile(file, `#!/bin/sh\n${STARTED_LIGHT}\nexec '${locateBrowser(undefined)}' --in-process-gpu --remote-debugging-port=0 "$@"\n`)
   await chmod(file, 0o755)
   return file
 }

@@ -5,10 +5,12 @@ import path from 'node:path'
 import { startDesktop } from '@tesselwick/desktop/index.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 
-/** All by which a browser knows that the app is installed. Copying the rest of its profile would cost more than it saves. */
+/**
+ * All by which a browser knows that the app is installed. Copying the rest of its profile would cost more than it saves. The app's own
+ * note that it is installed stays away: with it, the browser would run the system's programs for menus, sixty processes at each start.
+ */
 const KEPT = [
   'app-id',
-  'app-installed',
   'profile/Local State',
   ...['Preferences', 'Secure Preferences', 'Sync Data', 'Web Applications'].map((name) => `profile/Default/${name}`),
 ]

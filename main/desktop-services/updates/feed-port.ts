@@ -4,13 +4,13 @@ import { isNewer } from '@tesselwick/shared/version-order.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
 import { readText } from '../../providers/proxy/read-text.ts'
-import { downloadFile } from './feed/download.ts'
-import { trustedAddress, type FeedSettings } from './feed/feed-settings.ts'
+import { diskFailure, downloadFile } from './feed/download.ts'
+import { fetchTrusted, trustedAddress, type FeedSettings } from './feed/feed-settings.ts'
 import { artifactFor, artifactName, parseRelease, releaseFileName, type FeedRelease, type ReleaseArtifact } from './feed/release-file.ts'
 import type { Installer, StagedUpdate } from './installer.ts'
 import { publishedSha512, rejectedStagedArtifact, sha512Of } from './linux/checksum.ts'
 import { StagedUpdateRejectedError, type UpdaterPort } from './port.ts'
-import { createReleasePort, type Fetching } from './release-port.ts'
+import { createReleasePort, type Fetching, type NoteRequest } from './release-port.ts'
 
 const ASK_LIMIT_MS = 30_000
 const MAX_RELEASE_FILE_BYTES = 1024 * 1024
@@ -24,8 +24,7 @@ export type FeedPortOptions = {
   installer: () => Promise<Installer | undefined> | Installer | undefined
   cacheRoot: string
   runningVersion: string
-  /** The version that an install the person asked for is about to put in place; nothing when it fell through. */
-  noteRequest: (version: string | undefined) => void
+  noteRequest: NoteRequest
   platform?: NodeJS.Platform
   arch?: string
   tryAgainMs?: number
@@ -45,10 +44,9 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
   async function newestRelease({ url, channel }: FeedSettings): Promise<FeedRelease | undefined> {
     const name = releaseFileName(options.channel() ?? channel, platform, arch)
     const address = trustedAddress(encodeURIComponent(name), folderOf(url))
-    const response = await fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(ASK_LIMIT_MS) }).catch((cause: unknown) => {
+    const response = await fetchTrusted(address, { signal: AbortSignal.timeout(ASK_LIMIT_MS) }).catch((cause: unknown) => {
       throw new Error('Tesselwick could not ask for updates. Check your connection, then try again.', { cause })
     })
-    trustedAddress(response.url)
     // Nothing was published on this channel yet.
     if (response.status === 404) {
       await response.body?.cancel()
@@ -73,7 +71,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     if (!isThere) {
       const address = trustedAddress(artifact.url, folderOf(from.url))
       await downloadFile({
-        ask: (how) => fetch(address, { ...how, cache: 'no-store' }),
+        ask: (how) => fetchTrusted(address, how),
         to: file,
         digest: artifact.sha512,
         size: artifact.size,
@@ -88,18 +86,16 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     return { file, info }
   }
 
-  async function installStagedUpdate(staged: StagedUpdate | undefined, automatic: boolean) {
+  async function installStagedUpdate(staged: StagedUpdate | undefined) {
     if (!staged || (await rejectedStagedArtifact(staged, { platform, logger })) !== undefined) throw new StagedUpdateRejectedError()
     const { file, info } = staged
     const [own, sha512] = [await installerNow(), publishedSha512(info, file)]
     if (!own || sha512 === undefined) throw new Error('This copy of Tesselwick cannot be updated.')
-    if (!automatic) noteRequest(info.version)
     try {
       await own.install(file, sha512)
     } catch (error) {
-      if (!automatic) noteRequest(undefined)
       if (error instanceof StagedUpdateRejectedError) await rm(file, { force: true })
-      throw error
+      throw diskFailure(error) ?? error
     }
   }
 
@@ -108,7 +104,9 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
       feed = options.feed()
     },
     isActive: async () => feed !== undefined && (await installerNow()) !== undefined,
-    asksForPassword: async () => (await installerNow())?.asksForPassword ?? false,
+    // Looking up how the app came here takes a while: a build that does not update itself need not know.
+    asksForPassword: async () => (options.feed() && (await installerNow())?.asksForPassword) ?? false,
+    noteRequest,
     async find() {
       const info = feed && (await newestRelease(feed))
       if (!feed || !info || !isNewer(info.version, runningVersion)) return { newest: info }
@@ -120,7 +118,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     infoOf: ({ info }) => info,
     isSame: ({ artifact: one }, { artifact: other }) => one.sha512 === other.sha512,
     fetch: fetchArtifact,
-    install: (staged, { automatic }) => installStagedUpdate(staged, automatic),
+    install: installStagedUpdate,
   })
 }
 
@@ -132,9 +130,9 @@ function safeName(name: string): string {
   return name
 }
 
-/** Builds that were downloaded and never installed would pile up. */
+/** Builds that were downloaded and never installed would pile up, and their record would speak of the new one. */
 async function removeOthers(folder: string, kept: readonly string[]) {
   for (const name of await readdir(folder)) {
-    if (!kept.includes(name) && name !== 'update-info.json') await rm(path.join(folder, name), { recursive: true, force: true })
+    if (!kept.includes(name)) await rm(path.join(folder, name), { recursive: true, force: true })
   }
 }

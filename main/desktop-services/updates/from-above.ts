@@ -1,5 +1,6 @@
 import type { FadingWindow } from './farewell.ts'
 import type { InstallerServices } from './installer.ts'
+import type { NoteRequest } from './release-port.ts'
 
 /** What the updater needs of the app around it. */
 export type UpdatesServices = InstallerServices & {
@@ -17,8 +18,7 @@ export type UpdatesServices = InstallerServices & {
   windows: () => readonly FadingWindow[]
   /** The feed was asked just now. */
   noteChecked: () => void
-  /** The version that an install the person asked for is about to put in place; nothing when it fell through. */
-  noteRequest: (version: string | undefined) => void
+  noteRequest: NoteRequest
   /** What this computer remembers of the restarts that the app made by itself. */
   automaticRestarts: {
     attempts: (to: string) => number

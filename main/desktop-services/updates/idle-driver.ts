@@ -25,6 +25,7 @@ export function startIdleRestart({ updater, services, isScreenLocked, timings, n
     // Whoever is away types no password: the app would be gone until they are back.
     if (update.type !== 'ready' || (await updater.installAsksForPassword())) {
       state = {}
+      lockedSince = undefined
       return undefined
     }
     const [isLocked, away, windows, working] = await Promise.all([isScreenLocked(), awayMs(), windowStates(), work()])

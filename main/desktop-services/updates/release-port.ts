@@ -2,15 +2,19 @@ import type { ReleaseInfo, UpdaterEvents, UpdaterPort } from './port.ts'
 
 export type Fetching = { signal: AbortSignal; onProgress: (percent: number) => void }
 
+/** Hears of the version that an install the person asked for is about to put in place; of nothing when it fell through. */
+export type NoteRequest = (version: string | undefined) => void
+
 /** A place that releases come from. `Release` names one with what its download is checked by, `Staged` is one that waits on the disk. */
 export type ReleaseSource<Release, Staged> = Pick<UpdaterPort, 'configureFeed' | 'isActive' | 'asksForPassword'> & {
+  noteRequest: NoteRequest
   /** What this app would update to. `newest` is there also when the app has it already. */
   find(): Promise<{ newer?: Release; newest?: ReleaseInfo }>
   infoOf(release: Release): ReleaseInfo
   isSame(one: Release, other: Release): boolean
   /** Answers once the build is whole, checked and ready to install. */
   fetch(release: Release, how: Fetching): Promise<Staged>
-  install(staged: Staged | undefined, options: { automatic: boolean }): Promise<void>
+  install(staged: Staged | undefined): Promise<void>
 }
 
 type Running<Release> = { release: Release; control: AbortController; done: Promise<void> }
@@ -20,7 +24,7 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
   let events: UpdaterEvents | undefined
   let found: Release | undefined
   let running: Running<Release> | undefined
-  let staged: Staged | undefined
+  let staged: { version: string; build: Staged } | undefined
 
   function downloadUpdate(): Promise<void> {
     if (found === undefined) return Promise.reject(new Error('There is no update to download'))
@@ -43,7 +47,7 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
   async function fetchUpdate(release: Release, signal: AbortSignal) {
     staged = undefined
     let told = -1
-    const ready = await source.fetch(release, {
+    const build = await source.fetch(release, {
       signal,
       onProgress(percent) {
         if (signal.aborted || Math.floor(percent) === told) return
@@ -52,8 +56,9 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
       },
     })
     signal.throwIfAborted()
-    staged = ready
-    events?.downloaded(source.infoOf(release))
+    const info = source.infoOf(release)
+    staged = { version: info.version, build }
+    events?.downloaded(info)
   }
 
   return {
@@ -79,7 +84,16 @@ export function createReleasePort<Release, Staged>(source: ReleaseSource<Release
       return { isUpdateAvailable: true, updateInfo, ...(download && { download: downloadUpdate() }) }
     },
     downloadUpdate,
-    install: (options) => source.install(staged, options),
+    async install({ automatic }) {
+      const noteRequest = automatic ? () => {} : source.noteRequest
+      noteRequest(staged?.version)
+      try {
+        await source.install(staged?.build)
+      } catch (error) {
+        noteRequest(undefined)
+        throw error
+      }
+    },
     listen(given) {
       events = given
     },

@@ -16,7 +16,7 @@ import type { UpdaterPort } from './port.ts'
 import { createWindowsPort } from './windows/windows-port.ts'
 import { createAppUpdater, type AppUpdater } from './updater.ts'
 
-const FIRST_CHECK_AFTER_MS = 30_000
+const BEGIN_AFTER_MS = 30_000
 const CHECK_EVERY_MS = 4 * 3600_000
 const TRY_AGAIN_AFTER_MS = 15 * 60_000
 
@@ -35,7 +35,7 @@ export const appUpdater = (): AppUpdater => (current ??= createAppUpdater(NO_POR
 
 /** Once for the process, as its first windows open. */
 export function startUpdates(services: UpdatesServices): void {
-  const { flavor, runningVersion, resourcesDir, userDataDir, channel, noteChecked, noteRequest } = services
+  const { flavor, runningVersion, resourcesDir, userDataDir, noteChecked } = services
   const logger = appLogger.scope('appUpdater')
   const cacheRoot = updaterCacheRoot()
   /** For trying out updates. A release takes none but its own. */
@@ -47,17 +47,15 @@ export function startUpdates(services: UpdatesServices): void {
     return flavor === 'preview' ? undefined : readFeedSettings(resourcesDir)
   }
   async function installer() {
-    const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
     if (process.platform === 'darwin') return macInstaller({ ...services, run: runProgram })
     if (process.platform !== 'linux') return undefined
-    return linuxInstaller({ ...services, command, environment: process.env, logger, run: runProgram })
+    const [, main, ...args] = process.argv
+    const command = [process.execPath, ...process.execArgv, main]
+    return linuxInstaller({ ...services, command, args, environment: process.env, logger, run: runProgram })
   }
 
-  const onInstall = (version: string, automatic: boolean) => {
-    if (!automatic) noteRequest(version)
-  }
-  const windows = process.platform === 'win32' ? createWindowsPort({ ...services, logger, run: runProgram, onInstall }) : undefined
-  const port = windows?.port ?? createFeedPort({ feed, channel, installer, cacheRoot, runningVersion, noteRequest })
+  const windows = process.platform === 'win32' ? createWindowsPort({ ...services, logger, run: runProgram }) : undefined
+  const port = windows?.port ?? createFeedPort({ ...services, feed, installer, cacheRoot })
   const updater = createAppUpdater(port, {
     // An older kind of install moves to the new kind also in the version that it has.
     runningVersion: windows?.kind === 'bridge' ? '0.0.0-0' : runningVersion,
@@ -76,7 +74,7 @@ export function startUpdates(services: UpdatesServices): void {
     if (!(await port.isActive())) return
     const cacheDirNames = [feed()?.cacheDirName ?? []].flat()
     await removeInstalledDownloads({ cacheRoot, cacheDirNames, runningVersion, logger })
-    checkAfter(FIRST_CHECK_AFTER_MS)
+    checkAfter(0)
     startIdleRestart({
       updater,
       services,
@@ -88,5 +86,6 @@ export function startUpdates(services: UpdatesServices): void {
     const check = () => updater.checkForUpdates().then((went) => checkAfter(went ? CHECK_EVERY_MS : TRY_AGAIN_AFTER_MS))
     setTimeout(() => void check(), milliseconds).unref()
   }
-  begin().catch((error: unknown) => logger.error('Updates could not begin', error))
+  // The first windows need the computer for themselves.
+  setTimeout(() => begin().catch((error: unknown) => logger.error('Updates could not begin', error)), BEGIN_AFTER_MS).unref()
 }

@@ -22,15 +22,17 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
     /** How a request for the build is answered, where it isn't simply sent. */
     send: undefined as ((response: ServerResponse, rest: Buffer) => void) | undefined,
     isDown: false,
+    /** What the feed says of the build, where that is not true. */
+    claims: {} as { name?: string; size?: number },
     downloads: [] as { version: string; from: number }[],
   }
   const server = createServer(({ url = '', headers }, response) => {
     if (feed.isDown) return void response.destroy()
     if (url.endsWith('.yml')) {
       if (url !== '/releases/latest-linux.yml' || !feed.version) return void response.writeHead(404).end()
-      const name = `Tesselwick-${feed.version}-x64.AppImage`
+      const { name = `Tesselwick-${feed.version}-x64.AppImage`, size = SIZE } = feed.claims
       return void response.end(
-        `version: ${feed.version}\nfiles:\n  - url: ${name}\n    sha512: ${sha512(artifactOf(feed.version))}\n    size: ${SIZE}\n`,
+        `version: ${feed.version}\nfiles:\n  - url: ${name}\n    sha512: ${sha512(artifactOf(feed.version))}\n    size: ${size}\n`,
       )
     }
     const version = /-([\d.]+)-x64/.exec(url)![1]
@@ -146,7 +148,7 @@ test.each([
   {
     name: 'does not fit on the disk',
     freeBytes: async () => 1000,
-    message: 'There isn’t enough free space on the disk to download the update.',
+    message: 'There isn’t enough free space on the disk for the update.',
   },
 ])('a download that $name is told in one sentence and installs nothing', async ({ send, freeBytes, message }) => {
   const { feed, files, install, until, updater } = await createScene({ freeBytes })
@@ -159,6 +161,21 @@ test.each([
   // The press tries once more, and ends in a failure or with the news that it is still coming.
   expect(['failed', 'deferred']).toContain((await updater.quitAndInstall()).type)
   expect(install).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['a smaller build than it has', { size: SIZE - 1 }, /isn’t the update that was published/],
+  ['a larger build than it has', { size: SIZE + 1 }, /broke off|shorter file/],
+  ['a build larger than any disk', { size: 1e15 }, /isn’t enough free space/],
+  ['a build in another folder', { name: 'new/..%2Fapp-1.2.0-x64.AppImage' }, /cannot be called/],
+  ['a build that comes in the clear', { name: 'http://feed.example/app-1.2.0-x64.AppImage' }, /https only|broke off/],
+])('a feed that tells of %s puts nothing on the disk', async (_name, claims, message) => {
+  const { feed, files, until, updater } = await createScene()
+  feed.claims = claims
+  await updater.checkForUpdates({ notify: true })
+  await until('error')
+  expect(updater.status()).toMatchObject({ message: expect.stringMatching(message) as string })
+  expect(files().filter((name) => !name.endsWith('.part'))).toEqual([])
 })
 
 test('a build that was changed on the disk is refused and fetched anew', async () => {

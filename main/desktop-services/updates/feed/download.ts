@@ -117,15 +117,23 @@ async function freeBytesIn(folder: string): Promise<number> {
   return bavail * bsize
 }
 
-const noSpace = (cause?: unknown) => new DownloadError('There isn’t enough free space on the disk to download the update.', { cause })
+const noSpace = (cause?: unknown) => new DownloadError('There isn’t enough free space on the disk for the update.', { cause })
 const notAsPublished = () => new DownloadError('What was downloaded isn’t the update that was published. Check for updates to try again.')
 
-function inWords(error: unknown): DownloadError {
-  if (error instanceof DownloadError) return error
+const brokenOff = (cause: unknown) =>
+  new DownloadError('The update’s download broke off. Check for updates to go on with it.', { canGoOn: true, cause })
+
+const DISK_CALLS: readonly (string | undefined)[] = ['open', 'write', 'ftruncate', 'rename', 'fsync']
+
+/** What the disk refused, in words; nothing for any other error. A connection's errors are wrapped by whoever asked. */
+export function diskFailure(error: unknown): DownloadError | undefined {
   const { code, syscall } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'EDQUOT') return noSpace(error)
-  // The disk's own errors have a system call; a connection's are wrapped by whoever asked.
-  if (syscall === 'open' || syscall === 'write' || syscall === 'ftruncate' || syscall === 'rename' || syscall === 'fsync')
-    return new DownloadError(`The update could not be kept on the disk (${code}).`, { cause: error })
-  return new DownloadError('The update’s download broke off. Check for updates to go on with it.', { canGoOn: true, cause: error })
+  return DISK_CALLS.includes(syscall)
+    ? new DownloadError(`The update could not be kept on the disk (${code}).`, { cause: error })
+    : undefined
+}
+
+function inWords(error: unknown): DownloadError {
+  return error instanceof DownloadError ? error : (diskFailure(error) ?? brokenOff(error))
 }

@@ -29,11 +29,25 @@ export function readFeedSettings(resources: string): FeedSettings | undefined {
 }
 
 /** What a release is checked by comes from its feed, so nobody on the way may change that. This computer's own servers are for trials. */
-export function trustedAddress(address: string | URL, base?: string): URL {
+export function trustedAddress(address: string | URL, base?: string | URL): URL {
   const url = new URL(address, base)
   const isOwn = url.protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(url.hostname)
   if (url.protocol !== 'https:' && !isOwn) throw new Error(`Updates come over https only, not from ${url.origin}`)
   return url
+}
+
+const MOST_REDIRECTS = 5
+
+/** Holds every step of a redirected request to the same: one that goes in the clear could lead anywhere. */
+export async function fetchTrusted(address: URL, how: RequestInit): Promise<Response> {
+  for (let [at, redirects] = [address, 0]; redirects <= MOST_REDIRECTS; redirects++) {
+    const response = await fetch(at, { ...how, cache: 'no-store', redirect: 'manual' })
+    const next = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+    if (next === null) return response
+    await response.body?.cancel()
+    at = trustedAddress(next, at)
+  }
+  throw new Error(`${address.origin} sends the request on without end`)
 }
 
 /** Where the updater keeps what it downloads, in a folder for each app. */

@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { removeInstalledDownloads } from '../old-downloads.ts'
-import { readFeedSettings } from './feed-settings.ts'
+import { fetchTrusted, readFeedSettings } from './feed-settings.ts'
 import { artifactFor, parseRelease, releaseFileName } from './release-file.ts'
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'feed-'))
@@ -52,4 +54,17 @@ test.each([
   writeFileSync(path.join(pending, 'update-info.json'), typeof record === 'string' ? record : JSON.stringify(record))
   await removeInstalledDownloads({ cacheRoot, cacheDirNames: ['missing', 'cache'], runningVersion, logger: silentLogger })
   expect(existsSync(pending)).toBe(stays)
+})
+
+test('a feed may lie elsewhere by now, and no step of the way there goes in the clear', async () => {
+  const server = createServer(({ url }, response) => {
+    const location = { '/moved': '/new', '/open': 'http://feed.example/new', '/round': '/round' }[url!]
+    response.writeHead(location ? 302 : 200, location ? { location } : {}).end(url)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => server.close().closeAllConnections())
+  const ask = (name: string) => fetchTrusted(new URL(`http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`), {})
+  expect(await (await ask('moved')).text()).toBe('/new')
+  await expect(ask('open')).rejects.toThrow('https only')
+  await expect(ask('round')).rejects.toThrow('without end')
 })

@@ -32,7 +32,7 @@ export async function startDetachedInstall(install: DetachedInstall): Promise<vo
   rmSync(script, { force: true })
   rmSync(log, { force: true })
   writeFileSync(script, installScript({ ...install, pid, log, script }), { flag: 'wx', mode: 0o700 })
-  await startDetached({ program: 'sh', args: [script], cwd: '/', env: environment })
+  await startDetached({ program: '/bin/sh', args: [script], cwd: '/', env: environment })
   logger.info(`Handed the staged install to ${script}, logging to ${log}`)
 }
 
@@ -55,7 +55,7 @@ export function reportPreviousInstall({ userDataDir, logger }: Places): void {
  */
 function rootCommand({ installer, sha512, guardedFolder = '/var/cache' }: DetachedInstall): string {
   const digest = Buffer.from(sha512, 'base64').toString('hex')
-  return `umask 077
+  return `umask 022
 export DEBIAN_FRONTEND=noninteractive
 own=$(mktemp -d ${shellQuoted(`${guardedFolder}/tesselwick-update.XXXXXXXX`)}) || exit 73
 trap 'rm -rf "$own"' EXIT
@@ -72,7 +72,10 @@ state=$(dpkg-query -W -f '\${db:Status-Status} \${Version}' "$name")
 [ "$state" = "installed $version" ] || { echo "wanted $name $version, the system has: $state"; exit 70; }`
 }
 
-/** The shell reads the last line before it runs the first: nobody can change the script under it while it waits. */
+/**
+ * The shell reads the last line before it runs the first: nobody can change the script under it while it waits. Root's shell is named
+ * by its place, since the app's PATH begins with programs of its own.
+ */
 function installScript({ command, pid, log, script, ...install }: DetachedInstall & { pid: number; log: string; script: string }): string {
   const [own, root] = [shellQuoted(script), shellQuoted(rootCommand(install as DetachedInstall))]
   const relaunch = command.map(shellQuoted).join(' ')
@@ -89,9 +92,9 @@ install_update() {
   while kill -0 ${pid} 2> /dev/null; do sleep 0.1; done
   root=${root}
   if command -v pkexec > /dev/null; then
-    pkexec --disable-internal-agent sh -c "$root"
+    pkexec --disable-internal-agent /bin/sh -c "$root"
   else
-    sudo -n sh -c "$root"
+    sudo -n /bin/sh -c "$root"
   fi
   echo "install exited $?"
   if ${isRunning(command)}; then

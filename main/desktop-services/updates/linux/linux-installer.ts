@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { open, rename, rm, stat } from 'node:fs/promises'
+import { access, constants, open, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -12,8 +12,9 @@ import { restartCommand } from './restart-command.ts'
 
 export type LinuxServices = InstallerServices & {
   environment: NodeJS.ProcessEnv
-  /** How this app was started, program first. */
+  /** How this app was started, program first, and with what. */
   command: readonly string[]
+  args: readonly string[]
   /** A file of the app's own. */
   ownFile: string
   run: RunProgram
@@ -23,16 +24,18 @@ export type LinuxServices = InstallerServices & {
 
 /** By how the app came here: as an AppImage, or from a Debian package. Any other copy is its owner's to update. */
 export async function linuxInstaller(services: LinuxServices): Promise<Installer | undefined> {
-  const { environment, ownFile, run, logger, leave, command } = services
+  const { environment, ownFile, run, logger, leave, command, args } = services
   const appImage = environment.APPIMAGE
   if (appImage) {
+    // Whoever put it where only they can write also updates it.
+    if (!(await canWrite(path.dirname(appImage)))) return undefined
     return {
       extension: '.AppImage',
       async install(file, sha512) {
         await replaceAppImage(appImage, file, sha512)
         await startDetached({
           ...restartCommand({
-            argv: command.slice(2),
+            argv: args,
             bash: existsSync('/bin/bash'),
             executable: appImage,
             pid: process.pid,
@@ -50,7 +53,7 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
     asksForPassword: true,
     async install(installer, sha512) {
       try {
-        await startDetachedInstall({ ...services, installer, sha512 })
+        await startDetachedInstall({ ...services, command: [...command, ...args], installer, sha512 })
       } catch (error) {
         logger.error('Could not hand off the Linux install', error)
         throw new Error('Tesselwick could not start the installation of its update.', { cause: error })
@@ -60,9 +63,15 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
   }
 }
 
+const canWrite = (folder: string) =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+
 /** The copy is judged as it is written, beside the old file, and then takes its name: there is no moment without a whole app. */
 export async function replaceAppImage(appImage: string, file: string, sha512: string): Promise<void> {
-  const copy = path.join(path.dirname(appImage), `.${path.basename(appImage)}.${process.pid}`)
+  const copy = path.join(path.dirname(appImage), `.${path.basename(appImage)}.update`)
   const { mode } = await stat(appImage)
   await rm(copy, { force: true })
   try {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { Readable } from 'node:stream'
 import { isNewer, isVersion } from '@tesselwick/shared/version-order.ts'
 import { z } from 'zod'
-import { trustedAddress } from '../feed/feed-settings.ts'
+import { fetchTrusted, trustedAddress } from '../feed/feed-settings.ts'
 
 /** A feed is an address or, for trying releases out, a folder. */
 const isWeb = (feed: string) => /^https?:/i.test(feed)
@@ -18,7 +18,7 @@ export async function hasFeedFile(feed: string, name: string, signal?: AbortSign
       (found) => found.isFile(),
       () => false,
     )
-  const response = await fetch(addressOf(feed, name), { method: 'HEAD', cache: 'no-store', signal })
+  const response = await fetchTrusted(addressOf(feed, name), { method: 'HEAD', signal })
   if (response.status === 404) return false
   if (!response.ok) throw refusal(name, response)
   return true
@@ -32,8 +32,7 @@ export async function openFeedFile(feed: string, name: string, signal?: AbortSig
     const { size } = await stat(file)
     return { stream: Readable.toWeb(createReadStream(file)) as ReadableStream<Uint8Array>, size }
   }
-  const response = await fetch(addressOf(feed, name), { cache: 'no-store', signal })
-  trustedAddress(response.url)
+  const response = await fetchTrusted(addressOf(feed, name), { signal })
   if (!response.ok || !response.body) throw refusal(name, response)
   return { stream: response.body, size: Number(response.headers.get('content-length') ?? 0) }
 }

@@ -62,7 +62,11 @@ export async function verifyPackageSignatures(file: string, given: Package): Pro
 /** Windows' own program: one of that name on the PATH may be anybody's. */
 async function unpackExecutables(file: string, folder: string, run: RunProgram, environment: Record<string, string | undefined>) {
   const tar = path.win32.join(environment.SystemRoot || 'C:\\Windows', 'System32', 'tar.exe')
-  const wanted = EXECUTABLES.flatMap((extension) => ['--include', `*${extension}`])
+  // It tells capitals from small letters, and Windows runs an `.EXE` all the same.
+  const wanted = EXECUTABLES.flatMap((extension) => [
+    '--include',
+    `*${extension.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)}`,
+  ])
   const { code, stderr } = await run(tar, ['-xf', file, '-C', folder, ...wanted], { timeoutMs: TIMEOUT_MS })
   if (code !== 0) throw new Error(`The update could not be unpacked: ${stderr.trim() || `tar ended with ${code}`}`)
 }

@@ -10,7 +10,7 @@ import { readText } from '../../../providers/proxy/read-text.ts'
 import { downloadFile } from '../feed/download.ts'
 import type { InstallerServices } from '../installer.ts'
 import { StagedUpdateRejectedError, type UpdaterPort } from '../port.ts'
-import { createReleasePort, type Fetching } from '../release-port.ts'
+import { createReleasePort, type Fetching, type NoteRequest } from '../release-port.ts'
 import { startDetached } from '../start-detached.ts'
 import { hasFeedFile, newestFullRelease, openFeedFile, packageOf, type FullRelease } from './feed-files.ts'
 import { recentMoveFailure, reportMoveToVelopack, startMove } from './move.ts'
@@ -26,8 +26,7 @@ export type WindowsServices = InstallerServices & {
   flavor: 'release' | 'local' | 'preview'
   channel: () => string | undefined
   runningVersion: string
-  /** Hears of every install, just before it is handed on. */
-  onInstall: (version: string, automatic: boolean) => void
+  noteRequest: NoteRequest
   run: RunProgram
   logger: Pick<Logger, 'info' | 'warn' | 'error'>
   executable?: string
@@ -116,7 +115,7 @@ type Way = {
 }
 
 function packagePort(services: WindowsServices, { executable, folder, takes, takeUpdater, install }: Way): UpdaterPort {
-  const { flavor, channel, runningVersion, onInstall, leave, logger, run } = services
+  const { flavor, channel, runningVersion, noteRequest, leave, logger, run } = services
   const trial = flavor === 'release' ? '' : TEST_UPDATE_FEED
   const feed = trial || (flavor === 'preview' ? '' : VELOPACK_FEED)
 
@@ -163,13 +162,13 @@ function packagePort(services: WindowsServices, { executable, folder, takes, tak
     infoOf: ({ Version: version }) => ({ version }),
     isSame: (one, other) => one.SHA256 === other.SHA256,
     fetch: fetchPackage,
-    async install(staged, { automatic }) {
+    noteRequest,
+    async install(staged) {
       // Its signatures were those of this very file.
       if (!staged || (await sha256Of(staged.file).catch(() => undefined)) !== staged.release.SHA256.toUpperCase()) {
         if (staged) await rm(staged.file, { force: true })
         throw new StagedUpdateRejectedError()
       }
-      onInstall(staged.release.Version, automatic)
       await install(staged)
       leave()
     },

@@ -82,7 +82,10 @@ test('a package is unpacked by the system’s own program, judged, and leaves no
     takeUpdater: async (file: string) => void taken.push(path.basename(file)),
   }
   await verifyPackageSignatures('/x/app-full.nupkg', given)
-  expect(calls[0]).toMatchObject({ program: 'D:\\Win\\System32\\tar.exe', args: expect.arrayContaining(['*.exe', '*.dll', '*.node']) })
+  expect(calls[0]).toMatchObject({
+    program: 'D:\\Win\\System32\\tar.exe',
+    args: expect.arrayContaining(['*.[eE][xX][eE]', '*.[dD][lL][lL]']),
+  })
   expect([taken, calls[1].folder, existsSync(calls[0].folder)]).toEqual([['Squirrel.exe'], path.join(calls[0].folder, 'lib/app'), false])
 
   answer = ''

@@ -24,7 +24,6 @@ export function UpdateStatusIndicator() {
 /** An answer that was given before this window opened is none to it. */
 function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number }) {
   const { restart, restarting } = useRestartToUpdate(status.type)
-  const asksForPassword = useInstallAsksForPassword()
   const [passedAt, setPassedAt] = useState(toldAt)
   const staged = useStagedBuild(status)
   const badge: BadgeState | undefined = restarting
@@ -47,7 +46,7 @@ function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number })
           {pill}
         </UpdateReadyCard>
       )
-    return <Told words={`Restart to update${asksForPassword ? '. Your computer asks for your password first.' : ''}`}>{pill}</Told>
+    return <Told words={<RestartWords />}>{pill}</Told>
   }
   const act = badge.type === 'error' ? () => void rpcClient.preferences.checkForUpdates.call().catch(() => {}) : openAbout
   return (
@@ -63,6 +62,9 @@ function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number })
     </Told>
   )
 }
+
+/** Only who is about to restart needs to know: to find out takes the computer a moment. */
+const RestartWords = () => `Restart to update${useInstallAsksForPassword() ? '. Your computer asks for your password first.' : ''}`
 
 /** Settings tells where the app's version stands. */
 const openAbout = () => openSettings({ kind: 'row', mark: 'version', tab: 'General' })

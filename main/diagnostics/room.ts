@@ -7,6 +7,7 @@ import { activityProcedures } from './activity/procedures.ts'
 import { createCapturesHost } from './captures/captures-host.ts'
 import { captureProcedures } from './captures/procedures.ts'
 import { watchPages } from './faults/watch-pages.ts'
+import { removeOwnMarker } from './last-session/session-marker.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
 import { reportProcedures } from './reports/procedures.ts'
 
@@ -23,5 +24,8 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
     capabilities: [activityList],
     hosts: { [CAPTURES_HOST]: createCapturesHost() },
     starts: () => void watchPages(),
-    leaving: () => [{ name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() }],
+    leaving: () => [
+      { name: 'session marker', withinMs: 100, run: removeOwnMarker },
+      { name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() },
+    ],
   }) satisfies Room

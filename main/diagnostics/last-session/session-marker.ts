@@ -109,7 +109,8 @@ export function takeEndedSession(folder = diagnosticsFolder()): EndedSession | u
   }
 }
 
-function removeOwnMarker() {
+/** As the app leaves: the next session may start before this process has ended, and must not take it for another instance. */
+export function removeOwnMarker(): void {
   if (!ownMarker || readSessionMarker(ownMarker)?.pid !== process.pid) return
   try {
     rmSync(ownMarker)

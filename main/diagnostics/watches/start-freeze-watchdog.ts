@@ -38,7 +38,6 @@ export function startFreezeWatchdog(): Heartbeat {
       version: getCaptureEnvironment().app.version,
     }
     const worker = new Worker(ENTRY, { name: 'freeze-watchdog', workerData })
-    worker.unref()
     worker.on('online', () => (isWatched = true))
     worker.on('exit', () => (isWatched = false))
     worker.on('message', ({ recovered }: WatchdogMessage) => {
@@ -46,6 +45,8 @@ export function startFreezeWatchdog(): Heartbeat {
       alarms.raise('main-thread-freeze', line, (text) => log.warn(text))
     })
     worker.on('error', (cause) => log.warn('The freeze watchdog stopped', cause))
+    // After the listeners: the one for messages would keep the process again.
+    worker.unref()
   } catch (cause) {
     log.warn('Could not start the freeze watchdog', cause)
   }

@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+import { say } from './app/chat-app.ts'
+import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const up = (window: Page) => window.locator('[data-app-tab-active]')
 const small = (window: Page) => window.locator('[data-compose-window]')
@@ -17,10 +18,9 @@ async function openBeside(window: Page, name: string) {
 
 /** The app with a chat in it, and two files to take along. */
 async function startAtDesk() {
-  const { app, provider, window } = await startChatApp()
-  mkdirSync(path.join(app.home, 'Desk'))
+  const { app, provider, window } = await sharedChatApp()
+  mkdirSync(path.join(app.home, 'Desk'), { recursive: true })
   for (const name of ['tour.md', 'plan.md']) writeFileSync(path.join(app.home, 'Desk', name), `About the ${name}\n`)
-  await connectProvider(window, provider)
   provider.answer('Hello.')
   await say(window, 'Good morning')
   await up(window).getByText('Hello.').waitFor()
@@ -51,8 +51,8 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
 })
 
 test('a draft with its files floats over other screens, outlives a killed app, and becomes a chat that leads back to them', async () => {
-  const { provider, toldWith, ...started } = await startAtDesk()
-  let { app, window } = started
+  const { app, provider, toldWith, ...started } = await startAtDesk()
+  let { window } = started
   await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await window.keyboard.type('Read these')
@@ -75,7 +75,7 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   // Kept, and not only shown.
   await window.waitForTimeout(500)
   process.kill(app.pid, 'SIGKILL')
-  ;({ app, window } = await restart(app))
+  ;({ window } = await restartShared())
 
   await small(window).getByRole('button', { name: 'Remove tour.md' }).waitFor()
   await small(window).getByRole('button', { name: 'Leave plan.md out' }).waitFor()

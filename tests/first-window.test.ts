@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
 import { expect, onTestFinished, test } from 'vitest'
+import { sharedApp } from './app/shared-app.ts'
 import { startApp, type App } from './app/start-app.ts'
 import { startDisplay } from './app/start-display.ts'
 
@@ -23,8 +24,7 @@ const isRunning = (pid: number) => {
 }
 
 test('the window offers the places that lead somewhere, and goes to the one that is clicked', async () => {
-  const app = await startApp()
-  const window = await app.window()
+  const { window } = await sharedApp()
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
   await places.first().waitFor()
   // The rail's foot, which leads to Settings, has a picture alone.
@@ -34,6 +34,14 @@ test('the window offers the places that lead somewhere, and goes to the one that
   await expect.poll(up).toBe('New tab')
   await places.first().click()
   await expect.poll(up).toBe('Chats')
+})
+
+test('a second start hands over to the app that runs, and ends', async () => {
+  const { app, window } = await sharedApp()
+  const second = await startApp({ home: app.home, arguments: ['notes.md'] })
+  expect(await second.ended).toBe(0)
+  expect(second.said()).toContain('already running')
+  await window.getByRole('navigation').waitFor()
 })
 
 test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
@@ -63,8 +71,7 @@ test('a window on an X display has one frame, in the colour of its own, and none
 })
 
 test('a window that loses its connection begins anew, but not twice within a minute', async () => {
-  const app = await startApp()
-  const window = await app.window()
+  const { window } = await sharedApp()
   await window.addInitScript(() => {
     const Real = WebSocket
     Object.assign(globalThis, {
@@ -93,6 +100,7 @@ test('a window that loses its connection begins anew, but not twice within a min
   // The person decides when it begins anew.
   await window.getByRole('button', { name: 'Reload' }).click()
   await expect.poll(loadedAt).toBeGreaterThan(second)
+  await window.getByRole('tab', { selected: true }).waitFor()
 })
 
 test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {
@@ -106,18 +114,9 @@ test('when the browser is killed the window comes back, and then the app ends wi
   expect(app.said()).toContain('so Tesselwick ends too.')
 })
 
-test('a second start hands over to the app that runs, and ends', async () => {
-  const app = await startApp()
-  await app.window()
-  const second = await startApp({ home: app.home, arguments: ['notes.md'] })
-  expect(await second.ended).toBe(0)
-  expect(second.said()).toContain('already running')
-  await (await app.window()).getByRole('navigation').waitFor()
-})
-
 test('when the app is killed its browser ends', async () => {
-  const app = await startApp()
-  await app.window()
+  // The last test of the shared one.
+  const { app } = await sharedApp()
   const browser = browserOf(app)
   process.kill(app.pid, 'SIGKILL')
   await app.ended

@@ -12,7 +12,7 @@ test('links from outside come up in the window that runs, which stands there aga
   await expect.poll(() => words(window)).toBe('Pack for Ghent')
   await follow('tesselwick://nonsense/x')
   await window.getByText('It may be for a newer version of Tesselwick.').waitFor()
-  await follow('tesselwick://screen/activity')
+  await follow('tesselwick://screen/debug')
   await window.getByText('This version of Tesselwick doesn’t show what it names.').waitFor()
 
   const next = (await restart(app)).window

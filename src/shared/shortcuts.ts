@@ -59,7 +59,7 @@ export const WINDOW_SHORTCUTS = {
 
   settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,' },
   // Ctrl+Y is "redo" off macOS, and Ctrl+H shows hidden files on Linux.
-  showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' }, part: 'activity' },
+  showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' } },
 
   reloadApp: { label: 'Reload App', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+R' },
   captureWindow: { label: 'Capture Window', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+S' },

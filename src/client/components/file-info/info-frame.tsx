@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { folderOf } from '../../../shared/host-path.ts'
+import { cn } from '../../lib/cn.ts'
 import { formatTimestamp } from '../../lib/format-time.ts'
 import { formatByteSize } from '../file-system/model/sorting.ts'
 import { FolderTrail } from '../folder-trail/folder-trail.tsx'
@@ -11,21 +12,24 @@ type InfoFrameProps = {
   picture: ReactNode
   /** The line below the name. */
   sub?: ReactNode
+  /** What can be done with it, at the end of its head. */
+  end?: ReactNode
   /** Rows of facts. */
   children?: ReactNode
 }
 
 /** What a thing is called, with facts about it below. */
-export const InfoFrame = ({ children, name, picture, sub }: InfoFrameProps) => (
+export const InfoFrame = ({ children, end, name, picture, sub }: InfoFrameProps) => (
   <>
-    <header className="flex shrink-0 items-center gap-3 border-b border-border p-3 pr-9">
+    <header className={cn('flex shrink-0 items-center gap-3 border-b border-border p-3', !end && 'pr-9')}>
       <span className="flex w-11 shrink-0 justify-center">{picture}</span>
       <span className="min-w-0 flex-1 select-text">
         <span className="block text-[0.875rem]/5 font-medium wrap-anywhere">{name}</span>
         <span className="block truncate text-xs text-muted-foreground">{sub}</span>
       </span>
+      {end}
     </header>
-    <dl className="min-h-0 overflow-y-auto px-3 py-2 text-[13px]/[18px]">{children}</dl>
+    <dl className="min-h-0 overflow-y-auto px-3 py-2 empty:hidden text-[13px]/[18px]">{children}</dl>
   </>
 )
 

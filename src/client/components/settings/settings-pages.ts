@@ -16,5 +16,6 @@ export const SETTINGS_PAGES: Partial<Record<SettingsTab, ComponentType<SettingsP
   Permissions: late(async () => (await import('./permissions/permissions-section.tsx')).PermissionsSection),
   Skills: late(async () => (await import('./skills/skills-section.tsx')).SkillsSection),
   Storage: late(async () => (await import('./storage/storage-section.tsx')).StorageSection),
+  Activity: late(async () => (await import('../activity/activity-section.tsx')).ActivitySection),
   Developer: late(async () => (await import('./developer/developer-section.tsx')).DeveloperSection),
 }

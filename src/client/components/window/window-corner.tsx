@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
 import { CloudOff, WifiOff } from 'lucide-react'
-import { SHOWN_PARTS } from '../../../shared/shown-parts.ts'
 import { useNetworkStatus } from '../../hooks/use-network-status.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuButton } from '../command-menu/command-menu.tsx'
@@ -17,7 +16,7 @@ export const WindowCorner = () => (
     <UpdateStatusIndicator />
     <NetworkStatusIndicator />
     <CommandMenuButton />
-    {SHOWN_PARTS.activity && <ActivityButton />}
+    <ActivityButton />
     <NotificationsBell />
   </>
 )

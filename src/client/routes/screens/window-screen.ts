@@ -25,7 +25,7 @@ export type ScreenLocation =
   | { kind: 'task'; title: string; chat?: ChatId }
   | { kind: 'file'; name: string; path: string }
   | { kind: 'folder'; path: string }
-  | { kind: 'screen'; screen: 'extensions' }
+  | { kind: 'screen'; screen: 'activity' | 'extensions' }
 
 /** All that a window must know of one kind of screen; what it shares with the main process is in `src/shared/screens`. */
 export type WindowScreen<Shown> = {

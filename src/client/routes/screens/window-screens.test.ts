@@ -17,7 +17,8 @@ test.each<[string, object]>([
   ['/files?root=/x&path=y/z', { kind: 'folder', path: '/x/y/z' }],
   [`/tasks/${SESSION}`, { kind: 'task', title: 'Task' }],
   ['/extensions', { kind: 'screen', screen: 'extensions' }],
-  ['/activity', { kind: 'newTab' }],
+  ['/activity', { kind: 'screen', screen: 'activity' }],
+  ['/release-notes', { kind: 'newTab' }],
 ])('%s stands at %j', (href, location) => {
   const names = { appsBySlug: { mail: { title: 'Mail', name: 'mail', site: 'mail.test' } }, chatTitles: { [CHAT]: 'Plans' } }
   expect(screenLocation(href, names)).toEqual(location)

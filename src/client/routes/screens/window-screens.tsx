@@ -11,6 +11,7 @@ import { computer } from './files.tsx'
 import { task, tasks } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
 
+const ActivityRoute = late(async () => (await import('../_app/activity/activity-route.tsx')).ActivityRoute)
 const ExtensionsRoute = late(async () => (await import('../_app/extensions/extensions-route.tsx')).ExtensionsRoute)
 const ReleaseNotesRoute = late(async () => (await import('../_app/release-notes/release-notes-route.tsx')).ReleaseNotesRoute)
 
@@ -36,7 +37,12 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
   site,
   task,
   tasks,
-  activity: { part: 'activity', icon: () => <Activity />, title: () => 'Activity' },
+  activity: {
+    icon: () => <Activity />,
+    title: () => 'Activity',
+    location: () => ({ kind: 'screen', screen: 'activity' }),
+    Screen: ActivityRoute,
+  },
   releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new', Screen: ReleaseNotesRoute },
   extensions: {
     icon: () => <Puzzle />,
@@ -44,7 +50,7 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
     location: () => ({ kind: 'screen', screen: 'extensions' }),
     Screen: ExtensionsRoute,
   },
-  debug: { icon: () => <Bug />, title: () => 'Debug' },
+  debug: { part: 'debugPages', icon: () => <Bug />, title: () => 'Debug' },
 }
 
 /** What a window knows of the screen at an address, with what the address says of it; a new tab for what no tab shows. */

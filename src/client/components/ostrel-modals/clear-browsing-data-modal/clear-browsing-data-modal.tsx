@@ -6,12 +6,12 @@ import { clearBrowsingDataModalAtom } from '../../../atoms/clear-browsing-data-m
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { formatNumber } from '../../../lib/format-number.ts'
-import { startOfRange, TIME_RANGES, type TimeRangeId } from '../../../lib/time-ranges.ts'
+import { startOfRange, type TimeRangeId } from '../../../lib/time-ranges.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { TimeRangeRow } from '../../clearing/time-range-row.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/checkbox.tsx'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { recordShown, toast, toastServices } from '../../ui/toast/index.ts'
 import { clearedMessage } from './cleared-message.ts'
@@ -40,7 +40,6 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
   const choose = (what: keyof typeof chosen) => (isChosen: boolean) => setChosen((before) => ({ ...before, [what]: isChosen }))
   const isClearing = state === 'clearing'
   const canClear = !isClearing && Object.values(chosen).includes(true)
-  const rangeId = useId()
 
   const shownSince = startOfRange(range, openedAt)
   const { data: history } = useQuery(
@@ -70,26 +69,7 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
         <DialogTitle>Clear browsing data</DialogTitle>
       </DialogHeader>
       <div className="grid gap-4">
-        <div className="flex items-center justify-between gap-3">
-          <span id={rangeId}>Time range</span>
-          <Select
-            disabled={isClearing}
-            items={Object.fromEntries(TIME_RANGES.map(({ id, label }) => [id, label]))}
-            onValueChange={(id) => setRange(id as TimeRangeId)}
-            value={range}
-          >
-            <SelectTrigger aria-labelledby={rangeId} size="sm">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {TIME_RANGES.map(({ id, label }) => (
-                <SelectItem key={id} value={id}>
-                  {label}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
-        </div>
+        <TimeRangeRow disabled={isClearing} onChange={setRange} range={range} />
         <div className="grid gap-3">
           <BucketRow
             checked={chosen.history}

@@ -1,10 +1,11 @@
+import { useSetAtom } from 'jotai'
 import { Search, X } from 'lucide-react'
-import { useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import type { SettingsMatch, SettingsTarget } from '../../../lib/settings-links.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { cn } from '../../../lib/cn.ts'
-import { openSettings } from '../../../atoms/settings-modal.ts'
+import { openSettings, shownSettingsTabAtom } from '../../../atoms/settings-modal.ts'
 import { useSettingsTabs } from '../../command-menu/use-settings-tabs.ts'
 import { Rehearsal } from '../../rehearsal.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -79,6 +80,9 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
   const litPlace = Math.min(lit, matches.length - 1)
   // A page that went away meanwhile, with developer mode, leaves the first one up.
   const tab = tabs.includes(place.tab) ? place.tab : tabs[0]
+
+  const tellTab = useSetAtom(shownSettingsTabAtom)
+  useEffect(() => tellTab(tab), [tab, tellTab])
 
   const search = (words: string) => {
     setQuery(words)

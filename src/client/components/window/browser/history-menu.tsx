@@ -1,7 +1,6 @@
 import { History } from 'lucide-react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { resolveAccelerator, WINDOW_SHORTCUTS } from '../../../../shared/shortcuts.ts'
 import { useRecentPages } from '../../../hooks/use-browser-history.ts'
 import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
@@ -46,7 +45,7 @@ function Rows({ onOpen }: { onOpen: (url: string) => void }) {
           <span className="truncate">{title ?? shownAddress(url)}</span>
         </DropdownMenuItem>
       ))}
-      {SHOWN_PARTS.activity && <FullHistoryItem />}
+      <FullHistoryItem />
     </>
   )
 }

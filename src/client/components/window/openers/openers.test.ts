@@ -165,13 +165,13 @@ test('a page that is asked for before pages can be shown comes with them, and a 
   const waiting: (() => void)[] = []
   const window = standAt(here, [file], {
     browser: { now: () => (waiting.length ? window.browser : undefined), whenThere: (run) => void waiting.push(run) },
-    shows: { ...EVERY_PART, activity: false },
+    shows: { ...EVERY_PART, debugPages: false },
   })
   window.openers.openPage(URL_)
   expect(window.group()).toEqual(['/files?file=/a.md *'])
   for (const run of waiting) run()
   expect(window.group()).toEqual([`${URL_} *`])
-  window.openers.openScreen('/activity')
+  window.openers.openScreen('/debug')
   expect([window.strip(), window.told.at(-2)]).toEqual([[`${here} *`], 'Couldn’t open this link'])
 })
 

@@ -55,6 +55,7 @@ import { ShellContext, type Shell } from './shell-context.ts'
 const CaptureLayer = late(async () => (await import('../../captures/layer/capture-layer.tsx')).CaptureLayer)
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)
+const RecordedScreen = late(async () => (await import('../../activity/screen-in-front/recorded-screen.tsx')).RecordedScreen)
 const SignInLanding = late(async () => (await import('../apps/sign-in/sign-in-landing.tsx')).SignInLanding)
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
@@ -156,6 +157,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             <WindowPages openers={openers} />
             <SignInLanding />
             {isDeveloperMode && <CaptureLayer />}
+            <RecordedScreen />
             <OstrelModals />
             <CommandMenu />
             {menu.drawn}

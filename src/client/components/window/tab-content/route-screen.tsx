@@ -14,7 +14,7 @@ import { surfaceLocation, tabSurfaceAtom } from '../tab-surface.ts'
 import type { GuestHistory } from '../tab-steps.ts'
 import { useTaskTitles } from '../task-titles.ts'
 
-const WITH_ROW: ReadonlySet<string> = new Set(['app', 'apps', 'browser', 'computer', 'extensions'])
+const WITH_ROW: ReadonlySet<string> = new Set(['activity', 'app', 'apps', 'browser', 'computer', 'extensions'])
 
 /** A screen that is a route of its own. One that shows the computer, the web or tasks stands under a row that tells where. */
 export function RouteScreen({ href }: { href: string }) {

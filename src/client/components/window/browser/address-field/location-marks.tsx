@@ -1,4 +1,4 @@
-import { ListChecks, ListTree, MessageCircle, Puzzle, Search } from 'lucide-react'
+import { Activity, ListChecks, ListTree, MessageCircle, Puzzle, Search } from 'lucide-react'
 import { useContext, type ReactNode } from 'react'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { useFileDrag } from '../../../../lib/file-drag/file-drag.ts'
@@ -32,7 +32,7 @@ export function locationMark(location: TabLocation): ReactNode {
     case 'page':
       return null
     case 'screen':
-      return <Puzzle />
+      return location.screen === 'activity' ? <Activity /> : <Puzzle />
     case 'task':
       return <ListChecks />
   }

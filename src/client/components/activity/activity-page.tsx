@@ -1,0 +1,274 @@
+import { ArrowLeft, Search, X } from 'lucide-react'
+import { useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { osConventions } from '../../../shared/os-conventions.ts'
+import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
+import { cn } from '../../lib/cn.ts'
+import { IconButton } from '../icon-button.tsx'
+import { useLivePreferences } from '../settings/use-choice.ts'
+import { Button } from '../ui/button.tsx'
+import { Delayed } from '../ui/delayed.tsx'
+import { Skeleton } from '../ui/skeleton.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { InputGroup, InputGroupAddon, InputGroupInput } from '../ui/input-group.tsx'
+import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
+import { toast } from '../ui/toast/index.ts'
+import { useRowOfScreen } from '../window/row-slots.ts'
+import { AboutCard } from './about-card.tsx'
+import { ActivityList, focusRow } from './activity-list.tsx'
+import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
+import { counted } from './counted.ts'
+import { OwnDetails } from './details/own-details.tsx'
+import { TurnDetails } from './details/turn-details.tsx'
+import { exportActivity } from './export-activity.ts'
+import { entriesShown, isShow, viewOf, type Show } from './filters.ts'
+import { useActivityLogs, useRemoveEntry } from './logs.ts'
+import { PageMenu, type RowMenuItem } from './menus.tsx'
+import { useModelName } from './requests/use-model-name.ts'
+import { moreFromOf, placeOfEntry } from './row-places.ts'
+import { timelineOf, type Entry } from './timeline.ts'
+import { useTypedSearch } from './use-typed-search.ts'
+
+export type ActivitySearch = { item?: string | undefined; q?: string | undefined; show?: Show | undefined }
+type ActivityPageProps = {
+  item: string | undefined
+  q: string
+  show: Show | undefined
+  /** Changes the address, in which all of this stands. */
+  onSearch: (change: ActivitySearch) => void
+}
+
+const FILTERS: readonly [show: Show | undefined, label: string][] = [
+  [undefined, 'All'],
+  ['ai', 'AI'],
+  ['pages', 'Pages'],
+  ['files', 'Files'],
+  ['chats', 'Chats'],
+]
+
+/** What an open request's record goes by; a bare id is its turn's row. */
+const RECORD = 'request:'
+const isItem = (entry: Entry, id: string) =>
+  entry.id === id || (entry.kind === 'turn' && entry.turn.requests.some((request) => request.id === id))
+
+/** What the person did and what models were asked, in one list, with what is known of one row beside it. */
+export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
+  const [isClearing, setClearing] = useState(false)
+  const modelName = useModelName()
+  const { actions, requests } = useActivityLogs()
+  const view = viewOf(show)
+  const { entries, waitingOn } = useMemo(
+    () => timelineOf({ actions: actions.loaded, requests: requests.loaded, view }),
+    [actions.loaded, requests.loaded, view],
+  )
+  const wanted = useDeferredValue(q)
+  const shown = useMemo(
+    () => entriesShown(entries, { modelName, q: wanted, show, words: osConventions() }),
+    [entries, modelName, show, wanted],
+  )
+  const request = item?.startsWith(RECORD) ? item.slice(RECORD.length) : undefined
+  const openId = request ?? item
+  const open = useMemo(() => (openId === undefined ? undefined : entries.find((entry) => isItem(entry, openId))), [entries, openId])
+
+  const logs = { actions, requests }
+  const awaited = waitingOn.map((log) => logs[log])
+  const hasFailed = awaited.some((log) => log.hasFailed)
+  const isReading = awaited.some((log) => log.isReading)
+  const canReadOn = awaited.length > 0 && !hasFailed && !isReading
+  // A new function whenever there is more to read: the list asks again while its end is in sight.
+  const readOlder = useCallback(() => {
+    if (canReadOn) for (const log of awaited) log.readOlder()
+  }, [canReadOn, shown, waitingOn]) // oxlint-disable-line react/exhaustive-deps -- `awaited` is made of these
+
+  const body = useRef<HTMLDivElement>(null)
+  const closeDetails = () => {
+    // The keyboard goes on from the row.
+    focusRow(body.current)
+    onSearch({ item: undefined })
+  }
+  const menuOf = useRowMenuItems(onSearch)
+  const canChatsRead = useLivePreferences()?.shareActionsWithChats !== false
+  const tail = useRowOfScreen()?.tail
+  const pageMenu = <PageMenu onClear={() => setClearing(true)} onExport={exportActivity} />
+  const isNarrowed = wanted.trim() !== '' || show !== undefined
+  return (
+    <div className="@container flex size-full flex-col bg-background text-sm">
+      {tail && createPortal(pageMenu, tail)}
+      <div className="flex min-h-(--bar-height) flex-none flex-wrap items-center gap-x-3 gap-y-1.5 border-b border-border py-1.5 pr-2 pl-4">
+        <Tabs onValueChange={(value) => onSearch({ show: isShow(value) ? value : undefined })} value={show ?? 'all'}>
+          <TabsList aria-label="Show" className="h-7 rounded-sm">
+            {FILTERS.map(([value = 'all', label]) => (
+              <TabsTrigger className="rounded-xs" key={value} value={value}>
+                {label}
+              </TabsTrigger>
+            ))}
+          </TabsList>
+        </Tabs>
+        <SearchActivity onSearch={(text) => onSearch({ q: text })} q={q} />
+        {!tail && pageMenu}
+      </div>
+      <div
+        className="relative flex min-h-0 flex-1"
+        onKeyDown={({ currentTarget, key, target }) => {
+          // Menus are drawn elsewhere, and close by the same key.
+          if (key === 'Escape' && open && currentTarget.contains(target as Node)) closeDetails()
+        }}
+        ref={body}
+      >
+        <ActivityList
+          entries={shown}
+          foot={
+            <ListFoot
+              hasFailed={hasFailed}
+              isEmpty={!shown.length}
+              isNarrowed={isNarrowed}
+              isReading={awaited.length > 0}
+              onRetry={() => awaited.forEach((log) => log.retry())}
+            />
+          }
+          head={<AboutCard canChatsRead={canChatsRead} />}
+          menuOf={menuOf}
+          modelName={modelName}
+          onEnd={readOlder}
+          onOpen={(entry) => onSearch({ item: entry === open ? undefined : entry.id })}
+          open={open}
+        />
+        {open && (
+          <aside
+            aria-label="Details"
+            className="flex w-93 shrink-0 flex-col overflow-y-auto overscroll-contain border-l border-border bg-background pb-4 @max-[56rem]:w-80 @max-[47rem]:absolute @max-[47rem]:inset-0 @max-[47rem]:z-30 @max-[47rem]:w-full @max-[47rem]:border-l-0"
+          >
+            <Button
+              className="m-1 hidden self-start @max-[47rem]:inline-flex"
+              onClick={closeDetails}
+              size="xs"
+              type="button"
+              variant="ghost"
+            >
+              <ArrowLeft size={14} />
+              Back to the list
+            </Button>
+            {open.kind === 'action' ? (
+              <OwnDetails entry={open} key={open.id} />
+            ) : (
+              <TurnDetails
+                entry={open}
+                modelName={modelName}
+                onRequest={(id) => onSearch({ item: id === undefined ? open.id : `${RECORD}${id}` })}
+                request={request}
+              />
+            )}
+          </aside>
+        )}
+      </div>
+      <ClearActivityDialog onCleared={() => onSearch({ item: undefined })} onOpenChange={setClearing} open={isClearing} />
+    </div>
+  )
+}
+
+function SearchActivity({ onSearch, q }: { onSearch: (text: string) => void; q: string }) {
+  const { text, type } = useTypedSearch(q, onSearch)
+  return (
+    <InputGroup className="ml-auto h-7 max-w-64 flex-1 basis-40 rounded-sm">
+      <InputGroupAddon className="pl-2">
+        <Search size={14} />
+      </InputGroupAddon>
+      <InputGroupInput
+        aria-label="Search activity"
+        className="px-1.5"
+        onChange={({ target }) => type(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape' || !text || event.nativeEvent.isComposing) return
+          event.stopPropagation()
+          type('')
+        }}
+        placeholder="Search activity"
+        spellCheck={false}
+        value={text}
+      />
+      {text && <IconButton className="mr-0.5 size-6 p-0" icon={X} onClick={() => type('')} tooltip="Clear search" />}
+    </InputGroup>
+  )
+}
+
+type ListFootProps = { hasFailed: boolean; isEmpty: boolean; isNarrowed: boolean; isReading: boolean; onRetry: () => void }
+
+/** What stands below the rows, or in their place. */
+function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }: ListFootProps) {
+  if (hasFailed)
+    return (
+      <div className="grid justify-items-center gap-3 py-10 text-center" role="alert">
+        <p className="text-muted-foreground">{isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load what is older.'}</p>
+        <Button onClick={onRetry} size="sm" type="button">
+          Try again
+        </Button>
+      </div>
+    )
+  if (isReading)
+    return (
+      <Delayed key="reading">
+        {isEmpty && !isNarrowed ? (
+          <LoadingRows />
+        ) : (
+          <p className="flex items-center justify-center gap-2 py-6 text-muted-foreground" role="status">
+            <Spinner className="size-4" delay={0} />
+            Looking further back…
+          </p>
+        )}
+      </Delayed>
+    )
+  if (!isEmpty) return null
+  return (
+    <p className="px-4 py-16 text-center text-pretty text-muted-foreground">
+      {isNarrowed ? 'Nothing matches.' : 'What you do in Tesselwick and what models are asked will be listed here.'}
+    </p>
+  )
+}
+
+const LoadingRows = () => (
+  <div aria-label="Loading activity" className="grid gap-3.5 px-2 pt-8" role="status">
+    {['w-48', 'w-64', 'w-40', 'w-56', 'w-44'].map((width) => (
+      <div className="flex items-center gap-3" key={width}>
+        <Skeleton className="size-5" />
+        <div className="grid gap-1.5">
+          <Skeleton className={cn('h-3', width)} />
+          <Skeleton className="h-2.5 w-24" />
+        </div>
+      </div>
+    ))}
+  </div>
+)
+
+/** What can be done with one row. */
+function useRowMenuItems(onSearch: ActivityPageProps['onSearch']): (entry: Entry) => RowMenuItem[] {
+  const gesturesFor = useGesturesFor()
+  const remove = useRemoveEntry()
+  return (entry) => {
+    const target = placeOfEntry(entry)
+    const { primary, separate } = target ? gesturesFor(target) : {}
+    const more = moreFromOf(entry)
+    // What was answered on a card is what the chat may use from then on: Settings takes it back, not this list.
+    const canRemove = entry.kind === 'turn' || entry.action.kind !== 'permission'
+    const ways = [...(primary ? [primary] : []), ...(separate && separate !== primary ? [separate] : [])]
+    const items: RowMenuItem[] = [
+      ...ways.map(({ label, run }) => ({ label, run })),
+      ...(more ? [{ label: `More from ${more.label}`, run: () => onSearch({ item: undefined, q: more.q, show: undefined }) }] : []),
+    ]
+    if (!canRemove) return items
+    return [
+      ...items,
+      ...(items.length ? ['separator' as const] : []),
+      {
+        label: 'Remove from Activity',
+        destructive: true,
+        run: () =>
+          void remove(entry).then(
+            (kept) => {
+              if (kept) toast(`${counted(kept, 'request')} stayed: another computer made ${kept === 1 ? 'it' : 'them'}.`)
+            },
+            (cause: unknown) => toast.error('Couldn’t remove this', { cause }),
+          ),
+      },
+    ]
+  }
+}

@@ -1,0 +1,64 @@
+import { useState, type ReactNode } from 'react'
+import { getDefaultStore } from 'jotai'
+import { SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { openSettings, settingsModalAtom } from '../../atoms/settings-modal.ts'
+import { SettingRow, SettingsRows, SettingsSection } from '../settings/settings-section.tsx'
+import { useLivePreferences } from '../settings/use-choice.ts'
+import { Button } from '../ui/button.tsx'
+import { useWindow } from '../window/context.ts'
+import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
+import { exportActivity } from './export-activity.ts'
+
+type RowProps = { anchor: string; end: ReactNode; line: string; title: string }
+
+export const Row = ({ anchor, end, line, title }: RowProps) => (
+  <SettingRow anchor={anchor} help={line} title={title}>
+    {end}
+  </SettingRow>
+)
+
+/** The Activity page of Settings. */
+export function ActivitySection() {
+  const [isClearing, setClearing] = useState(false)
+  const { openScreen } = useWindow()
+  const canChatsRead = useLivePreferences()?.shareActionsWithChats !== false
+  const button = (label: string, onClick: () => void) => (
+    <Button onClick={onClick} size="sm" type="button" variant="outline">
+      {label}
+    </Button>
+  )
+  return (
+    <SettingsSection title="Your activity">
+      <SettingsRows>
+        <Row
+          anchor="see-activity"
+          end={button('Open Activity', () => {
+            getDefaultStore().set(settingsModalAtom, null)
+            openScreen(SCREEN_ROUTES.activity)
+          })}
+          line="What you did in the app and what models were asked. Only you can see it, and it stays on this computer."
+          title="See your activity"
+        />
+        <Row
+          anchor="activity-in-chats"
+          end={button('Change', () => openSettings({ kind: 'row', mark: 'share-actions', tab: 'General' }))}
+          line={canChatsRead ? 'Chats use it to tell which file or page you’re talking about.' : 'Chats can’t look at it right now.'}
+          title="Use in chats"
+        />
+        <Row
+          anchor="export-activity"
+          end={button('Export CSV', exportActivity)}
+          line="All of it as one table, for a spreadsheet."
+          title="Export activity"
+        />
+        <Row
+          anchor="clear-activity"
+          end={button('Clear activity…', () => setClearing(true))}
+          line="Also clears recent files and the addresses that the browser suggests."
+          title="Clear activity"
+        />
+      </SettingsRows>
+      <ClearActivityDialog onOpenChange={setClearing} open={isClearing} />
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,44 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+/** The address, and whether the keyboard is on the row that is open. */
+const stateOf = (page: Page) =>
+  page.evaluate(() => {
+    const address = JSON.parse(document.querySelector('output')!.textContent) as Record<string, string>
+    return { ...address, isOnOpenRow: document.activeElement?.matches('[data-place][aria-expanded=true]') }
+  })
+
+test('months of activity are read as far as they are looked at, searched to their end, and gone through with the keyboard', async () => {
+  const page = await openScene(import.meta.url, 'Screen')
+  const rows = page.getByRole('listitem')
+  const search = page.getByRole('textbox', { name: 'Search activity' })
+  await rows.first().waitFor()
+  expect(await rows.count()).toBeLessThan(40)
+  expect(await page.evaluate(() => window.activity.asked)).toBeLessThan(8)
+
+  // The first one lies days back. What is typed fast is not taken back by an address that follows late.
+  await search.pressSequentially('needle', { delay: 0 })
+  await page
+    .getByRole('button', { name: /^Needle/ })
+    .nth(7)
+    .waitFor()
+  expect(await search.inputValue()).toBe('needle')
+
+  await page.evaluate(() => (window.activity.fails = true))
+  await search.fill('nowhere')
+  await page.getByText('Couldn’t load').waitFor()
+  await page.evaluate(() => (window.activity.fails = false))
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Nothing matches.').waitFor()
+  await search.press('Escape')
+  await rows.first().waitFor()
+
+  // Past the screen's menu and the card over the list.
+  for (const key of ['Tab', 'Tab', 'Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  expect(await stateOf(page)).toEqual({ item: 'r10000000', q: '', isOnOpenRow: true })
+  await page.keyboard.press('End')
+  await expect.poll(() => stateOf(page)).toEqual({ item: 'r09982722', q: '', isOnOpenRow: true })
+  await page.keyboard.press('Escape')
+  await expect.poll(() => stateOf(page)).toEqual({ q: '', isOnOpenRow: false })
+}, 60_000)

@@ -1,0 +1,10 @@
+import { timeRangeOf } from '../../../lib/time-ranges.ts'
+
+export type ClearedActivity = { actions: boolean; range: string; requests: boolean }
+
+/** What the person reads once it is gone. */
+export function activityClearedMessage({ actions, range, requests }: ClearedActivity): string {
+  const what = actions ? (requests ? 'your activity and AI requests' : 'your activity') : 'your AI requests'
+  const phrase = timeRangeOf(range)?.phrase
+  return phrase ? `Cleared ${what} ${phrase}.` : `Cleared all ${what}.`
+}

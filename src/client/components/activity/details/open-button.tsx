@@ -1,0 +1,16 @@
+import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
+import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
+import { Button } from '../../ui/button.tsx'
+import type { PlaceTarget } from '../row-places.ts'
+
+/** Opens a row's place, beside the list while the command key is held. Nothing where there is no such place. */
+export function OpenButton({ label, target }: { label: string; target: PlaceTarget | undefined }) {
+  const gesturesFor = useGesturesFor()
+  const { primary, separate } = target ? gesturesFor(target) : {}
+  if (!primary) return null
+  return (
+    <Button onClick={(event) => (commandKeyHeld(event) ? (separate ?? primary) : primary).run()} size="sm" type="button">
+      {label}
+    </Button>
+  )
+}

@@ -1,0 +1,154 @@
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import type { ReactNode } from 'react'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
+import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
+import { useFileItem } from '../../file-info/info-item.ts'
+import { InfoRow } from '../../file-info/info-frame.tsx'
+import { FileInfo, FolderInfo } from '../../file-info/info-views.tsx'
+import { placeOf } from '../row-places.ts'
+import { actionText } from '../row-words.ts'
+import type { ActionEntry } from '../timeline.ts'
+import { AddressFact, FolderFact, OwnInfo, Section, WhenRow } from './facts.tsx'
+import { OpenButton } from './open-button.tsx'
+
+type Words = { did: string; open?: string }
+
+/** What was done, as the head of its time, and what the row's place is. */
+const WORDS: Readonly<Record<PersonAction['kind'], Words>> = {
+  folder: { did: 'Opened', open: 'Open folder' },
+  file: { did: 'Opened', open: 'Open file' },
+  'open-with': { did: 'Opened', open: 'Open file' },
+  edit: { did: 'Edited', open: 'Open file' },
+  move: { did: 'Moved', open: 'Open folder' },
+  copy: { did: 'Copied', open: 'Open folder' },
+  rename: { did: 'Renamed', open: 'Show in folder' },
+  trash: { did: 'Removed' },
+  'new-folder': { did: 'Made', open: 'Open folder' },
+  chat: { did: 'Read', open: 'Open chat' },
+  page: { did: 'Visited', open: 'Open page' },
+  download: { did: 'Downloaded', open: 'Open file' },
+  app: { did: 'When', open: 'Open Apps' },
+  update: { did: 'Updated', open: 'What’s new' },
+  permission: { did: 'Answered', open: 'Open chat' },
+  error: { did: 'Shown' },
+  screen: { did: 'Opened', open: 'Open' },
+  setting: { did: 'Changed', open: 'Open setting' },
+  capped: { did: 'When' },
+}
+
+/** What is known of something the person did. A file or folder that is still there tells of itself, as in Files. */
+export function OwnDetails({ entry }: { entry: ActionEntry }) {
+  const path = pathOf(entry.action)
+  return path === undefined ? <OtherDetails entry={entry} /> : <PathDetails entry={entry} path={path} />
+}
+
+/** The one file or folder that a row is about. */
+function pathOf(action: PersonAction): string | undefined {
+  switch (action.kind) {
+    case 'folder':
+    case 'file':
+    case 'open-with':
+    case 'edit':
+    case 'new-folder':
+    case 'download':
+      return action.path
+    case 'rename':
+      return action.to
+    default:
+      return undefined
+  }
+}
+
+function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
+  const isRead = useComputerFolder(folderOf(path)).data !== undefined
+  const item = useFileItem(path)
+  const { action, at } = entry
+  const { did, open = 'Open' } = WORDS[action.kind]
+  if (!isRead) return null
+  if (!item)
+    return (
+      <OtherDetails entry={entry}>
+        <FolderFact label="Was in" path={folderOf(path)} />
+      </OtherDetails>
+    )
+  return (
+    <>
+      {item.kind === 'folder' ? <FolderInfo item={item} key={path} /> : <FileInfo item={item} key={path} />}
+      <WhenRow at={at} did={did} under />
+      <div className="px-3 pt-1 pb-4">
+        <OpenButton label={open} target={placeOf(action)} />
+      </div>
+    </>
+  )
+}
+
+function OtherDetails({ children, entry }: { children?: ReactNode; entry: ActionEntry }) {
+  const { action, at } = entry
+  const { context, title } = actionText(action, osConventions())
+  const { did, open = 'Open' } = WORDS[action.kind]
+  return (
+    <>
+      <OwnInfo
+        end={children === undefined && <OpenButton label={open} target={placeOf(action)} />}
+        entry={entry}
+        sub={children === undefined ? context : 'No longer there'}
+        title={title}
+      >
+        <WhenRow at={at} did={did} />
+        {children}
+        <Facts action={action} />
+      </OwnInfo>
+      <Names action={action} />
+    </>
+  )
+}
+
+function Facts({ action }: { action: PersonAction }) {
+  switch (action.kind) {
+    case 'move':
+    case 'copy':
+      return (
+        <>
+          <FolderFact label="From" path={action.from} />
+          <FolderFact label="To" path={action.to} />
+        </>
+      )
+    case 'trash':
+      return action.paths.length > 0 && <FolderFact label="From" path={folderOf(action.paths[0])} />
+    case 'page':
+      return <AddressFact url={action.url} />
+    case 'download':
+      return action.url !== undefined && <AddressFact label="From" url={action.url} />
+    case 'permission':
+      return (
+        <>
+          <InfoRow label="Chat">{action.title}</InfoRow>
+          {action.path !== undefined && <FolderFact label="Where" path={action.path} />}
+        </>
+      )
+    case 'update':
+      return <InfoRow label="Before">{action.from}</InfoRow>
+    case 'setting':
+      return <InfoRow label="Now">{action.value}</InfoRow>
+    default:
+      return null
+  }
+}
+
+/** Each of several things that were put somewhere together. */
+function Names({ action }: { action: PersonAction }) {
+  const names = action.kind === 'trash' ? action.paths.map(nameOf) : action.kind === 'move' || action.kind === 'copy' ? action.names : []
+  if (names.length < 2) return null
+  return (
+    <Section title={`${names.length} things`}>
+      <ul className="text-[13px]/[18px]">
+        {names.map((name, index) => (
+          <li className="py-0.5 wrap-anywhere select-text" key={`${index} ${name}`}>
+            {name}
+          </li>
+        ))}
+      </ul>
+    </Section>
+  )
+}

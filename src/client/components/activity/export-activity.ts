@@ -1,0 +1,15 @@
+import { rpcClient } from '../../rpc/client.ts'
+import { toast } from '../ui/toast/index.ts'
+
+/** Has the main process ask for a place, and write everything there as one table. */
+export const exportActivity = (): void =>
+  void rpcClient.activity.export.call({ actions: true, requests: true }).then(
+    (ended) => {
+      if (ended.status === 'canceled') return
+      const { path: filepath } = ended
+      toast('Exported your activity', {
+        action: { label: 'Show', onClick: () => void rpcClient.utils.showFileInFolder.call({ filepath }) },
+      })
+    },
+    (cause: unknown) => toast.error('Couldn’t export your activity', { cause }),
+  )

@@ -1,0 +1,128 @@
+import { useInfiniteQuery, useQuery, useQueryClient, type InfiniteData, type QueryClient } from '@tanstack/react-query'
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import { useMemo, useState } from 'react'
+import { useIsActiveTab } from '../../hooks/active-tab.ts'
+import { rpcClient } from '../../rpc/client.ts'
+import type { Entry, ListedRequest, LoadedLog, LogName } from './timeline.ts'
+
+// What the screen has read of both logs. Older entries come in pages and stay as they came; the newest are read again and again while
+// the screen is up, since requests are written only when they end.
+
+const FIRST_PAGE = 200
+const MAX_PAGE = 5000
+/** Longer than requests take, and than another computer's need to come here. */
+const RECENT_MS = 15 * 60_000
+const READ_AGAIN_MS = 10_000
+
+/** `next` is where the next page begins; none after the last. */
+type Page<Item, Place> = { items: readonly Item[]; next?: Place | undefined }
+type Asked<Place> = { from?: Place; limit: number; since?: number }
+type Read<Item, Place> = (asked: Asked<Place>, signal: AbortSignal) => Promise<Page<Item, Place>>
+
+const readActions: Read<PersonAction, { until: number; skip: number }> = async ({ from, ...asked }, signal) => {
+  const { actions, next } = await rpcClient.activity.actions.call({ ...asked, ...from }, { signal })
+  return { items: actions, next }
+}
+
+const readRequests: Read<ListedRequest, { id: string; startedAt: number }> = async ({ from, ...asked }, signal) => {
+  const items = await rpcClient.activity.requests.call({ ...asked, ...(from && { before: from }) }, { signal })
+  const last = items.length < asked.limit ? undefined : items.at(-1)
+  return { items, next: last && { id: last.id, startedAt: last.startedAt } }
+}
+
+async function readAll<Item, Place>(read: Read<Item, Place>, since: number, signal: AbortSignal): Promise<Item[]> {
+  const found: Item[] = []
+  for (let from: Place | undefined; ;) {
+    const { items, next } = await read({ limit: MAX_PAGE, since, ...(from !== undefined && { from }) }, signal)
+    found.push(...items)
+    if (next === undefined) return found
+    from = next
+  }
+}
+
+const keyOf = (log: LogName, part: 'older' | 'recent') => [...rpcClient.activity.key(), log, part]
+const UNREAD: LoadedLog<never> = { items: [], complete: false }
+
+type ReadLog<Item> = {
+  loaded: LoadedLog<Item>
+  isReading: boolean
+  hasFailed: boolean
+  readOlder: () => void
+  retry: () => void
+}
+
+/** One log. `parted` is the time between what is read again and what comes in pages, of which the first begins at `first`. */
+function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, parted }: { first: Place; parted: number }): ReadLog<Item> {
+  const isUp = useIsActiveTab()
+  const older = useInfiniteQuery({
+    queryKey: [...keyOf(log, 'older'), parted],
+    queryFn: ({ pageParam, signal }) => read(pageParam, signal),
+    initialPageParam: { from: first, limit: FIRST_PAGE },
+    // Whoever goes far back reads ever longer pages: each is worked into all that there is.
+    getNextPageParam: ({ next }, _, { limit }) => next && { from: next, limit: Math.min(2 * limit, MAX_PAGE) },
+    enabled: isUp,
+    gcTime: 0,
+    staleTime: Infinity,
+  })
+  const recent = useQuery({
+    queryKey: [...keyOf(log, 'recent'), parted],
+    queryFn: ({ signal }) => readAll(read, parted + 1, signal),
+    enabled: isUp,
+    gcTime: 0,
+    refetchInterval: READ_AGAIN_MS,
+  })
+  const { data, hasNextPage, isError, isFetching } = older
+  const loaded = useMemo(
+    (): LoadedLog<Item> =>
+      data && recent.data ? { items: [...recent.data, ...data.pages.flatMap(({ items }) => items)], complete: !hasNextPage } : UNREAD,
+    [data, hasNextPage, recent.data],
+  )
+  return {
+    loaded,
+    isReading: isFetching || recent.isLoading,
+    hasFailed: isError || recent.isLoadingError,
+    readOlder: () => void (hasNextPage && !isFetching && older.fetchNextPage()),
+    retry() {
+      if (isError) void (data ? older.fetchNextPage() : older.refetch())
+      if (recent.isError) void recent.refetch()
+    },
+  }
+}
+
+export type ActivityLogs = { actions: ReadLog<PersonAction>; requests: ReadLog<ListedRequest> }
+
+export function useActivityLogs(): ActivityLogs {
+  const [parted] = useState(() => Date.now() - RECENT_MS)
+  return {
+    actions: useLog('actions', readActions, { first: { until: parted, skip: 0 }, parted }),
+    requests: useLog('requests', readRequests, { first: { id: '', startedAt: parted + 1 }, parted }),
+  }
+}
+
+/** Begins anew, after what was read is gone. */
+export const readActivityAnew = (client: QueryClient): Promise<void> => client.resetQueries({ queryKey: rpcClient.activity.key() })
+
+/** Removes one row for good. Answers how many of its requests stayed, being another computer's. */
+export function useRemoveEntry(): (entry: Entry) => Promise<number> {
+  const client = useQueryClient()
+  const takeOut = <Item>(log: LogName, isGone: (item: Item) => boolean) =>
+    client.setQueriesData<InfiniteData<Page<Item, unknown>>>(
+      { queryKey: keyOf(log, 'older') },
+      (data) => data && { ...data, pages: data.pages.map((page) => ({ ...page, items: page.items.filter((item) => !isGone(item)) })) },
+    )
+  return async (entry) => {
+    if (entry.kind === 'action') {
+      await rpcClient.activity.remove.call({ actions: [entry.action], requests: [] })
+      takeOut('actions', (action) => action === entry.action)
+      await client.invalidateQueries({ queryKey: keyOf('actions', 'recent') })
+      return 0
+    }
+    const ids = new Set(entry.turn.requests.map(({ id }) => id))
+    const { requestsKept } = await rpcClient.activity.remove.call({ actions: [], requests: Array.from(ids) })
+    // Which ones stayed is only known by reading them.
+    if (requestsKept) await readActivityAnew(client)
+    else takeOut<ListedRequest>('requests', ({ id }) => ids.has(id))
+    await client.invalidateQueries({ queryKey: keyOf('requests', 'recent') })
+    return requestsKept
+  }
+}

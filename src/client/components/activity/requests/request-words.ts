@@ -1,0 +1,35 @@
+import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
+
+export const STATUS_LABELS: Readonly<Record<ActivityRow['status'], string>> = {
+  finished: 'Finished',
+  failed: 'Failed',
+  limited: 'Limit reached',
+  stopped: 'Stopped',
+}
+
+/** What requests are made for: as one line among a turn's requests, and as what was done. */
+const PURPOSES: Readonly<Record<string, { label: string; did: string }>> = {
+  chat: { label: 'Reply', did: 'Replied' },
+  task: { label: 'Task', did: 'Worked on a task' },
+  title: { label: 'Chat name', did: 'Named the chat' },
+  'next-message': { label: 'Suggested next message', did: 'Suggested a next message' },
+  'work-summary': { label: 'Summary of the work', did: 'Summed up the work' },
+  'web-search': { label: 'Web search', did: 'Searched the web' },
+  'x-search': { label: 'Search on X', did: 'Searched X' },
+  image: { label: 'Image', did: 'Made an image' },
+  'app-search': { label: 'Search for apps', did: 'Searched for apps' },
+  'chat-search': { label: 'Search for chats', did: 'Searched your chats' },
+  'settings-search': { label: 'Search in Settings', did: 'Searched Settings' },
+  'project-emoji': { label: 'Marks for a project', did: 'Suggested marks for a project' },
+  'account-check': { label: 'Check of an account', did: 'Checked an account' },
+}
+
+/** A chat's answers to the person: its name alone says what was done. */
+export const ANSWERS: ReadonlySet<string> = new Set(['chat'])
+
+/** What a later version records is at least named in plain words. */
+const inWords = (purpose: string) => purpose.charAt(0).toUpperCase() + purpose.slice(1).replaceAll('-', ' ')
+const wordsOf = (purpose: string) => (Object.hasOwn(PURPOSES, purpose) ? PURPOSES[purpose] : undefined)
+
+export const purposeLabel = (purpose: string): string => wordsOf(purpose)?.label ?? inWords(purpose)
+export const didOf = (purpose: string): string => wordsOf(purpose)?.did ?? inWords(purpose)

@@ -1,0 +1,28 @@
+import { useCallback, useMemo } from 'react'
+import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
+import { useModelCatalog } from '../../add-provider/connections.ts'
+import type { ModelName } from '../turn-row.ts'
+
+/** A model's id without its maker, its date and the way its version is written: logs hold the provider's own spelling. */
+export const shortModel = (id: string): string =>
+  id
+    .slice(id.lastIndexOf('/') + 1)
+    .toLowerCase()
+    .replace(/[-@](?:\d{8}|\d{4}-\d{2}-\d{2}|latest)$/, '')
+    .replaceAll('.', '-')
+
+/** The names by which the model picker lists models. One that is in no catalog any more is named by its id. */
+export function useModelName(): ModelName {
+  const models = useModelCatalog()?.models
+  const names = useMemo(
+    () =>
+      new Map(
+        (models ?? []).flatMap(({ canonicalId, name }) => [
+          [canonicalId as string, name],
+          [shortModel(canonicalId), name],
+        ]),
+      ),
+    [models],
+  )
+  return useCallback((id) => (id === null ? '' : modelDisplayName(id, names.get(id) ?? names.get(shortModel(id)))), [names])
+}

@@ -1,0 +1,74 @@
+import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
+import { gatherTurns } from '@tesselwick/workspace/lib/activity/turns/gather-turns.ts'
+
+/** One request to a model. Without a title its chat is gone, or it never had one. */
+export type ListedRequest = ActivityRow & { chatTitle?: string }
+
+/** The requests that one piece of work made, the newest first, by whose id it goes. */
+export type Turn = { id: string; requests: readonly ListedRequest[] }
+export type ActionEntry = { kind: 'action'; id: string; at: number; action: PersonAction }
+export type TurnEntry = { kind: 'turn'; id: string; at: number; turn: Turn }
+export type Entry = ActionEntry | TurnEntry
+
+/** What has been read of a log so far, the newest first. `complete`: there is nothing older. */
+export type LoadedLog<Item> = { items: readonly Item[]; complete: boolean }
+export const NOTHING: LoadedLog<never> = { items: [], complete: true }
+
+export type LogName = 'actions' | 'requests'
+/** Which logs are read: the requests, what the person did, or both. */
+export type TimelineView = 'ai' | 'yours' | undefined
+type Timeline = {
+  entries: Entry[]
+  /** The logs of which more has to be read before anything older can be listed. */
+  waitingOn: LogName[]
+}
+
+type Logs = { actions: LoadedLog<PersonAction>; requests: LoadedLog<ListedRequest>; view?: TimelineView }
+
+const timeOfAction = ({ at }: PersonAction) => Date.parse(at)
+const timeOfRequest = ({ startedAt }: ListedRequest) => startedAt
+
+/** Everything that happened, the newest first, as far back as both logs have been read: a later page never puts a row above one that is shown. */
+export function timelineOf({ actions: own, requests: asked, view }: Logs): Timeline {
+  const actions = view === 'ai' ? NOTHING : own
+  const requests = view === 'yours' ? NOTHING : asked
+  const reaches = { actions: reachOf(actions, timeOfAction), requests: reachOf(requests, timeOfRequest) }
+  const cutOff = Math.max(reaches.actions, reaches.requests)
+  // At one moment actions stand before requests, and the next page may bring more of them.
+  const isKnown = ({ startedAt }: ListedRequest) => startedAt >= cutOff && startedAt > reaches.actions
+  const listed = [
+    ...identified(actions.items).filter(({ action, at }) => at >= cutOff && action.kind !== 'capped'),
+    ...requests.items.filter(isKnown).map((request) => ({ kind: 'request' as const, at: request.startedAt, request })),
+  ]
+  return {
+    entries: gatherTurns(listed.toSorted((one, other) => other.at - one.at)).map((entry) => {
+      if (entry.kind === 'action') return entry
+      const { id } = entry.requests[0]
+      return { kind: 'turn', id, at: entry.at, turn: { id, requests: entry.requests } }
+    }),
+    waitingOn: (['actions', 'requests'] as const).filter((log) => cutOff !== -Infinity && reaches[log] === cutOff),
+  }
+}
+
+/** The time down to which a log is known. */
+function reachOf<Item>({ complete, items }: LoadedLog<Item>, timeOf: (item: Item) => number): number {
+  if (complete) return -Infinity
+  const oldest = items.at(-1)
+  return oldest === undefined ? Infinity : timeOf(oldest)
+}
+
+/** Actions have no ids of their own. Those of one moment are counted from the newest on, so that an older page changes none. */
+function identified(actions: readonly PersonAction[]): ActionEntry[] {
+  let moment: string | undefined
+  let count = 0
+  return actions.map((action) => {
+    count = action.at === moment ? count + 1 : 0
+    moment = action.at
+    return { kind: 'action', id: `${action.at}#${count}`, at: timeOfAction(action), action }
+  })
+}
+
+/** The model that answered, or else the one that was asked. */
+export const modelOf = ({ modelRequested, modelServed }: Pick<ListedRequest, 'modelRequested' | 'modelServed'>): string | null =>
+  modelServed || modelRequested

@@ -1,0 +1,32 @@
+import { counted } from './counted.ts'
+import { makerOfModel } from './model-maker.ts'
+import { ANSWERS, didOf } from './requests/request-words.ts'
+import { modelOf, type ListedRequest, type Turn } from './timeline.ts'
+
+/** The name that the app shows for a model's id; "" for none. */
+export type ModelName = (id: string | null) => string
+
+/** What a turn's row says. */
+export type TurnParts = { did?: string; maker?: string; model: string; requests: string; title: string }
+
+/** The request that names a turn: the first answer in it, else the first of all. What a chat asks by the way names nothing. */
+export const leadOf = ({ requests }: Turn): ListedRequest | undefined =>
+  requests.findLast(({ purpose }) => ANSWERS.has(purpose)) ?? requests.at(-1)
+
+export function turnParts(turn: Turn, modelName: ModelName): TurnParts {
+  const requests = counted(turn.requests.length, 'request')
+  const lead = leadOf(turn)
+  if (!lead) return { model: '', requests, title: '' }
+  const id = modelOf(lead)
+  const maker = makerOfModel(id)
+  const model = { model: modelName(id), requests, ...(maker !== undefined && { maker }) }
+  const did = didOf(lead.purpose)
+  if (lead.chatId === null) return { ...model, title: did }
+  return { ...model, title: lead.chatTitle || 'Deleted chat', ...(!ANSWERS.has(lead.purpose) && { did }) }
+}
+
+/** The same as one text, for searching. */
+export function turnText(turn: Turn, modelName: ModelName): string {
+  const { did, model, requests, title } = turnParts(turn, modelName)
+  return [title, did, model, requests].filter(Boolean).join('\n')
+}

@@ -1,0 +1,34 @@
+import { useRouter, useSearch } from '@tanstack/react-router'
+import { useCallback } from 'react'
+import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
+import { ActivityPage, type ActivitySearch } from '../../../components/activity/activity-page.tsx'
+import { isShow } from '../../../components/activity/filters.ts'
+import type { AppRouter } from '../../../router/create-router.ts'
+
+type Given = Readonly<Record<string, unknown>>
+
+/** A number that was searched for comes out of an address as one. */
+function textIn(search: Given, key: string): string | undefined {
+  const value = search[key]
+  return (typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value)) || undefined
+}
+const searchIn = (search: Given): ActivitySearch => ({
+  item: textIn(search, 'item'),
+  q: textIn(search, 'q'),
+  show: isShow(search.show) ? search.show : undefined,
+})
+
+/** Activity at its address, which alone holds the filter, the search and the open row. */
+export function ActivityRoute() {
+  const router = useRouter() as unknown as AppRouter
+  const { item, q = '', show } = searchIn(useSearch({ strict: false }))
+  const onSearch = useCallback(
+    (change: ActivitySearch) => {
+      // Changes that follow each other at once each go on from the one before.
+      const kept = Object.entries({ ...searchIn(router.latestLocation.search), ...change }).filter(([, value]) => value)
+      void router.navigate({ to: SCREEN_ROUTES.activity, search: Object.fromEntries(kept), replace: true })
+    },
+    [router],
+  )
+  return <ActivityPage item={item} onSearch={onSearch} q={q} show={show} />
+}

@@ -1,8 +1,10 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
+import { SIZE } from './app/chat-app.ts'
 import { sharedApp } from './app/shared-app.ts'
 import { startApp } from './app/start-app.ts'
 
@@ -113,4 +115,47 @@ test('what fails in a window without being caught is recorded with the app’s o
     await expect.poll(() => app.said(), { message: words }).toContain(words)
   // What the window's content policy refuses is told the same way: the app itself asks for nothing of the kind.
   expect(app.said()).not.toContain('TrustedScript')
+})
+
+test('in developer mode a window is captured without the capture in its corner, cropped, and thrown away with what was cropped out', async () => {
+  const { app, window } = await sharedApp()
+  await window.getByText('Press New to start a chat').waitFor()
+  await window.keyboard.press('Control+,')
+  await window.getByRole('switch', { name: 'Developer mode' }).click()
+  await window.keyboard.press('Escape')
+  const folder = path.join(app.home, 'data/captures')
+  const pictures = async () =>
+    (await readdir(folder, { recursive: true }).catch(() => [])).filter((name) => name.endsWith('.png')).toSorted()
+  await window.locator('[data-capture-ui]').waitFor({ state: 'attached' })
+  await window.keyboard.press('Control+Shift+S')
+  const edit = window.getByRole('button', { name: 'Edit the capture' })
+  await edit.waitFor()
+  await window.keyboard.press('Control+Shift+S')
+  await expect.poll(pictures).toHaveLength(2)
+  const corner = { height: 200, left: SIZE.width - 260, top: SIZE.height - 200, width: 260 }
+  const corners = (await pictures()).map((name) => sharp(path.join(folder, name)).extract(corner).raw().toBuffer())
+  expect((await corners[1]).equals(await corners[0])).toBe(true)
+
+  await edit.click()
+  const box = (await window.locator('canvas').boundingBox())!
+  await window.mouse.move(box.x, box.y)
+  await window.mouse.down()
+  await window.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+  await window.mouse.up()
+  await window.keyboard.press('Enter')
+  await expect.poll(pictures).toHaveLength(3)
+  const [original, , cropped] = await pictures()
+  expect([path.dirname(original), (await sharp(path.join(folder, cropped)).metadata()).width]).toEqual(['originals', SIZE.width / 2])
+
+  const trash = window.getByRole('button', { name: 'Move to the Trash' })
+  await edit.hover()
+  await trash.click()
+  const told = window.getByText('Moved the capture to the Trash')
+  await window.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => told.count()).toBe(0)
+  await edit.hover()
+  await trash.click()
+  await told.hover()
+  await window.getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(pictures).toHaveLength(1)
 })

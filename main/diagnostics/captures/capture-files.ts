@@ -2,6 +2,7 @@ import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { CaptureMetaSchema, type Capture, type CaptureMeta } from '../../../src/shared/captures.ts'
 import { getCaptureEnvironment } from '../exceptions/environment.ts'
+import { capturesFolderIn } from './captures-folder.ts'
 import { readCaptureText } from './png-text.ts'
 
 /** Also how captures lie in the folders of pictures from before an edit and of those that wait for the Trash. */
@@ -13,11 +14,11 @@ export const CAPTURE_NAME_PATTERN = /^capture-\d{4}-\d\d-\d\d-\d\d-\d\d-\d\d-\d{
  */
 const HEAD_BYTES = 256 * 1024
 
-export const capturesDir = (): string => path.join(getCaptureEnvironment().userDataDir, 'captures')
+export const capturesDir = (): string => capturesFolderIn(getCaptureEnvironment().userDataDir)
 /** The pictures as they were before their first edit. */
-export const originalsDir = (): string => path.join(capturesDir(), 'originals')
+export const originalsDir = (): string => path.join(capturesDir(), '../originals')
 /** The captures that were moved to the Trash, for as long as that can be undone. */
-export const trashedDir = (): string => path.join(capturesDir(), 'trashed')
+export const trashedDir = (): string => path.join(capturesDir(), '../trashed')
 
 /** By the time in which it was taken; `attempt` counts those of the same moment. */
 export function nameFor(takenAt: number, attempt: number): string {

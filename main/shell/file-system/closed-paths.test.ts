@@ -226,3 +226,14 @@ test('writing a file that has another name elsewhere leaves the other name as it
     'new',
   ])
 })
+
+test('a picture of a window can be looked at, but not changed, and what was cropped out of it not even that', async () => {
+  const disk = createChatDisk()
+  const taken = disk.write(disk.at('.config/Tesselwick/captures/taken/capture.png'), 'PICTURE')
+  const original = disk.write(disk.at('.config/Tesselwick/captures/originals/capture.png'), SECRET)
+  const { fs } = await toolFs(await disk.layout())
+  expect(await fs.readFile(taken)).toBe('PICTURE')
+  await expect(fs.writeFile(taken, 'changed')).rejects.toThrow(/\w/)
+  await expect(fs.readFile(original)).rejects.toThrow(/\w/)
+  expect(disk.read(taken)).toBe('PICTURE')
+})

@@ -6,6 +6,7 @@ import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/h
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { capturesFolderIn } from '../../diagnostics/captures/captures-folder.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
@@ -40,6 +41,8 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
       rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
       rule('never', homeDataDir, { appData: true }),
       rule('readOnly', workDir),
+      // A developer hands an agent the path of a picture in it.
+      rule('readOnly', capturesFolderIn(userDataDir)),
       rule('allow', chatHostRoot),
       ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
       rule('allow', projectsDir(), { source: 'grant' }),

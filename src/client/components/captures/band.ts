@@ -1,7 +1,7 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import type { Capture, CaptureBuild, CaptureMeta } from '../../../shared/captures.ts'
 import { formatTimestamp } from '../../lib/format-time.ts'
-import { captureUrl } from './captures.ts'
+import { captureUrl } from './capture-url.ts'
 import { pngOf } from './png-of.ts'
 
 // In CSS pixels.

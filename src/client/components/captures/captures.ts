@@ -1,12 +1,13 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
-import { getCaptureUrl } from '../../../shared/app-files.ts'
 import type { Capture } from '../../../shared/captures.ts'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { toast } from '../ui/toast/index.ts'
 
 // The pictures that a developer takes of the window, as every part of the window sees them.
+
+export { captureUrl } from './capture-url.ts'
 
 const store = getDefaultStore()
 
@@ -19,9 +20,6 @@ const trashedAtom = atom<ReadonlySet<string>>(new Set<string>())
 /** The one that shows in the window's corner. */
 export const captureThumbnailAtom = atom<Capture>()
 export const captureEditorAtom = atom<Capture>()
-
-/** Where its picture is drawn from, or the small one of it. */
-export const captureUrl = ({ name, stamp }: Capture, size?: 'thumb'): string => getCaptureUrl(name, stamp, size)
 
 /** The captures in the folder, the newest first. */
 export function useCaptures(): readonly Capture[] {

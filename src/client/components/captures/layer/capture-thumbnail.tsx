@@ -5,7 +5,8 @@ import type { Capture } from '../../../../shared/captures.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
 import { IconButton } from '../../icon-button.tsx'
-import { captureEditorAtom, captureThumbnailAtom, captureUrl, copyCaptureText, trashCapture } from '../captures.ts'
+import { captureUrl } from '../capture-url.ts'
+import { captureEditorAtom, captureThumbnailAtom, copyCaptureText, trashCapture } from '../captures.ts'
 
 /** The box that the picture fits into, the room around it and its corners, in the window's own pixels. */
 export const THUMB = { w: 208, h: 160, gap: 16, corner: 8 }

@@ -1,7 +1,8 @@
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Capture, CaptureContext } from '../../../../shared/captures.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { captureUrl, capturesChanged } from '../captures.ts'
+import { captureUrl } from '../capture-url.ts'
+import { capturesChanged } from '../captures.ts'
 
 export type Size = { width: number; height: number }
 

@@ -41,7 +41,8 @@ export type App = {
 }
 
 const START_LIMIT_MS = 60_000
-const STOP_LIMIT_MS = 10_000
+/** On a full machine an app takes long to end well, and one that is killed loses what its test looks for. */
+const STOP_LIMIT_MS = 30_000
 /** Letting go of a browser that does not answer must not keep its app alive. */
 const DETACH_LIMIT_MS = 5000
 

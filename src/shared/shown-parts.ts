@@ -3,7 +3,7 @@
  * open in the computer's own programs instead. A capability that comes to stand takes its line out: the compiler then names every
  * place that still asks for it. This file goes with the last line.
  */
-const PARTS_TO_COME = ['debugPages', 'feedback'] as const
+const PARTS_TO_COME = ['debugPages'] as const
 export type ShownPart = (typeof PARTS_TO_COME)[number]
 export type ShownParts = Readonly<Record<ShownPart, boolean>>
 

@@ -56,14 +56,9 @@ test('a window that shows no app offers nothing of it, and developers get their 
 })
 
 test('what no window shows yet is offered by no row, and leaves no gap', () => {
-  const nothing = {
-    ...EVERY_PART,
-    activity: false,
-    feedback: false,
-  }
-  const { menu } = menuOf({ shown: nothing, supportAddress: '' })
-  expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
-  expect(rowsOf(menu, '&Help')).toEqual(['Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
+  const { menu } = menuOf({ isDeveloperMode: true, shown: { ...EVERY_PART, debugPages: false }, supportAddress: '' })
+  expect(rowsOf(menu, '&Developer')).not.toContain('Debug Pages')
+  expect(rowsOf(menu, '&Help')).toEqual(['Send Feedback…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])

@@ -182,9 +182,7 @@ export function createHelpMenu(
   return {
     label: 'Help',
     submenu: [
-      ...(reportProblem
-        ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', part: 'feedback' as const, click: reportProblem }]
-        : []),
+      ...(reportProblem ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', click: reportProblem }] : []),
       ...(supportAddress ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openExternal(supportAddress) }] : []),
       ...(shortcutGuide ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', click: shortcutGuide }] : []),
     ],

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
-import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { MAC_APPS_SERVER } from '../../apps/mac-apps/mac-apps.ts'
 import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -54,7 +53,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     nodeExecEnv: {},
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),
-    mayOfferFeedback: () => SHOWN_PARTS.feedback && getWorkspacePreferences().get('offerFeedback') !== false,
+    mayOfferFeedback: () => getWorkspacePreferences().get('offerFeedback') !== false,
     async trashItem(item) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no trash here')

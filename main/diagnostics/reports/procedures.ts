@@ -32,6 +32,7 @@ const SendSchema = z.object({
   /** The waiting problem that it answers. */
   pending: z.string().optional(),
 })
+const CapturesSchema = z.array(z.object({ image: z.string(), meta: CaptureMetaSchema }))
 const FeedbackSchema = z.object({
   title: z.string(),
   surface: z.string(),
@@ -39,7 +40,7 @@ const FeedbackSchema = z.object({
   images: z.array(z.object({ data: z.instanceof(Blob), name: z.string() })),
   note: z.string().optional(),
   tag: z.string().optional(),
-  captures: z.array(z.object({ image: z.string(), meta: CaptureMetaSchema })).optional(),
+  captures: CapturesSchema.optional(),
 })
 
 /** What windows tell the makers of the app, and what they show of it before. */
@@ -62,6 +63,8 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
     describeFeedback: procedure
       .input(z.object({ chatId: z.string().optional() }))
       .handler(({ input, signal }) => describeFeedback(input.chatId, signal)),
+    /** What feedback tells of the captures among its pictures. */
+    describeCaptures: procedure.input(z.object({ captures: CapturesSchema })).handler(({ input }) => capturesReportFile(input.captures)),
     send: procedure
       .input(SendSchema.extend({ alwaysSend: z.boolean().optional() }))
       .handler(({ errors, input: { alwaysSend, pending, report } }) =>

@@ -92,6 +92,10 @@ const errorServices: ErrorServices = {
   logIn: () => openLogin({ tesselwickOnly: true }),
   openProviderSettings: (id) =>
     openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
+  async report(failure) {
+    const { sendFailure } = await import('./feedback-cards/send-failure.ts')
+    return sendFailure(failure)
+  },
 }
 
 /** What leads out of a failed reply. A sign-in that the browser keeps waiting can be taken back where it was begun. */
@@ -110,7 +114,10 @@ function ErrorWays({ children }: { children: ReactNode }) {
 }
 
 const transcriptServices: TranscriptServices = {
-  cards: { connect_app: late(async () => (await import('./apps/card/live-connect-app-card.tsx')).LiveConnectAppCard) },
+  cards: {
+    connect_app: late(async () => (await import('./apps/card/live-connect-app-card.tsx')).LiveConnectAppCard),
+    offer_feedback: late(async () => (await import('./feedback-cards/feedback-offer-card.tsx')).FeedbackOfferCard),
+  },
   openLogin: (onDone) => openLogin(undefined, onDone),
 }
 

@@ -40,6 +40,8 @@ export type FeedbackRequest = {
   onSent?: () => void
 }
 
+export const feedbackReport = (request: Omit<FeedbackRequest, 'kind'>): FeedbackRequest => ({ kind: 'feedback', ...request })
+
 export type ReportRequest = ProblemRequest | FeedbackRequest
 
 const MAX_TITLE_LENGTH = 300

@@ -3,9 +3,9 @@ import { Copy, Crop, Grid3x3, MoveUpRight, RotateCcw, Square, Trash2, Undo2, typ
 import { useRef, useState, type KeyboardEvent } from 'react'
 import type { Capture } from '../../../../shared/captures.ts'
 import { commandKeyHeld, osConventions } from '../../../../shared/os-conventions.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 import { formatTimestamp } from '../../../lib/format-time.ts'
 import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { RailMegaphoneIcon } from '../../rail-megaphone-icon.tsx'
@@ -14,7 +14,8 @@ import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { buildWords, stamped } from '../band.ts'
-import { captureEditorAtom, captureSaved, captureUrl, copyCaptureText, trashCapture } from '../captures.ts'
+import { captureUrl } from '../capture-url.ts'
+import { captureEditorAtom, captureSaved, copyCaptureText, trashCapture } from '../captures.ts'
 import { CaptureCanvas } from './capture-canvas.tsx'
 import { exportPicture } from './draw.ts'
 import { afterPress, elementsAt, isUnsaved, NO_EDIT, type Edit, type Point, type Press, type Tool } from './edit.ts'
@@ -88,7 +89,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
     work('Couldn’t save the capture', async () => {
       const saved = await saveEdit()
       close(name)
-      openReportDialog({ kind: 'feedback', surface: 'capture', captures: [saved] })
+      openReportDialog(feedbackReport({ surface: 'capture', captures: [saved] }))
     })
   const copyPicture = () =>
     work('Couldn’t copy the capture', async () => {
@@ -168,12 +169,10 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
                 <DropdownMenuItem onClick={() => void copyText('path')}>Path</DropdownMenuItem>
               </DropdownMenuContent>
             </DropdownMenu>
-            {SHOWN_PARTS.feedback && (
-              <Button disabled={isWorking || !image} onClick={() => void send()} size="sm" variant="outline">
-                <RailMegaphoneIcon className="size-4" />
-                Send…
-              </Button>
-            )}
+            <Button disabled={isWorking || !image} onClick={() => void send()} size="sm" variant="outline">
+              <RailMegaphoneIcon className="size-4" />
+              Send…
+            </Button>
             <Button disabled={isWorking || !isUnsaved(edit)} onClick={() => void save()} size="sm" variant="brand">
               Save
             </Button>

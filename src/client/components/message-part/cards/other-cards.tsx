@@ -1,4 +1,5 @@
 import { chooseQuestions } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { ReactNode } from 'react'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { StepSentence } from '../step-sentence.tsx'
@@ -55,13 +56,14 @@ export function ToolChoose({ part }: ToolCardProps) {
   )
 }
 
-export function ToolOfferFeedback({ part }: ToolCardProps) {
+export function ToolOfferFeedback({ children, part }: ToolCardProps & { children?: ReactNode }) {
   const { title, writeup } = inputOf('offer_feedback', part)
   if (!title && !writeup) return null
   return (
     <ToolCard className="px-3.5 py-2.5">
       {title && <p className="text-sm font-medium">{title}</p>}
       {writeup && <p className="mt-0.5 text-sm text-pretty whitespace-pre-wrap text-muted-foreground">{writeup}</p>}
+      {children}
     </ToolCard>
   )
 }

@@ -1,14 +1,20 @@
 import { useAtom } from 'jotai'
+import { useEffect } from 'react'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
-import { reportDialogAtom } from '../../../lib/problem-reports/open.ts'
-import type { ReportRequest } from '../../../lib/problem-reports/requests.ts'
+import { openReportDialog, reportDialogAtom } from '../../../lib/problem-reports/open.ts'
+import { feedbackReport, type ReportRequest } from '../../../lib/problem-reports/requests.ts'
+import { restoreUnsentFeedback } from '../../../lib/problem-reports/unsent.ts'
 import { Dialog } from '../../ui/dialog.tsx'
+import { useWindowCommand } from '../../window/shell/command-stream.ts'
+import { FeedbackDialogContent } from '../feedback/feedback-dialog-content.tsx'
 import { ReportDialogContent } from './report-dialog-content.tsx'
 
 /** The window's own report dialog (`openReportDialog`). */
 export function ReportDialog() {
   const [request, setRequest] = useAtom(reportDialogAtom)
+  useWindowCommand('reportProblem', () => openReportDialog(feedbackReport({ surface: 'menu' })))
+  useEffect(restoreUnsentFeedback, [])
   return <StandaloneReportDialog onClose={() => setRequest(null)} request={request} />
 }
 
@@ -18,8 +24,10 @@ export function StandaloneReportDialog({ onClose, request }: { onClose: () => vo
   useModalBack(onClose, request !== null)
   return (
     <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={request !== null}>
-      {content && content.kind !== 'feedback' && (
-        <ReportDialogContent key={openKey} onClose={onClose} onExitComplete={onExitComplete} request={content} />
+      {content?.kind === 'feedback' ? (
+        <FeedbackDialogContent key={openKey} onClose={onClose} onExitComplete={onExitComplete} request={content} />
+      ) : (
+        content && <ReportDialogContent key={openKey} onClose={onClose} onExitComplete={onExitComplete} request={content} />
       )}
     </Dialog>
   )

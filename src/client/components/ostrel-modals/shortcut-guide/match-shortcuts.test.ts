@@ -15,7 +15,8 @@ test('the guide lists what this build, system and person have', () => {
   const labels = (...given: Parameters<typeof shortcutEntries>) => shortcutEntries(...given).map(({ label }) => label)
   expect(labels('windows', false)).not.toContain('Quit')
   expect(labels('mac', false)).toContain('Quit')
-  expect(labels('linux', false)).not.toContain('Reload App')
-  expect(labels('linux', true)).toContain('Reload App')
-  expect(labels('linux', true)).not.toContain('Capture Window')
+  for (const label of ['Reload App', 'Capture Window']) {
+    expect(labels('linux', false)).not.toContain(label)
+    expect(labels('linux', true)).toContain(label)
+  }
 })

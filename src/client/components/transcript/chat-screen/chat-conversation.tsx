@@ -222,7 +222,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         {isArchived ? (
           <ArchivedFoot chatId={chatId} />
         ) : (
-          <div className="shrink-0 pt-2 pb-4" data-composer-column data-slot="chat-foot">
+          <div className="shrink-0 pt-2 pb-[calc(1rem+var(--foot-bars,0px))]" data-composer-column data-slot="chat-foot">
             <FocusReplyBoxContext value={focusReplyBox}>
               <PermissionAsksFoot chatId={chatId} />
               <QuestionDock dock={questions.dock} />

@@ -21,6 +21,7 @@ import { ShownTaskContext, TurnPiecesContext, useTurnPieces, type TurnPieces } f
 import { SentViewChips } from '../user-message/sent-view-chips.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
+const RatingCard = late(async () => (await import('../../window/feedback-cards/rating-card.tsx')).RatingCard)
 const WorkCards = late(async () => (await import('../work-cards/work-cards.tsx')).WorkCards)
 const UndoReplyFiles = late(async () => (await import('../undo/undo-reply-files.tsx')).UndoReplyFiles)
 const UndoableRepliesRead = late(async () => (await import('../undo/use-undoable-replies.ts')).UndoableRepliesRead)
@@ -44,6 +45,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
     () => ({
       ChatName,
       ProjectName,
+      RatingCard,
       SentChips: SentViewChips,
       TaskRead: LiveTaskRead,
       undoCard,

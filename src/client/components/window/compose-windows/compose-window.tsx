@@ -8,6 +8,7 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import { titleOfDraft } from '../drafts/draft-title.ts'
 import { useDrafts } from '../drafts/use-drafts.ts'
+import { FootBar } from '../foot-bar.tsx'
 import { DraftBox } from '../new-chat/draft-box.tsx'
 import type { DraftPlace } from '../new-chat/draft-place.ts'
 import { becomeChat, becomeDraft, composeAtom, putDown } from './compose-state.ts'
@@ -55,25 +56,12 @@ type ComposeBarProps = { draft: Draft; onClose: () => void; onOpen: () => void; 
 
 /** A draft that was put down, at the window's foot. */
 export const ComposeBar = ({ draft, onClose, onOpen, right }: ComposeBarProps) => (
-  <div
-    className="pointer-events-auto absolute bottom-0 flex h-9 items-center rounded-t-lg bg-foreground text-background shadow-float-md select-none"
-    data-compose-bar={draft.id}
-    style={{ right, width: BAR_WIDTH }}
-  >
-    <button className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-tl-lg pl-3 text-left text-sm" onClick={onOpen} type="button">
-      <PenLine className="shrink-0" size={14} />
-      <span className="truncate" dir="auto">
-        {titleOfDraft(draft) ?? 'New chat'}
-      </span>
-    </button>
-    <button
-      aria-label="Close draft"
-      className="grid size-9 shrink-0 place-items-center rounded-tr-lg opacity-75 hover:opacity-100"
-      onClick={onClose}
-      type="button"
-    >
-      <X size={14} />
-    </button>
-  </div>
+  <FootBar
+    closeLabel="Close draft"
+    icon={<PenLine className="shrink-0" size={14} />}
+    label={titleOfDraft(draft) ?? 'New chat'}
+    onClose={onClose}
+    onOpen={onOpen}
+    placement={{ right }}
+  />
 )
-export const BAR_WIDTH = 224

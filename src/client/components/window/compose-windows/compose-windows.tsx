@@ -2,12 +2,15 @@ import { useAtom, useAtomValue } from 'jotai'
 import { useContext, useEffect, useSyncExternalStore } from 'react'
 import { areDraftsHereAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { AppZoomContext } from '../../../hooks/use-app-zoom-style.ts'
+import { feedbackDraftAtom, isFeedbackWaiting } from '../../../lib/problem-reports/draft.ts'
 import { shownTabAtom } from '../draft-context/left-out.ts'
 import { useDrafts } from '../drafts/use-drafts.ts'
+import { FeedbackBar } from '../feedback-bar.tsx'
+import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../foot-bar.tsx'
 import { ChatWindow } from './chat-window.tsx'
 import { composeAtom, groupOfEntry, raise, type ComposeEntry } from './compose-state.ts'
-import { BAR_WIDTH, ComposeBar, ComposeWindow } from './compose-window.tsx'
-import { layoutCompose } from './layout-compose.ts'
+import { ComposeBar, ComposeWindow } from './compose-window.tsx'
+import { EDGE_PX, GAP_PX, layoutCompose } from './layout-compose.ts'
 
 const WIDTH = 432
 const WIDTH_WITH_TABS = 800
@@ -19,6 +22,8 @@ export function ComposeWindows() {
   const areDraftsHere = useAtomValue(areDraftsHereAtom)
   const shownTab = useAtomValue(shownTabAtom)
   const { putAway } = useDrafts()
+  const feedback = useAtomValue(feedbackDraftAtom)
+  const hasFeedback = isFeedbackWaiting(feedback)
   const zoom = useContext(AppZoomContext)
   const width = useWindowWidth() / zoom
   const draftOf = (id: string) => drafts.find((draft) => draft.id === id)
@@ -27,19 +32,22 @@ export function ComposeWindows() {
   useEffect(() => {
     if (hasGone) setEntries((now) => now.filter(isThere))
   })
-  if (!entries.length) return null
+  useRoomForFootBars(hasFeedback || entries.some((entry) => entry.kind === 'draft' && entry.isDown && isThere(entry)))
+  if (!entries.length && !hasFeedback) return null
 
   const widthOf = (entry: ComposeEntry) => {
-    if (entry.kind === 'draft' && entry.isDown) return BAR_WIDTH
+    if (entry.kind === 'draft' && entry.isDown) return FOOT_BAR_WIDTH
     return shownTab(groupOfEntry(entry)) ? WIDTH_WITH_TABS : WIDTH
   }
   const placed = layoutCompose(
     entries.filter(isThere).map((entry) => ({ entry, group: groupOfEntry(entry), width: widthOf(entry) })),
     width,
     zoom,
+    hasFeedback ? FOOT_BAR_WIDTH + GAP_PX : 0,
   )
   return (
     <div className="pointer-events-none absolute inset-0 z-30">
+      {hasFeedback && <FeedbackBar draft={feedback} placement={{ right: EDGE_PX / zoom }} />}
       {placed.map(({ entry, group, right, width: wide }) => {
         const standing = { right, width: wide }
         if (entry.kind === 'chat') return <ChatWindow chatId={entry.chatId} key={group} standing={standing} />

@@ -1,6 +1,6 @@
 /** From the window's edge, as the person sees it at any zoom. */
-const EDGE_PX = 20
-const GAP_PX = 12
+export const EDGE_PX = 20
+export const GAP_PX = 12
 
 export type Placed<Entry> = Entry & {
   /** From the window's right edge. */

@@ -40,7 +40,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
       data-compose-window={group}
       onKeyDown={leaveByEscape}
       role="dialog"
-      style={standing}
+      style={{ ...standing, ['--foot-bars' as string]: '0px' }}
     >
       <header className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border bg-shell pr-1.5 pl-3.5 select-none">
         <h2 className="min-w-0 flex-1 truncate text-sm font-medium" dir="auto">

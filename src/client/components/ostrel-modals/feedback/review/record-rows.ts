@@ -1,0 +1,103 @@
+import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import { flatten, gist, isFields, oneLine, type Fields, type ReviewField } from './fields.ts'
+
+/** A line of a chat's files, as the person reads it. */
+export type RecordRow = {
+  label: string
+  text: string
+  mono: boolean
+  failed: boolean
+  fields: readonly ReviewField[]
+  at?: string
+  /** Words of the conversation, between which all else is folded. */
+  isText: boolean
+}
+
+type Told = Omit<RecordRow, 'at' | 'isText'>
+
+/** Records and parts that carry nothing worth a row. */
+const SKIPPED: ReadonlySet<string> = new Set(['message', 'reasoning', 'session', 'step-start'])
+
+/** The rows of one file of records. */
+export function recordRows(content: string): RecordRow[] {
+  const rows: RecordRow[] = []
+  let role = ''
+  for (const line of content.split('\n')) {
+    if (!line.trim()) continue
+    let record: unknown
+    try {
+      record = JSON.parse(line)
+    } catch {
+      rows.push({ label: 'Unreadable', text: oneLine(line), mono: true, failed: true, fields: [], isText: false })
+      continue
+    }
+    if (!isFields(record)) continue
+    const { at, message, part, t } = record
+    if (t === 'message' && isFields(message)) role = typeof message.role === 'string' ? message.role : ''
+    const isPart = t === 'part' && isFields(part)
+    const kind = isPart ? typeOf(part) : kindOf(record)
+    if (SKIPPED.has(kind) && !(t === 'message' && hasFailed(message))) continue
+    rows.push({
+      ...(isPart ? partRow(part, role) : recordRow(record)),
+      ...(typeof at === 'string' && { at }),
+      isText: isPart && kind === 'text',
+    })
+  }
+  return rows
+}
+
+const hasFailed = (message: unknown) => isFields(message) && isFields(message.metadata) && message.metadata.error !== undefined
+const typeOf = ({ type }: Fields) => (typeof type === 'string' ? type : 'part')
+const kindOf = ({ t }: Fields) => (typeof t === 'string' ? t : 'record')
+
+export function partRow(part: Fields, role: string): Told {
+  const type = typeOf(part)
+  const { type: _, ...rest } = part
+  const fields = flatten(rest)
+  if (type === 'text')
+    return {
+      label: role === 'user' ? 'You' : 'Tesselwick',
+      text: typeof part.text === 'string' ? oneLine(part.text) : '',
+      mono: false,
+      failed: false,
+      fields,
+    }
+  const { data, errorText, input, output, state } = part
+  const failed = state === 'output-error' || Boolean(errorText) || exitedBadly(output)
+  const command = isFields(input) && typeof input.command === 'string' ? input.command : undefined
+  return {
+    label: failed ? 'Failed' : kindLabel(type),
+    text: oneLine(command ?? (gist(input) || gist(data) || gist(part))),
+    mono: command !== undefined,
+    failed,
+    fields,
+  }
+}
+
+const exitedBadly = (output: unknown) => isFields(output) && typeof output.exitCode === 'number' && output.exitCode !== 0
+
+export function recordRow(record: Fields): Told {
+  const { at: _at, seq: _seq, t: _t, ...rest } = record
+  const kind = kindOf(record)
+  return { label: kindLabel(kind), text: oneLine(recordText(kind, rest)), mono: false, failed: false, fields: flatten(rest) }
+}
+
+function recordText(kind: string, record: Fields): string {
+  const { field, value, visited } = record
+  if (kind === 'set') return `${String(field)}: ${typeof value === 'string' ? value : gist(value) || JSON.stringify(value)}`
+  if (kind === 'sites' && Array.isArray(visited)) return visited.join(', ')
+  return gist(record)
+}
+
+const LABELS: Readonly<Record<string, string>> = { ask: 'Asked', answer: 'Answered', message: 'Message', set: 'Setting', sites: 'Sites' }
+
+function kindLabel(kind: string): string {
+  if (kind.startsWith('tool-')) return toolLook(kind).label
+  if (Object.hasOwn(LABELS, kind)) return LABELS[kind]
+  const words = kind
+    .replace(/^data-/, '')
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .replaceAll(/[-_]/g, ' ')
+    .toLowerCase()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}

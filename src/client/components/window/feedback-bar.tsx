@@ -1,0 +1,17 @@
+import { feedbackLabel, type FeedbackDraft } from '../../lib/problem-reports/draft.ts'
+import { openReportDialog } from '../../lib/problem-reports/open.ts'
+import { discardFeedback } from '../../lib/problem-reports/send-feedback.ts'
+import { RailMegaphoneIcon } from '../rail-megaphone-icon.tsx'
+import { FootBar, type FootBarPlacement } from './foot-bar.tsx'
+
+/** Feedback that the person has put down. */
+export const FeedbackBar = ({ draft, placement }: { draft: FeedbackDraft; placement: FootBarPlacement }) => (
+  <FootBar
+    closeLabel="Discard feedback"
+    icon={<RailMegaphoneIcon className="size-4 shrink-0" />}
+    label={feedbackLabel(draft)}
+    onClose={() => discardFeedback(draft)}
+    onOpen={() => openReportDialog(draft.request)}
+    placement={placement}
+  />
+)

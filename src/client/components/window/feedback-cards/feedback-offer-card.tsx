@@ -1,0 +1,45 @@
+import { useMutation } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { inputOf, outputOf } from '../../message-part/cards/call-fields.ts'
+import { ToolOfferFeedback } from '../../message-part/cards/other-cards.tsx'
+import type { ToolCardProps } from '../../transcript/contexts.ts'
+import { Button } from '../../ui/button.tsx'
+import { toast } from '../../ui/toast/index.ts'
+
+type Outcome = 'sent' | 'dismissed'
+
+/** An agent's offer to tell the makers what happened, with the ways to take it up or put it away. */
+export function FeedbackOfferCard({ chatId, part }: ToolCardProps) {
+  const { isPending, mutate } = useMutation(
+    rpcClient.workspace.feedbackOffers.settle.mutationOptions({
+      onError: (cause) => toast.error('Couldn’t put the offer away', { cause }),
+    }),
+  )
+  const output = outputOf('offer_feedback', part)
+  const { title = 'What happened', writeup = '' } = inputOf('offer_feedback', part)
+  const { id: partId, messageId, sessionId } = part.metadata
+  const outcome = output?.offered ? output.outcome : undefined
+  const settle = (how: Outcome) => mutate({ id: chatId as ChatId, messageId, outcome: how, partId, sessionId })
+  const review = () =>
+    openReportDialog(feedbackReport({ chatId, surface: 'agent-offer', writeup: { title, text: writeup }, onSent: () => settle('sent') }))
+  return (
+    <ToolOfferFeedback part={part}>
+      {outcome === undefined && chatId !== undefined ? (
+        <div className="flex flex-wrap items-center gap-2 pt-2.5 select-none">
+          <span className="basis-full text-sm text-soft-foreground">Would you like to tell the makers of Tesselwick?</span>
+          <Button onClick={review} size="sm" type="button">
+            Review and send…
+          </Button>
+          <Button disabled={isPending} onClick={() => settle('dismissed')} size="sm" type="button" variant="ghost">
+            Not now
+          </Button>
+        </div>
+      ) : (
+        <p className="pt-1 text-xs text-muted-foreground">{outcome === 'sent' ? 'You sent this to us.' : 'You didn’t send this.'}</p>
+      )}
+    </ToolOfferFeedback>
+  )
+}

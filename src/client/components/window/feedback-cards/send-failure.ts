@@ -1,0 +1,7 @@
+import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
+import type { FailureReport } from '../../transcript/errors/error-services.ts'
+
+/** Begins feedback about a reply that failed; answers once it has been sent, if it ever is. */
+export const sendFailure = ({ chatId, surface, text, title }: FailureReport): Promise<boolean> =>
+  new Promise((resolve) => openReportDialog(feedbackReport({ chatId, surface, writeup: { title, text }, onSent: () => resolve(true) })))

@@ -1,0 +1,84 @@
+import type { Capture } from '../../../shared/captures.ts'
+import { checkFeedbackImages, IMAGE_HEAD_BYTES } from '../../../shared/problem-reports/feedback-images.ts'
+import { readPicture } from '../../components/captures/band.ts'
+import type { AttachedImage } from './draft.ts'
+
+/** What becomes of offered pictures: those that go, and a line for the person about each of the others. */
+export type OfferedImages = { images: AttachedImage[]; problems: string[] }
+
+/** `already` pictures are attached. */
+export const offerImages = (already: number, files: readonly File[]): Promise<OfferedImages> =>
+  offer(
+    already,
+    files.map((file) => ({ file })),
+  )
+
+/** The same for captures. One that can't be read is left out. */
+export async function offerCaptures(already: number, captures: readonly Capture[]): Promise<OfferedImages> {
+  const read = await Promise.allSettled(captures.map(async (capture) => ({ capture, file: await readCapture(capture) })))
+  const offered = await offer(
+    already,
+    read.flatMap((each) => (each.status === 'fulfilled' ? [each.value] : [])),
+  )
+  const unread = captures.filter((_, index) => read[index].status === 'rejected')
+  return {
+    images: offered.images,
+    problems: [...unread.map(({ name }) => `Couldn’t read “${name}”, so we left it out.`), ...offered.problems],
+  }
+}
+
+async function offer(already: number, given: readonly { capture?: Capture; file: File }[]): Promise<OfferedImages> {
+  const offered = await Promise.all(
+    given.map(async ({ capture, file }) => ({
+      capture,
+      file,
+      head: new Uint8Array(await file.slice(0, IMAGE_HEAD_BYTES).arrayBuffer()),
+      name: file.name || 'Pasted image',
+      size: file.size,
+    })),
+  )
+  const { accepted, problems } = checkFeedbackImages(already, offered)
+  const images = await Promise.all(
+    accepted.map(async ({ capture, file, name, size }) => ({
+      id: crypto.randomUUID(),
+      name,
+      size,
+      file,
+      src: await readDataUrl(file),
+      ...(capture && { capture }),
+    })),
+  )
+  return { images, problems }
+}
+
+/** A capture's picture alone: what its file says of the window goes as words that the person can read. */
+async function readCapture(capture: Capture): Promise<File> {
+  const png = new Uint8Array(await (await readPicture(capture)).arrayBuffer())
+  return new File(withoutText(png), capture.name, { type: 'image/png' })
+}
+
+/** The pieces of a PNG but for its texts. */
+export function withoutText(png: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength)
+  const kept = [png.subarray(0, SIGNATURE_BYTES)]
+  for (let start = SIGNATURE_BYTES; start + CHUNK_FRAME_BYTES <= png.length;) {
+    const end = start + CHUNK_FRAME_BYTES + view.getUint32(start)
+    const type = String.fromCharCode(...png.subarray(start + 4, start + 8))
+    if (!TEXTS.has(type)) kept.push(png.subarray(start, end))
+    start = end
+  }
+  return kept
+}
+const SIGNATURE_BYTES = 8
+/** A chunk's length, type and check sum. */
+const CHUNK_FRAME_BYTES = 12
+const TEXTS: ReadonlySet<string> = new Set(['iTXt', 'tEXt', 'zTXt'])
+
+export function readDataUrl(file: File): Promise<string> {
+  const reader = new FileReader()
+  return new Promise((resolve, reject) => {
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => reject(reader.error ?? new Error("The image couldn't be read"))
+    reader.readAsDataURL(file)
+  })
+}

@@ -1,0 +1,59 @@
+import { getDefaultStore } from 'jotai'
+import { RESET } from 'jotai/utils'
+import { z } from 'zod'
+import { UNSENT_FEEDBACK_KEY, WINDOW_KEPT_FILE } from '../../../shared/kept-files.ts'
+import { toast } from '../../components/ui/toast/index.ts'
+import { keptAtom } from '../kept-state.ts'
+import { feedbackDraftAtom, isFeedbackWaiting, newFeedbackDraft, type FeedbackDraft } from './draft.ts'
+import { openReportDialog } from './open.ts'
+import { feedbackReport } from './requests.ts'
+
+/** What comes back of feedback whose sending a quit interrupted. Its pictures don't. */
+const UnsentFeedbackSchema = z.object({
+  chatId: z.string().optional(),
+  note: z.string(),
+  sendActions: z.boolean(),
+  sendChat: z.boolean(),
+  surface: z.string(),
+  tag: z.string().optional(),
+  writeups: z.array(z.object({ title: z.string(), text: z.string() })),
+})
+/** By their drafts: several can be on their way at once. */
+const RecordsSchema = z.record(z.string(), UnsentFeedbackSchema)
+type Records = z.infer<typeof RecordsSchema>
+
+const store = getDefaultStore()
+const recordsAtom = keptAtom<Records>(WINDOW_KEPT_FILE, UNSENT_FEEDBACK_KEY, {}, readRecords)
+
+function readRecords(value: unknown): Records {
+  // Earlier builds kept one alone.
+  const single = UnsentFeedbackSchema.safeParse(value)
+  return single.success ? { earlier: single.data } : (RecordsSchema.safeParse(value).data ?? {})
+}
+
+export function keepUnsentFeedback({ chatId, id, note, request, sendActions, sendChat, tag, writeups }: FeedbackDraft): void {
+  const record = { chatId, note, sendActions, sendChat, surface: request.surface, tag, writeups: [...writeups] }
+  store.set(recordsAtom, (records) => ({ ...records, [id]: record }))
+}
+
+export function forgetUnsentFeedback({ id }: Pick<FeedbackDraft, 'id'>): void {
+  const { [id]: gone, ...others } = store.get(recordsAtom)
+  if (gone) store.set(recordsAtom, Object.keys(others).length ? others : RESET)
+}
+
+/** Brings back feedback that a quit interrupted, as the window starts. Of several, the others come back at later starts. */
+export function restoreUnsentFeedback(): void {
+  const [unsent] = Object.entries(store.get(recordsAtom))
+  if (!unsent) return
+  const [id, { chatId, note, sendActions, sendChat, surface, tag, writeups }] = unsent
+  forgetUnsentFeedback({ id })
+  if (isFeedbackWaiting(store.get(feedbackDraftAtom))) return
+  const request = feedbackReport({ chatId, surface, tag })
+  const draft: FeedbackDraft = { ...newFeedbackDraft(request), isUnsent: true, note, sendActions, sendChat, writeups }
+  store.set(feedbackDraftAtom, draft)
+  keepUnsentFeedback(draft)
+  toast('Your feedback didn’t finish sending.', {
+    description: 'It’s waiting at the bottom of the window.',
+    action: { label: 'Open', onClick: () => openReportDialog(request) },
+  })
+}

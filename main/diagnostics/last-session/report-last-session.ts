@@ -1,3 +1,4 @@
+import { logger } from '../../base/logger.ts'
 import { diagnosticsFolder } from '../exceptions/environment.ts'
 import { freezeMarkerIn } from '../watches/freeze-marker.ts'
 import { fatalErrorOf, reportNewCrashDumps } from './crash-dumps.ts'
@@ -15,5 +16,9 @@ export function reportLastSession({ browserDir, ...services }: ProblemServices &
   const fatalError = session?.pid === undefined || !dumps ? undefined : fatalErrorOf(session.pid, diagnosticsFolder())
   const endedAt = freeze ? freeze.startedAt + freeze.frozenMs : (crashRecord?.lastAt ?? session?.endedAt ?? Date.now())
   const summary = { unclean: session !== undefined, freeze, crashRecord, dumps, fatalError, previousVersion: session?.version, endedAt }
-  recordEndedSession(summary, services)
+  try {
+    recordEndedSession(summary, services)
+  } catch (error) {
+    logger.warn('Could not keep how the last session ended', error)
+  }
 }

@@ -5,16 +5,16 @@ import type { ListedNotice } from '../../../../../main/notices/notice.ts'
 import type { PendingProblem } from '../../../../shared/problem-reports/reports.ts'
 import { openSettings } from '../../../atoms/settings-modal.ts'
 import { cn } from '../../../lib/cn.ts'
-import { openReportDialog } from '../../../lib/problem-reports/open.ts'
-import { pendingProblemReport } from '../../../lib/problem-reports/requests.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Toaster, toast } from '../../ui/toast/index.ts'
 import { useWindow } from '../context.ts'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
 import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
-import { ProblemItem } from './problem-item.tsx'
+
+const ProblemItems = late(async () => (await import('./problem-items.tsx')).ProblemItems)
 
 const NONE: ListedNotice[] = []
 const NO_PROBLEMS: PendingProblem[] = []
@@ -64,16 +64,7 @@ export function NotificationsBell() {
             className="w-90 divide-y divide-border overflow-y-auto p-0"
             maxHeight="28rem"
           >
-            {problems.map((problem) => (
-              <ProblemItem
-                key={problem.fingerprint}
-                onReport={() => {
-                  onOpenChange(false)
-                  openReportDialog(pendingProblemReport(problem))
-                }}
-                problem={problem}
-              />
-            ))}
+            {problems.length > 0 && <ProblemItems onReport={() => onOpenChange(false)} problems={problems} />}
             {notices.map((notice) => (
               <NoticeItem
                 key={notice.id}

@@ -1,6 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
 import { TriangleAlert } from 'lucide-react'
 import type { PendingProblem } from '../../../../shared/problem-reports/reports.ts'
+import { openReportDialog } from '../../../lib/problem-reports/open.ts'
+import { pendingProblemReport } from '../../../lib/problem-reports/requests.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { BellRow, formatWhen, handKeyboardOn } from './notice-row.tsx'
@@ -13,10 +15,18 @@ const TEXTS = {
   },
 }
 
+/** Earlier runs that crashed or hung, until the person has reported or dismissed them. */
+export function ProblemItems({ onReport, problems }: { onReport: () => void; problems: readonly PendingProblem[] }) {
+  const report = (problem: PendingProblem) => {
+    onReport()
+    openReportDialog(pendingProblemReport(problem))
+  }
+  return problems.map((problem) => <ProblemItem key={problem.fingerprint} onReport={() => report(problem)} problem={problem} />)
+}
+
 type ProblemItemProps = { problem: Pick<PendingProblem, 'fingerprint' | 'kind' | 'lastAt'>; onReport: () => void }
 
-/** An earlier run that crashed or hung, until the person has reported or dismissed it. */
-export function ProblemItem({ onReport, problem: { fingerprint, kind, lastAt } }: ProblemItemProps) {
+function ProblemItem({ onReport, problem: { fingerprint, kind, lastAt } }: ProblemItemProps) {
   const { body, title } = TEXTS[kind]
   const dismissing = useMutation(
     rpcClient.problems.dismiss.mutationOptions({ onError: (cause) => toast.error('Couldn’t dismiss the problem', { cause }) }),

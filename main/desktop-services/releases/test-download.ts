@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { publisher } from '../../base/publisher.ts'
-import { appUpdater } from '../updates/start-updates.ts'
 
 const STEP_MS = 400
 
@@ -14,5 +13,5 @@ async function download() {
     publisher.publish('updates.status', { status: { type: 'downloading', progress } })
     await wait(STEP_MS, undefined, { ref: false })
   }
-  publisher.publish('updates.status', { status: appUpdater().status() })
+  publisher.publish('updates.status', { status: { type: 'inactive', notifyUser: false } })
 }

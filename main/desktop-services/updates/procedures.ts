@@ -7,7 +7,8 @@ export function updateProcedures(updater: () => AppUpdater) {
   async function* statuses(signal = new AbortController().signal) {
     // Listening comes first: a status that is published as this one is sent is not lost.
     const next = publisher.subscribe('updates.status', signal)
-    yield updater().status()
+    const now = updater().status()
+    if (now) yield now
     for await (const { status } of next) yield status
   }
   return {

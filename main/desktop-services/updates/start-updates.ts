@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -70,11 +71,12 @@ export function startUpdates(services: UpdatesServices): void {
 
   if (process.platform === 'linux') reportPreviousInstall({ userDataDir, logger })
   async function begin() {
-    await port.configureFeed()
+    const settings = feed()
+    // The first windows need the computer for themselves. Without a feed there is nothing to look up.
+    if (settings || windows) await wait(BEGIN_AFTER_MS, undefined, { ref: false })
+    if (settings) await removeInstalledDownloads({ cacheRoot, cacheDirNames: [settings.cacheDirName], runningVersion, logger })
+    await check()
     if (!(await port.isActive())) return
-    const cacheDirNames = [feed()?.cacheDirName ?? []].flat()
-    await removeInstalledDownloads({ cacheRoot, cacheDirNames, runningVersion, logger })
-    checkAfter(0)
     startIdleRestart({
       updater,
       services,
@@ -82,10 +84,9 @@ export function startUpdates(services: UpdatesServices): void {
       timings: idleRestartTimings({ fast: isTrial }),
     })
   }
-  function checkAfter(milliseconds: number) {
-    const check = () => updater.checkForUpdates().then((went) => checkAfter(went ? CHECK_EVERY_MS : TRY_AGAIN_AFTER_MS))
-    setTimeout(() => void check(), milliseconds).unref()
+  async function check() {
+    const went = await updater.checkForUpdates()
+    if (await port.isActive()) setTimeout(() => void check(), went ? CHECK_EVERY_MS : TRY_AGAIN_AFTER_MS).unref()
   }
-  // The first windows need the computer for themselves.
-  setTimeout(() => begin().catch((error: unknown) => logger.error('Updates could not begin', error)), BEGIN_AFTER_MS).unref()
+  begin().catch((error: unknown) => logger.error('Updates could not begin', error))
 }

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -22,6 +22,8 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
     /** How a request for the build is answered, where it isn't simply sent. */
     send: undefined as ((response: ServerResponse, rest: Buffer) => void) | undefined,
     isDown: false,
+    /** The next request for the build comes at a bad moment. */
+    refuses: false,
     /** What the feed says of the build, where that is not true. */
     claims: {} as { name?: string; size?: number },
     downloads: [] as { version: string; from: number }[],
@@ -38,6 +40,10 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
     const version = /-([\d.]+)-x64/.exec(url)![1]
     const from = Number(/bytes=(\d+)-/.exec(headers.range ?? '')?.[1] ?? 0)
     feed.downloads.push({ version, from })
+    if (feed.refuses) {
+      feed.refuses = false
+      return void response.writeHead(503).end()
+    }
     response.writeHead(from ? 206 : 200, from ? { 'content-range': `bytes ${from}-${SIZE - 1}/${SIZE}` } : {})
     const rest = artifactOf(version).subarray(from)
     if (feed.send) feed.send(response, rest)
@@ -68,7 +74,7 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
   const updater = createAppUpdater(updaterPort, { runningVersion: '1.0.0', withdrawQuit, ...given.hooks })
   const told: UpdateStatus[] = []
   onTestFinished(publisher.subscribe('updates.status', ({ status }) => void told.push(status)))
-  const until = (type: UpdateStatus['type']) => vi.waitFor(() => expect(updater.status().type).toBe(type), { timeout: 10_000 })
+  const until = (type: UpdateStatus['type']) => vi.waitFor(() => expect(updater.status()?.type).toBe(type), { timeout: 10_000 })
   const files = () => readdirSync(pending).filter((name) => name !== 'update-info.json')
   const stage = async () => {
     await updater.checkForUpdates()
@@ -123,14 +129,21 @@ test('one that takes too long to come can be installed later; nothing is install
 test('a download that breaks off goes on from where it was', async () => {
   const { feed, stage, files } = await createScene()
   feed.send = (response, rest) => {
+    feed.refuses = true
     feed.send = undefined
     response.write(rest.subarray(0, 100_000), () => setTimeout(() => response.destroy(), 50))
   }
   await stage()
-  expect(feed.downloads).toEqual([
-    { version: '1.2.0', from: 0 },
-    { version: '1.2.0', from: 100_000 },
-  ])
+  expect(feed.downloads.map(({ from }) => from)).toEqual([0, 100_000, 100_000])
+  expect(files()).toEqual(['Tesselwick-1.2.0-x64.AppImage'])
+})
+
+test('what an earlier run left of a build is taken up only where it is of this one', async () => {
+  const { feed, files, pending, stage } = await createScene()
+  mkdirSync(pending, { recursive: true })
+  writeFileSync(path.join(pending, 'Tesselwick-1.2.0-x64.AppImage.part'), Buffer.alloc(1000))
+  await stage()
+  expect(feed.downloads.map(({ from }) => from)).toEqual([1000, 0])
   expect(files()).toEqual(['Tesselwick-1.2.0-x64.AppImage'])
 })
 

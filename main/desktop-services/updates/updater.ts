@@ -8,6 +8,8 @@ import { StagedUpdateRejectedError, type ReleaseInfo, type UpdaterPort } from '.
 export const VERIFY_TIMEOUT_MS = 15_000
 /** How long an install waits in all for a newer release that is still downloading. */
 export const SUPERSEDING_DOWNLOAD_WAIT_MS = 60_000
+/** How long a failure is told where a build is ready all the same. */
+const FAILURE_STANDS_MS = 10_000
 
 /** Nobody asked for the install; `confirm` is the last look at whether it may go ahead. */
 export type InstallMode = { type: 'automatic'; confirm: (version: string) => boolean | Promise<boolean> }
@@ -16,8 +18,8 @@ export type InstallMode = { type: 'automatic'; confirm: (version: string) => boo
 export type UpdateFacts = { type: 'none' } | { type: 'busy' } | { type: 'ready'; stagedSince: number; version: string }
 
 export type AppUpdater = {
-  /** The last one published. */
-  status(): UpdateStatus
+  /** The last one published; none until the first check. */
+  status(): UpdateStatus | undefined
   /** Never throws: how it went is told by the status. Answers whether the feed could be asked. */
   checkForUpdates(options?: { notify?: boolean }): Promise<boolean>
   /** Whoever asks while an install is under way gets its outcome. */
@@ -55,7 +57,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     verifying: false,
   }
   const waiters = new Set<(settled: DownloadSettled) => void>()
-  let status: UpdateStatus = { type: 'inactive', notifyUser: false }
+  let status: UpdateStatus | undefined
   let stagedSince = 0
   let notify = false
   let checking = 0
@@ -76,7 +78,11 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
   }
   /** A look at the feed leaves a build that waits for its install as ready as it was. */
   function tellStaged() {
-    if (phase.staged && !phase.installing && status.type !== 'downloaded') publish({ type: 'downloaded', version: phase.staged.version })
+    if (phase.staged && !phase.installing && status?.type !== 'downloaded') publish({ type: 'downloaded', version: phase.staged.version })
+  }
+  function tellFailure(message: string, notifyUser: boolean) {
+    publish({ type: 'error', message, notifyUser })
+    setTimeout(tellStaged, notifyUser ? FAILURE_STANDS_MS : 0).unref()
   }
   function settleWaiters(settled: DownloadSettled) {
     for (const settle of Array.from(waiters)) settle(settled)
@@ -134,7 +140,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
         installFailure = message
         endInstall()
       }
-      publish({ type: 'error', message, notifyUser: wasInstalling || notify })
+      tellFailure(message, wasInstalling || notify)
       if (during !== 'check') settleWaiters({ type: 'failed', message })
     },
   })
@@ -174,8 +180,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     } catch (error) {
       logger.error('Error checking for updates:', error)
       // The port tells most failures itself.
-      if (status === before || status.type === 'checking') publish({ type: 'error', message: messageOf(error), notifyUser: notify })
-      if (!notify) tellStaged()
+      if (status === before || status?.type === 'checking') tellFailure(messageOf(error), notify)
       return false
     }
   }
@@ -252,7 +257,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       decision = decide(await verifyLatestVersion(isQuiet))
       if (settled.type === 'failed' && decision.type === 'nothing-staged') {
         logger.warn(`Nothing left to install after ${version} failed to download`)
-        publish({ type: 'error', message: settled.message, notifyUser: true })
+        tellFailure(settled.message, true)
         return settled
       }
     }
@@ -284,7 +289,7 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
       logger.error('The update was not installed', error)
       if (error instanceof StagedUpdateRejectedError) forgetStaged()
       endInstall()
-      publish({ type: 'error', message: messageOf(error), notifyUser: true })
+      tellFailure(messageOf(error), true)
       return { type: 'failed', message: messageOf(error) }
     }
     const failure = installFailure

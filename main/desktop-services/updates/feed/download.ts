@@ -61,6 +61,7 @@ async function fetchInto(part: string, download: Download): Promise<void> {
   if (done > (size ?? MAX_BYTES)) done = 0
   if (size !== undefined && (await freeBytes(path.dirname(part))) < size - done) throw noSpace()
   let hash = done ? await hashOf(part, algorithm) : createHash(algorithm)
+  let isResumed = done > 0
   const file = await open(part, done ? 'r+' : 'w', 0o600)
   const silence = new AbortController()
   const timer = setTimeout(() => silence.abort(new Error('The server sends nothing more')), SILENT_MS)
@@ -71,17 +72,18 @@ async function fetchInto(part: string, download: Download): Promise<void> {
         signal: AbortSignal.any([download.signal, silence.signal]),
       })
       const goesOn = response.status === 206 && response.headers.get('content-range')?.startsWith(`bytes ${done}-`)
+      const hasNoMore = response.status === 416
+      if ((!response.ok && !hasNoMore) || (response.status === 206 && !goesOn))
+        throw new DownloadError(`The update could not be downloaded: the server answered ${response.status}.`, {
+          canGoOn: response.status >= 500,
+        })
       if (done && !goesOn) {
         await file.truncate(0)
         done = 0
         hash = createHash(algorithm)
+        isResumed = false
       }
-      // What was there already may be all that there is.
-      if (response.status === 416) throw new DownloadError('The server has a shorter file than before.', { canGoOn: true })
-      if (!response.ok || (response.status === 206 && !goesOn))
-        throw new DownloadError(`The update could not be downloaded: the server answered ${response.status}.`, {
-          canGoOn: response.status >= 500,
-        })
+      if (hasNoMore) throw new DownloadError('The server has a shorter file than before.', { canGoOn: true })
       let position = done
       for await (const chunk of response.body ?? []) {
         timer.refresh()
@@ -96,7 +98,11 @@ async function fetchInto(part: string, download: Download): Promise<void> {
       }
       if (size !== undefined && done < size) throw new Error('The connection ended early')
     }
-    if (hash.digest('base64') !== digest) throw notAsPublished()
+    if (hash.digest('base64') !== digest) {
+      // What lay there may be of another build, or of a computer that lost its power.
+      await file.truncate(0)
+      throw notAsPublished({ canGoOn: isResumed })
+    }
     await file.sync()
   } finally {
     clearTimeout(timer)
@@ -118,7 +124,8 @@ async function freeBytesIn(folder: string): Promise<number> {
 }
 
 const noSpace = (cause?: unknown) => new DownloadError('There isn’t enough free space on the disk for the update.', { cause })
-const notAsPublished = () => new DownloadError('What was downloaded isn’t the update that was published. Check for updates to try again.')
+const notAsPublished = (how?: { canGoOn: boolean }) =>
+  new DownloadError('What was downloaded isn’t the update that was published. Check for updates to try again.', how)
 
 const brokenOff = (cause: unknown) =>
   new DownloadError('The update’s download broke off. Check for updates to go on with it.', { canGoOn: true, cause })

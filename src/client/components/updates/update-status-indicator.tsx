@@ -52,10 +52,10 @@ function Indicator({ status, toldAt }: { status: UpdateStatus; toldAt: number })
   return (
     <Told
       words={
-        <>
+        <div>
           {getAriaLabel(badge)}
           {badge.type === 'error' && <div>Press to check again.</div>}
-        </>
+        </div>
       }
     >
       <UpdateStatusBadge onClick={act} state={badge} />

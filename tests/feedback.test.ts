@@ -1,0 +1,65 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { startLoopbackPlatform } from '../main/platform/platform.fixture.ts'
+import type { DescribedFeedback, Report } from '../src/shared/problem-reports/reports.ts'
+import { answerAsides, connectProvider, forgetEndedBrowser, say, sizedWindow } from './app/chat-app.ts'
+import { startApp } from './app/start-app.ts'
+import { startProvider } from './provider/start-provider.ts'
+
+test('what an agent offers to tell goes as the person has seen it, and comes back where a quit kept it from going', async () => {
+  const platform = await startLoopbackPlatform({ '/reports': () => new Promise(() => {}) })
+  const provider = await startProvider()
+  onTestFinished(async () => {
+    await provider.stop()
+    await platform.close()
+  })
+  answerAsides(provider)
+  const environment = { SKIP_ONBOARDING: 'true', TESSELWICK_PLATFORM_API: platform.url }
+  let app = await startApp({ environment })
+  let window = await sizedWindow(app)
+  await connectProvider(window, provider)
+  const offer = { title: 'The coach was left out', writeup: 'Its price list could not be read.' }
+  provider.answer({ parts: [{ tool: 'offer_feedback', input: offer }] }, 'It comes to 81,600 in all.')
+  await say(window, 'What does the tour cost?')
+  await window.getByText('It comes to 81,600').first().waitFor()
+
+  // What the window is told, before anything can change it.
+  const described: DescribedFeedback[] = []
+  window.on('websocket', (socket) =>
+    socket.on('framereceived', ({ payload }) => {
+      const text = payload.toString()
+      if (text.includes('diagnostics/about.json')) described.push(answerIn(text))
+    }),
+  )
+  await window.reload()
+  await window.getByRole('button', { name: 'Review and send…' }).click()
+  await window.getByRole('textbox', { name: 'What would you like to tell us?' }).fill('Please read price lists')
+  await window.getByRole('switch', { name: 'Send your activity' }).click()
+  await window.getByRole('switch', { name: 'Send the chat' }).click()
+  await window.getByRole('switch', { name: 'Send the chat' }).click()
+  await window.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(() => platform.asked('/reports').length).toBe(1)
+  const [{ actions, chat, diagnostics }] = described
+  const files = [actions!, chat!.item, diagnostics].flatMap((item) => item.files.map(({ content, path }) => ({ content, path })))
+  const report = JSON.parse(platform.asked('/reports')[0].body) as Report
+  expect(report).toMatchObject({ note: 'Please read price lists', surface: 'agent-offer', title: 'Please read price lists' })
+  expect(report.files?.slice(1).toSorted(byPath)).toEqual(files.toSorted(byPath))
+
+  await app.stop()
+  forgetEndedBrowser(app.home)
+  platform.answer('/reports', { body: { id: 'r-1' } })
+  app = await startApp({ environment, home: app.home })
+  window = await sizedWindow(app)
+  await window.getByText('Your feedback didn’t finish sending.').waitFor()
+  await window.getByRole('button', { name: 'Please read price lists' }).click()
+  await window.getByRole('button', { name: 'Send', exact: true }).click()
+  await window.getByText('Thanks! Feedback submitted.').waitFor()
+  expect(JSON.parse(platform.asked('/reports')[1].body)).toMatchObject({
+    note: report.note,
+    files: report.files?.map(({ path }) => ({ path })),
+  })
+}, 120_000)
+
+const byPath = (one: { path: string }, other: { path: string }) => (one.path < other.path ? -1 : 1)
+
+/** What a message of the window's connection answers. */
+const answerIn = (message: string) => (JSON.parse(message) as { p: { b: { json: DescribedFeedback } } }).p.b.json

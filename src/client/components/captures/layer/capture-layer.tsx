@@ -16,7 +16,7 @@ import { captureUrl } from '../capture-url.ts'
 import { captureEditorAtom, captureThumbnailAtom } from '../captures.ts'
 import { captureContext } from '../context.ts'
 import { CAPTURE_UI } from '../elements.ts'
-import { CaptureThumbnail, THUMB } from './capture-thumbnail.tsx'
+import { ABOVE_FOOT_BARS, CaptureThumbnail, THUMB } from './capture-thumbnail.tsx'
 import { takeAndFly, type Size } from './take-and-fly.ts'
 
 const CaptureEditor = late(async () => (await import('../editor/capture-editor.tsx')).CaptureEditor)
@@ -81,7 +81,10 @@ function Flight({ capture, flyMs, isLanding, size }: FlightProps) {
   const scale = Math.min((THUMB.w * zoom) / size.width, (THUMB.h * zoom) / size.height)
   const [x, y] = [size.width, size.height].map((side) => side * (1 - scale) - THUMB.gap * zoom)
   const moves: CSSProperties = { transition: `all ${flyMs}ms cubic-bezier(0.2, 0.8, 0.2, 1)` }
-  const landed: CSSProperties = { borderRadius: (THUMB.corner * zoom) / scale, transform: `translate(${x}px, ${y}px) scale(${scale})` }
+  const landed: CSSProperties = {
+    borderRadius: (THUMB.corner * zoom) / scale,
+    transform: `translate(${x}px, calc(${y}px - ${zoom} * ${ABOVE_FOOT_BARS})) scale(${scale})`,
+  }
   return (
     <>
       <img

@@ -10,6 +10,8 @@ import { captureEditorAtom, captureThumbnailAtom, copyCaptureText, trashCapture 
 
 /** The box that the picture fits into, the room around it and its corners, in the window's own pixels. */
 export const THUMB = { w: 208, h: 160, gap: 16, corner: 8 }
+/** What the person has put down at the window's foot stays within reach. */
+export const ABOVE_FOOT_BARS = 'var(--foot-bars, 0px)'
 /** A swipe that goes less far springs back. */
 const THROW_PX = 60
 const THROW_MS = 200
@@ -49,7 +51,7 @@ export function CaptureThumbnail({ capture }: { capture: Capture }) {
   return (
     <div
       aria-label="Last capture"
-      className="group pointer-events-auto absolute right-4 bottom-4 grid min-h-24 min-w-34 place-items-center overflow-hidden rounded-md bg-muted shadow-float-md"
+      className="group pointer-events-auto absolute grid min-h-24 min-w-34 place-items-center overflow-hidden rounded-md bg-muted shadow-float-md"
       onKeyDown={({ key }) => key === 'Escape' && putAway()}
       onPointerCancel={release}
       onPointerDown={({ button, clientX }) => {
@@ -61,6 +63,8 @@ export function CaptureThumbnail({ capture }: { capture: Capture }) {
       role="group"
       style={{
         ...zoomed,
+        bottom: `calc(${THUMB.gap}px + ${ABOVE_FOOT_BARS})`,
+        right: THUMB.gap,
         touchAction: 'pan-y',
         transform: swipe && `translateX(calc(${swipe.x}px / ${swipe.isThrown ? 1 : 'var(--content-zoom)'}))`,
         transition: swipe && !swipe.isThrown ? undefined : `transform ${THROW_MS}ms ease-out`,

@@ -55,8 +55,8 @@ export function serveUpdater({
       }),
     },
     releases: {
-      list: os.errors({ NOT_FOUND: {} }).handler(({ errors }) => {
-        if (isAway()) throw errors.NOT_FOUND()
+      list: os.errors({ GATEWAY_FETCH_ERROR: {} }).handler(({ errors }) => {
+        if (isAway()) throw errors.GATEWAY_FETCH_ERROR()
         return releases()
       }),
       mediaLocation: os.handler(() => mediaLocation),

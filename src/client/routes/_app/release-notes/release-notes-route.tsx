@@ -1,3 +1,4 @@
+import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
 import { useLocation } from '@tanstack/react-router'
 import { readHref } from '../../../../shared/screen-routes.ts'
@@ -16,7 +17,7 @@ export function ReleaseNotesRoute() {
 
 export function ReleaseNotes({ since }: { since?: string }) {
   const { data: current } = useQuery(rpcClient.utils.appVersion.queryOptions({ staleTime: Infinity }))
-  const { data: releases, isError, isFetching, isPaused, refetch } = useReleases()
+  const { data: releases, error, isFetching, isPaused, refetch } = useReleases()
   const status = useUpdateStatus()
   const staged = useStagedBuild(status)?.version
   const plan = planPage(releases ?? [], { current, since, staged })
@@ -47,7 +48,9 @@ export function ReleaseNotes({ since }: { since?: string }) {
             )}
             <FoldedEntries label="Earlier versions" releases={plan.folded} />
           </>
-        ) : isPaused || (isError && !isFetching) ? (
+        ) : isDefinedError(error) && error.code === 'NOT_FOUND' ? (
+          <p className="py-16 text-center text-soft-foreground">This build has no release notes.</p>
+        ) : isPaused || (error && !isFetching) ? (
           <Unavailable onRetry={() => void refetch()} />
         ) : (
           <LoadingEntries />

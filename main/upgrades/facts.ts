@@ -1,3 +1,5 @@
+import type { Move } from './stored-paths.ts'
+
 /**
  * What every step of the upgrades is told. None reads a global, so that a test can be another computer, another moment or another
  * system.
@@ -23,6 +25,8 @@ export type UpgradeFacts = {
   /** Whether this computer had no permission settings for the workspace when the launch began. */
   isFirstTimeHere: boolean
   appVersion: string
+  /** Writes the paths that the app stored where their files and folders went, and answers lines for the log. */
+  rewriteStoredPaths: (moves: readonly Move[]) => string[]
   /** Sends a file or folder to the system's trash. */
   trash: (place: string) => Promise<void>
   now: () => number

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -6,11 +6,11 @@ import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { writeInstructionsSync } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
-import { forgetProjectRecord, readProjectRecords, recordOf, writeProjectRecords } from './project-records.ts'
+import { forgetProjectRecord, readProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn, readProjectsNow } from './read-projects.ts'
+import { writeProjectSync } from './write-project.ts'
 
 // Changes run to their end without a pause, so that no two of this process interleave.
 
@@ -128,24 +128,9 @@ function renameFolder(from: string, to: string) {
   renameSync(folderOf(from), folderOf(to))
 }
 
-function write(project: Project, { keepsWords }: { keepsWords: boolean }) {
-  const folder = folderOf(project.name)
-  mkdirSync(folder, { recursive: true })
-  const idFile = path.join(folder, PROJECT_ID_FILE_NAME)
-  if (textIn(idFile)?.trim() !== project.id) writeFileSync(idFile, `${project.id}\n`)
-  if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
-  // Last: a project whose folder could not be made must not be listed as if it were there.
-  writeProjectRecords(root(), thisDevice(), [{ id: project.id, record: recordOf(project) }])
+function write(project: Project, how: { keepsWords: boolean }) {
+  writeProjectSync(root(), thisDevice(), project, how)
   tellOfChange()
-}
-
-function textIn(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    // Missing, or to be written anew.
-    return undefined
-  }
 }
 
 const tellOfChange = () => publisher.publish('projects.changed', null)

@@ -83,13 +83,14 @@ export async function readProjects(rootDir: string): Promise<Project[]> {
   return settle(rootDir, folders)
 }
 
-/** The same at once, for changes that nothing may come between. */
-export function readProjectsNow(rootDir: string): Project[] {
+/** The same at once, for changes that nothing may come between. Before a workspace runs, `device` says as whom to write what is new. */
+export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   const dir = projectsFolderIn(rootDir)
   const entries = attempt(() => readdirSync(dir, { withFileTypes: true })).value ?? []
   return settle(
     rootDir,
     entries.filter(isProjectFolder).map(({ name }) => readProjectFolder(path.join(dir, name))),
+    device,
   )
 }
 
@@ -109,13 +110,12 @@ const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().device
  * Says which folder is which project. Of two folders with one id the older keeps it: the other is a copy. What a reading
  * writes counts as older than anything that a person or another computer ever wrote.
  */
-function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[]): Project[] {
+function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[], device = runningDevice()): Project[] {
   const records = readProjectRecords(rootDir)
   const claimed = new Set<string>()
   const projects: Project[] = []
   const newRecords: { id: string; record: ProjectRecord; at: number }[] = []
   const newIds: { folder: string; id: string }[] = []
-  const device = runningDevice()
   const all = found
     .filter((folder) => folder !== undefined)
     .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))

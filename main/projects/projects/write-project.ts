@@ -1,0 +1,27 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { writeInstructionsSync } from './agents-file.ts'
+import { recordOf, writeProjectRecords } from './project-records.ts'
+import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
+import { projectsFolderIn } from './read-projects.ts'
+
+/** Writes a project at once: its folder, its instructions unless they are to be left alone, and its record. */
+export function writeProjectSync(rootDir: string, device: DeviceId, project: Project, { keepsWords }: { keepsWords: boolean }): void {
+  const folder = path.join(projectsFolderIn(rootDir), project.name)
+  mkdirSync(folder, { recursive: true })
+  const idFile = path.join(folder, PROJECT_ID_FILE_NAME)
+  if (textIn(idFile)?.trim() !== project.id) writeFileSync(idFile, `${project.id}\n`)
+  if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
+  // Last: a project whose folder could not be made must not be listed as if it were there.
+  writeProjectRecords(rootDir, device, [{ id: project.id, record: recordOf(project) }])
+}
+
+function textIn(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    // Missing, or to be written anew.
+    return undefined
+  }
+}

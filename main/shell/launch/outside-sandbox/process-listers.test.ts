@@ -20,6 +20,7 @@ test.runIf(process.platform === 'linux')(
     const listed = await run('ps -ef | grep "sleep 61.5"; ps -o pid= -p 1')
     expect(listed.stdout).toContain('sleep 61.5')
     expect(listed.ran).toContainEqual(expect.objectContaining({ name: 'ps', source: 'system', sandbox: 'skipped' }))
+    expect((await run('ps -C sleep -o args= --sort -etime')).stdout).toContain('sleep 61.5')
     expect((await run('top -bn1 -w 200 | head -3')).stdout).toContain('Tasks:')
 
     disk.write(path.join(disk.home, '.toprc'), 'x')
@@ -33,6 +34,7 @@ test.runIf(process.platform === 'linux')(
       'ps -gxe',
       'ps -ue -ax',
       'ps -ex',
+      'ps -x -N --sort -euser',
       'PS_PERSONALITY=bsd ps -eww',
     ]) {
       const { stdout } = await run(call)

@@ -11,7 +11,7 @@ import { currentRoute } from '../program-route.ts'
 import { runNative } from '../run-native.ts'
 import { classifyLog } from './call-rules/log.ts'
 import { classifyProcessList } from './call-rules/process-lists.ts'
-import { withoutSecondMeaning } from './call-rules/ps.ts'
+import { readLinuxPs } from './call-rules/ps.ts'
 import { SYSTEM_ROOT, systemOwned } from './call-rules/system-owned.ts'
 import { unsandboxedEnv } from './core-utilities.ts'
 
@@ -60,7 +60,7 @@ function processLister(chatId: ChatId, name: Reporter, program: string): ShellCo
         stdin: 'ignore' as const,
         mayRunOutside: () => systemOwned(program),
       }
-      const told = name === 'ps' && process.platform === 'linux' ? withoutSecondMeaning(args) : args
+      const told = name === 'ps' && process.platform === 'linux' ? readLinuxPs(args).told : args
       return runNative(context, program, told, options, (finished) => commandResult(finished, name))
     },
     { acceptsPipeHandoff: true, program: 'system' },

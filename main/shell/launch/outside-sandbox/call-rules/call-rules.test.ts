@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { classifyUnsandboxed } from './core-utility-calls.ts'
 import { classifyLog, refusedOption } from './log.ts'
 import { classifyProcessList, type ProcessLister } from './process-lists.ts'
-import { withoutSecondMeaning } from './ps.ts'
+import { readLinuxPs } from './ps.ts'
 import { systemOwned } from './system-owned.ts'
 import type { Verdict } from './verdict.ts'
 
@@ -31,6 +31,7 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
       '-ef -': '`-`',
       '-p 12;id': '`12;id`',
       '-u -E': '`-E`',
+      '-u helen': '',
     },
   ],
   [
@@ -46,11 +47,10 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
       'axo pid': '',
       'u 1234': '',
       axe: '`e`',
-      '-auxe': '`xe`',
-      '-u e': '`e`',
-      '-u root,e': '',
-      '-C node': '',
-      '-C jse': '`jse`',
+      '-auxe': '',
+      '-u e': '',
+      '-u -e': '`-e`',
+      '-C sleep': '',
       '-o pid=x,environ': 'the column `environ`',
       '-o %a': 'the column `%a`',
       '--': '`--`',
@@ -92,6 +92,10 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
       '-bn1 -A': '`-A`',
       '-bn1 --secure-mode': '`--secure-mode`',
       '-bn1 -w wide': '`wide`',
+      '-bn1 -o ENVIRON': '`-o ENVIRON`',
+      '-bn1 -oenviron': '`-o environ`',
+      '-bn1 -d 1oENVIRON': '`-d 1oENVIRON`',
+      '-bn1 -u root -p 1,2': '',
     },
   ],
   [
@@ -116,16 +120,18 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
   expect(Object.fromEntries(read)).toEqual(calls)
 })
 
-test('no second reading of a line of ps asks for the environment', () => {
-  expect(withoutSecondMeaning(['-ef', '-axe', '-eo', 'pid,etime', '-oetime', '--headers', 'e'])).toEqual([
-    '-Af',
-    '-axA',
-    '-Ao',
-    'pid,etime',
-    '-oetime',
-    '--headers',
-    'e',
-  ])
+test('no second reading of a line of ps asks for the environment, and the first asks for the same as before', () => {
+  const calls: Record<string, string> = {
+    '-ef --headers': '-Af --headers',
+    '-axe': '-axA',
+    '-eo pid,etime': '-A -o pid,etime',
+    '-oetime': '-o etime',
+    '-uhelen': '-u helen',
+    'ax --sort -etime': 'ax --sort=-etime',
+    'axk -euser': 'ax --sort=-euser',
+    '-C mark -Nf': '-C mark -f --deselect',
+  }
+  expect(Object.fromEntries(Object.keys(calls).map((line) => [line, readLinuxPs(words(line)).told.join(' ')]))).toEqual(calls)
 })
 
 test('the log of a Mac is shown, and no other file and nothing that a filter could call', () => {

@@ -27,15 +27,7 @@ function refusedColumn(value: string, pattern: RegExp): string | undefined {
 const SHOWN_COLUMN = /^([%\w]+)(?::\d+)?(?:=[\w.%-]*)?$/
 const SORTED_COLUMN = /^[+-]?([%\w]+)$/
 
-/**
- * Where a `ps` of Linux cannot make sense of a line, it reads the line anew, with each `-` left out: the user `e` is
- * then the letter that shows the environment. A name passes when that reading fails or ends before such a letter.
- */
-const MAY_SHOW_ENVIRONMENT = /^[^bdikoOpqtUNyz]*e/
-
-function refusedName(value: string): string | undefined {
-  return /^[\w.@/+][\w.@/+,-]*$/.test(value) && !MAY_SHOW_ENVIRONMENT.test(value) ? undefined : quoted(value)
-}
+const refusedName = (value: string) => (/^[\w.@/+][\w.@/+,-]*$/.test(value) ? undefined : quoted(value))
 
 const refusedNumber = (value: string) => (/^\d+(?:[\s,]+\d+)*$/.test(value) ? undefined : quoted(value))
 
@@ -90,21 +82,47 @@ const LINUX_UNIX = optionTable(LINUX_UNIX_FLAGS, 'CgGopqstuU')
 /** Digits are the number of a process. */
 const LINUX_BSD = optionTable('0123456789acfghHjlLmnrsSTuvVwxX', 'kopqU')
 
-/** What is refused of the arguments of Linux's `ps`, or nothing. */
-export function classifyLinuxPs(args: readonly string[]): string | undefined {
+/** What is refused of the arguments of Linux's `ps`, or else the same call in words that have no second meaning. */
+export function readLinuxPs(args: readonly string[]): { refused?: string; told: string[] } {
+  const told: string[] = []
   for (let at = 0; at < args.length; at++) {
     const argument = args[at]
     const next = args[at + 1] as string | undefined
-    if (argument === '' || argument === '-') return quoted(argument)
+    if (argument === '' || argument === '-') return { refused: quoted(argument), told }
     const { consumed, refused } = argument.startsWith('--')
       ? readLinuxLong(argument, next)
       : argument.startsWith('-')
         ? readCluster({ letters: LINUX_UNIX, checkValue }, argument, next)
         : readCluster({ letters: LINUX_BSD, checkValue, joinsValues: false }, argument, next)
-    if (refused !== undefined) return refused
+    if (refused !== undefined) return { refused, told }
+    told.push(...withOneMeaning(argument, consumed ? next : undefined))
     at += consumed
   }
-  return undefined
+  return { told }
+}
+
+export const classifyLinuxPs = (args: readonly string[]): string | undefined => readLinuxPs(args).refused
+
+const UNIX_CLUSTER = new RegExp(`^-([${LINUX_UNIX_FLAGS}]*)(.?)(.*)$`, 's')
+
+/**
+ * A line that `ps` can't make sense of it reads anew, as if no letter had its `-`. The `e` of `ps -e -ax` then shows the
+ * environment of every process, and so do letters of a joined value, or of a value that another option has not taken.
+ */
+function withOneMeaning(argument: string, value: string | undefined): string[] {
+  if (argument.startsWith('--')) return [value === undefined ? argument : `${argument}=${value}`]
+  if (!argument.startsWith('-')) {
+    if (value === undefined) return [argument]
+    const flags = argument.slice(0, -1)
+    return argument.endsWith('k') ? [...(flags ? [flags] : []), `--sort=${value}`] : [argument, value]
+  }
+  const [, letters = '', option, joined = ''] = UNIX_CLUSTER.exec(argument) ?? []
+  const flags = letters.replaceAll('e', 'A').replaceAll('N', '')
+  return [
+    ...(flags ? [`-${flags}`] : []),
+    ...(letters.includes('N') ? ['--deselect'] : []),
+    ...(option ? [`-${option}`, joined || (value ?? '')] : []),
+  ]
 }
 
 function readLinuxLong(argument: string, next: string | undefined) {
@@ -116,12 +134,3 @@ function readLinuxLong(argument: string, next: string | undefined) {
   if (value === undefined) return { consumed: 0, refused: withoutValue(argument) }
   return { consumed: joined === undefined ? 1 : 0, refused: checkValue(name, value) }
 }
-
-const LEADING_FLAGS = new RegExp(`^-[${LINUX_UNIX_FLAGS}]+`)
-
-/**
- * Accepted arguments of Linux's `ps` with `-A` in place of `-e`, which is the same: read anew without its `-`, as
- * `ps -e -ax` is, the other letter would show the environment of every process.
- */
-export const withoutSecondMeaning = (args: readonly string[]): string[] =>
-  args.map((argument) => argument.replace(LEADING_FLAGS, (flags) => flags.replaceAll('e', 'A')))

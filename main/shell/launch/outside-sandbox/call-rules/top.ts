@@ -35,10 +35,25 @@ export function classifyDarwinTop(args: readonly string[]): string | undefined {
 
 const LINUX_LETTERS = optionTable('1bcHiSs', 'dEenopuUw')
 
+/**
+ * Some versions read on behind a value as if more letters followed. And the order of the processes tells what they are
+ * sorted by: by their environment, whoever starts some of their own finds out that of the others.
+ */
+const LINUX_VALUES: Readonly<Record<string, RegExp>> = {
+  d: /^\d*\.?\d+$/,
+  E: /^[kmgtpe]$/,
+  e: /^[kmgtp]$/,
+  o: /^[+-]?(?:%CPU|%MEM|COMMAND|DATA|GID|GROUP|NI|nTH|PGRP|PID|PPID|PR|RES|S|SHR|SID|SWAP|TIME\+?|TTY|UID|USED|USER|VIRT)$/i,
+  p: /^\d+(?:,\d+)*$/,
+  U: /^!?[A-Za-z\d_][\w.-]*$/,
+  u: /^!?[A-Za-z\d_][\w.-]*$/,
+  w: /^\d*$/,
+}
+
 /** What is refused of the arguments of Linux's `top`, or nothing. */
 export function classifyLinuxTop(args: readonly string[]): string | undefined {
   let isBatch = false
-  let iterations: string | undefined
+  let isEnding = false
   for (let at = 0; at < args.length; at++) {
     const argument = args[at]
     if (!/^-[^-]/.test(argument)) return quoted(argument)
@@ -52,10 +67,14 @@ export function classifyLinuxTop(args: readonly string[]): string | undefined {
       const next = args[at + 1] as string | undefined
       const takesNext = !joined && (letter === 'w' ? /^\d+$/.test(next ?? '') : next !== undefined)
       if (!joined && !takesNext && letter !== 'w') return withoutValue(`-${letter}`)
-      if (letter === 'n') iterations = joined || next
+      const value = joined || (takesNext && next) || ''
+      if (letter === 'n') {
+        if (!endsByItself(value)) return INTERACTIVE
+        isEnding = true
+      } else if (!LINUX_VALUES[letter].test(value)) return quoted(`-${letter} ${value}`)
       if (takesNext) at++
       break
     }
   }
-  return isBatch && endsByItself(iterations) ? undefined : INTERACTIVE
+  return isBatch && isEnding ? undefined : INTERACTIVE
 }

@@ -56,6 +56,6 @@ export const AppRail = ({ children, current, foot, news = [], onPlace, places = 
         {children}
       </div>
     )}
-    {foot && <div className="mt-auto">{foot}</div>}
+    {foot && <div className="mt-auto flex flex-col items-center gap-1">{foot}</div>}
   </nav>
 )

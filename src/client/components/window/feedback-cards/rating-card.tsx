@@ -24,7 +24,7 @@ export function RatingCard({ chatId }: { chatId: string }) {
   return (
     <div
       aria-label="How did this chat go?"
-      className="mt-3 flex w-fit items-center gap-0.5 rounded-lg bg-card py-1 pr-1 pl-3 text-sm shadow-sm select-none"
+      className="mt-1 flex w-fit items-center gap-0.5 rounded-lg bg-card py-1 pr-1 pl-3 text-sm shadow-sm select-none"
       role="group"
     >
       <span className="pr-2 text-soft-foreground">How did this chat go?</span>

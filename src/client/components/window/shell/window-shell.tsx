@@ -53,6 +53,7 @@ import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
 const CaptureLayer = late(async () => (await import('../../captures/layer/capture-layer.tsx')).CaptureLayer)
+const RailFeedback = late(async () => (await import('../rail-feedback.tsx')).RailFeedback)
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)
 const RecordedScreen = late(async () => (await import('../../activity/screen-in-front/recorded-screen.tsx')).RecordedScreen)
@@ -147,7 +148,17 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
                 </TabScreens>
               }
               rail={
-                <AppRail current={current} foot={<RailUser />} news={useAtomValue(railNewsAtom)} onPlace={shell.goToPlace}>
+                <AppRail
+                  current={current}
+                  foot={
+                    <>
+                      <RailFeedback />
+                      <RailUser />
+                    </>
+                  }
+                  news={useAtomValue(railNewsAtom)}
+                  onPlace={shell.goToPlace}
+                >
                   <RailProjects />
                 </AppRail>
               }

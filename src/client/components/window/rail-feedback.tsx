@@ -1,0 +1,18 @@
+import { openReportDialog } from '../../lib/problem-reports/open.ts'
+import { feedbackReport } from '../../lib/problem-reports/requests.ts'
+import { RailMegaphoneIcon } from '../rail-megaphone-icon.tsx'
+import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+
+/** The way to the makers, at the rail's foot. */
+export const RailFeedback = () => (
+  <ToolbarTooltip label="Send feedback">
+    <button
+      aria-label="Send feedback"
+      className="grid size-9 place-items-center rounded-md text-muted-foreground hover:bg-accent hover:text-foreground"
+      onClick={() => openReportDialog(feedbackReport({ surface: 'rail' }))}
+      type="button"
+    >
+      <RailMegaphoneIcon className="size-5" />
+    </button>
+  </ToolbarTooltip>
+)

@@ -1,3 +1,5 @@
+import { access, constants } from 'node:fs/promises'
+import path from 'node:path'
 import type { FeedRelease } from './feed/release-file.ts'
 
 /** A downloaded artifact, with what its feed published of it. */
@@ -20,3 +22,10 @@ export type InstallerServices = {
   /** Ends the app without asking; with `restart` the desktop starts it again. */
   leave: (options?: { restart?: boolean }) => void
 }
+
+/** Whether this person may put something else in the app's place. Where they may not, whoever put it there also updates it. */
+export const canReplace = (app: string): Promise<boolean> =>
+  access(path.dirname(app), constants.W_OK).then(
+    () => true,
+    () => false,
+  )

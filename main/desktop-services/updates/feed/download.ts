@@ -1,8 +1,8 @@
-import { createHash, type Hash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { createHash } from 'node:crypto'
 import { open, rename, rm, stat, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { hashFile } from '../hash-file.ts'
 
 /** A download that breaks off goes on from where it was. */
 const TRIES = 3
@@ -60,7 +60,7 @@ async function fetchInto(part: string, download: Download): Promise<void> {
   let done = (await stat(part).catch(() => undefined))?.size ?? 0
   if (done > (size ?? MAX_BYTES)) done = 0
   if (size !== undefined && (await freeBytes(path.dirname(part))) < size - done) throw noSpace()
-  let hash = done ? await hashOf(part, algorithm) : createHash(algorithm)
+  let hash = done ? await hashFile(part, algorithm) : createHash(algorithm)
   let isResumed = done > 0
   const file = await open(part, done ? 'r+' : 'w', 0o600)
   const silence = new AbortController()
@@ -110,12 +110,6 @@ async function fetchInto(part: string, download: Download): Promise<void> {
     silence.abort()
     await file.close()
   }
-}
-
-async function hashOf(file: string, algorithm: string): Promise<Hash> {
-  const hash = createHash(algorithm)
-  for await (const chunk of createReadStream(file, { highWaterMark: 1024 * 1024 })) hash.update(chunk as Buffer)
-  return hash
 }
 
 async function freeBytesIn(folder: string): Promise<number> {

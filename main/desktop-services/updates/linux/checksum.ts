@@ -1,12 +1,9 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { artifactName, type FeedRelease } from '../feed/release-file.ts'
+import { hashFile } from '../hash-file.ts'
 import type { StagedUpdate } from '../installer.ts'
-
-const READ_BYTES = 1024 * 1024
 
 /** The artifact's SHA-512 as it was published, in base64. Nothing where the feed does not say which one it is. */
 export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact: string): string | undefined {
@@ -18,12 +15,7 @@ export function publishedSha512({ files }: Pick<FeedRelease, 'files'>, artifact:
   return alike.length === 1 ? alike[0].sha512 : undefined
 }
 
-/** Read whole every time: what lies in a cache folder may have been changed since it was last looked at. */
-export async function sha512Of(file: string): Promise<string> {
-  const hash = createHash('sha512')
-  for await (const piece of createReadStream(file, { highWaterMark: READ_BYTES })) hash.update(piece as Buffer)
-  return hash.digest('base64')
-}
+export const sha512Of = async (file: string): Promise<string> => (await hashFile(file, 'sha512')).digest('base64')
 
 /** Why the artifact is not the one that the feed published. */
 export async function stagedArtifactProblem({ file, info }: StagedUpdate): Promise<string | undefined> {

@@ -1,12 +1,11 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { shellQuoted } from '../../../agent-tools/model-tools/edit-file/shell-quoted.ts'
 import { startDetached } from '../start-detached.ts'
+import { takeLog } from '../take-log.ts'
 
 const LOG_NAME = 'update-install.log'
-/** How much of an install's log the next launch tells. */
-export const LOG_TAIL_LENGTH = 8000
 
 type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
 
@@ -38,10 +37,8 @@ export async function startDetachedInstall(install: DetachedInstall): Promise<vo
 
 /** Tells once how the install went that the last run left behind: it ended when nobody was there to hear of it. */
 export function reportPreviousInstall({ userDataDir, logger }: Places): void {
-  const log = path.join(userDataDir, LOG_NAME)
   try {
-    const text = readFileSync(log, 'utf8').trim().slice(-LOG_TAIL_LENGTH)
-    rmSync(log)
+    const text = takeLog(path.join(userDataDir, LOG_NAME))
     if (text) logger.info(`Previous update install:\n${text}`)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logger.warn('Could not read the previous install log', error)

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { access, constants, open, rename, rm, stat } from 'node:fs/promises'
+import { open, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import type { Installer, InstallerServices } from '../installer.ts'
+import { canReplace, type Installer, type InstallerServices } from '../installer.ts'
 import { StagedUpdateRejectedError } from '../port.ts'
 import { startDetached } from '../start-detached.ts'
 import { startDetachedInstall } from './install-script.ts'
@@ -27,8 +27,7 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
   const { environment, ownFile, run, logger, leave, command, args } = services
   const appImage = environment.APPIMAGE
   if (appImage) {
-    // Whoever put it where only they can write also updates it.
-    if (!(await canWrite(path.dirname(appImage)))) return undefined
+    if (!(await canReplace(appImage))) return undefined
     return {
       extension: '.AppImage',
       async install(file, sha512) {
@@ -62,12 +61,6 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
     },
   }
 }
-
-const canWrite = (folder: string) =>
-  access(folder, constants.W_OK).then(
-    () => true,
-    () => false,
-  )
 
 /** The copy is judged as it is written, beside the old file, and then takes its name: there is no moment without a whole app. */
 export async function replaceAppImage(appImage: string, file: string, sha512: string): Promise<void> {

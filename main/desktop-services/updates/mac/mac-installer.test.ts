@@ -34,7 +34,7 @@ test('a bundle is replaced only by one that is signed like it', async () => {
     }
   }
   const leave = vi.fn<(options?: object) => void>()
-  const installer = macInstaller({ ownFile, run, leave })!
+  const installer = (await macInstaller({ ownFile, run, leave }))!
 
   await expect(installer.prepare!('T.zip')).rejects.toThrow('codesign: not satisfied')
   await expect(installer.install('T.zip', '')).rejects.toThrow('still getting the update ready')
@@ -46,5 +46,5 @@ test('a bundle is replaced only by one that is signed like it', async () => {
   expect([readFileSync(ownFile, 'utf8'), leave.mock.calls]).toEqual(['new', [[{ restart: true }]]])
   expect(asked[0]).toBe('-R=identifier "t" and anchor apple generic')
   expect([existsSync(`${bundle}.old`), readdirSync(folder).filter((name) => !name.startsWith('.'))]).toEqual([false, ['T.app']])
-  expect(macInstaller({ ownFile: '/opt/t/main.js', run, leave })).toBeUndefined()
+  expect(await macInstaller({ ownFile: '/opt/t/main.js', run, leave })).toBeUndefined()
 })

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import type { Installer, InstallerServices } from '../installer.ts'
+import { canReplace, type Installer, type InstallerServices } from '../installer.ts'
 
 const TIMEOUT_MS = 300_000
 
@@ -19,9 +19,9 @@ export const bundleOf = (file: string): string | undefined => /^.*?\.app(?=\/)/.
  * Takes the place of the bundle that runs. A new one must be whole and signed by whoever signed this one. Nothing where the app
  * runs from elsewhere, or from the read-only place in which macOS opens what was never moved out of its download.
  */
-export function macInstaller({ ownFile, run, leave }: MacServices): Installer | undefined {
+export async function macInstaller({ ownFile, run, leave }: MacServices): Promise<Installer | undefined> {
   const bundle = bundleOf(ownFile)
-  if (bundle === undefined || bundle.includes('/AppTranslocation/')) return undefined
+  if (bundle === undefined || bundle.includes('/AppTranslocation/') || !(await canReplace(bundle))) return undefined
   const folder = path.join(path.dirname(bundle), `.${path.basename(bundle)}.update`)
   let ready: string | undefined
 

@@ -1,12 +1,12 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { startDetached } from '../start-detached.ts'
+import { takeLog } from '../take-log.ts'
 import { BRIDGE_LOG_NAME, MOVE_FAILED_NAME, MOVE_SCRIPT_NAME } from './settings.ts'
 
 /** A move that failed is not offered again for three days. */
 const BACKOFF_MS = 259_200_000
-const LOG_TAIL_LENGTH = 8000
 
 /** When the last move failed, while that holds the next one back. A clock that was set back does so no longer than any other. */
 export function recentMoveFailure(userDataDir: string, now = Date.now()): Date | undefined {
@@ -20,10 +20,8 @@ export function recentMoveFailure(userDataDir: string, now = Date.now()): Date |
 
 /** Tells once how the last move went. Whichever copy runs next does: the new one after a move, the old one after a failure. */
 export function reportMoveToVelopack(userDataDir: string, logger: Pick<Logger, 'info'>): void {
-  const log = path.join(userDataDir, BRIDGE_LOG_NAME)
   try {
-    const text = readFileSync(log, 'utf8').trim().slice(-LOG_TAIL_LENGTH)
-    rmSync(log, { force: true })
+    const text = takeLog(path.join(userDataDir, BRIDGE_LOG_NAME))
     rmSync(path.join(userDataDir, MOVE_SCRIPT_NAME), { force: true })
     if (text) logger.info(`Move to Velopack:\n${text}`)
   } catch {

@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
@@ -8,6 +7,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { isNewer } from '@tesselwick/shared/version-order.ts'
 import { readText } from '../../../providers/proxy/read-text.ts'
 import { downloadFile } from '../feed/download.ts'
+import { hashFile } from '../hash-file.ts'
 import type { InstallerServices } from '../installer.ts'
 import { StagedUpdateRejectedError, type UpdaterPort } from '../port.ts'
 import { createReleasePort, type Fetching, type NoteRequest } from '../release-port.ts'
@@ -175,8 +175,4 @@ function packagePort(services: WindowsServices, { executable, folder, takes, tak
   })
 }
 
-async function sha256Of(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const piece of createReadStream(file, { highWaterMark: 1024 * 1024 })) hash.update(piece as Buffer)
-  return hash.digest('hex').toUpperCase()
-}
+const sha256Of = async (file: string) => (await hashFile(file, 'sha256')).digest('hex').toUpperCase()

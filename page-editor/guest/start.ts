@@ -19,13 +19,41 @@ const HEARD = `pointerdown pointerup mousedown mouseup click auxclick dblclick s
   keydown keypress keyup beforeinput input paste cut copy
   pointermove compositionstart compositionend focusin focusout blur scroll resize pagehide`.split(/\s+/)
 
-/** For every page: it does nothing where the page's address does not say that it is open for editing. */
+/** Within this time after its page, the editor is there. A page that has stood for longer was used as one. */
+const COMES_UP_MS = 3000
+
+/** For every page: it does little where the page's address does not say that it is open for editing. */
 export const startScript = (): string =>
-  `(${start.toString()})(${JSON.stringify({ param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD })})`
+  `(${start.toString()})(${JSON.stringify({ param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD, comesUpMs: COMES_UP_MS })})`
 
 /** Handed over as text: it may use nothing from outside itself. */
-const start = (names: { param: string; boot: string; heard: string[] }) => (channel: EditorChannel) => {
-  if (top !== self || !location.href.includes(names.param)) return
+const start = (names: { param: string; boot: string; heard: string[]; comesUpMs: number }) => (channel: EditorChannel) => {
+  if (top !== self) return
+  if (!location.href.includes(names.param)) {
+    // A tab that is edited comes up as its page first where it was moved to: what the person does there already is for the editor.
+    let said: { text: string; pressed: { x: number; y: number } } | undefined
+    let isReplaced = false
+    const tell = () => void (said && isReplaced && channel.send({ type: 'typed', ...said }))
+    const hear = (event: Event) => {
+      if (!event.isTrusted) return
+      if (event instanceof MouseEvent) said = { text: '', pressed: { x: event.clientX, y: event.clientY } }
+      else if (said && event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+        // What has the keyboard in the page takes it.
+        if (event.target === document.body) said.text += event.key
+      }
+      tell()
+    }
+    const heard = ['mousedown', 'keydown']
+    for (const type of heard) addEventListener(type, hear, true)
+    setTimeout(() => {
+      if (!isReplaced) for (const type of heard) removeEventListener(type, hear, true)
+    }, names.comesUpMs)
+    channel.onMessage((value) => {
+      isReplaced = performance.now() < names.comesUpMs && (value as { isReplaced?: boolean }).isReplaced === true
+      tell()
+    })
+    return
+  }
   const gate: InputGate = {
     early: '',
     hear(event) {

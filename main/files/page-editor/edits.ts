@@ -18,7 +18,10 @@ export type PageEdit = {
   before: string | undefined
   /** What the person typed there since the load began. */
   typed: string
+  /** Where they pressed before they did. */
+  pressed?: Place
 }
+type Place = { x: number; y: number }
 
 const edits = new Map<string, PageEdit>()
 
@@ -33,10 +36,12 @@ export const pageEdits = {
     const edit = edits.get(guest.targetId)
     if (edit) edits.set(guest.targetId, { ...edit, src: text, state })
   },
-  /** The editor that is about to go still hears the person. */
-  typed(guest: Pick<Guest, 'targetId'>, text: string): void {
+  /** The page that is about to go still hears the person. After a press, nothing that was typed before counts. */
+  typed(guest: Pick<Guest, 'targetId'>, text: string, pressed?: Place): void {
     const edit = edits.get(guest.targetId)
-    if (edit) edit.typed += text
+    if (!edit) return
+    edit.typed = pressed ? text : edit.typed + text
+    if (pressed) edit.pressed = pressed
   },
   end: (guest: Pick<Guest, 'targetId'>): void => void edits.delete(guest.targetId),
 }

@@ -71,9 +71,11 @@ async function valueOf(expression: string) {
 }
 
 /** Edits a file as a window does: what the editor asks for is done. */
-async function openForEditing(name: string, content: string) {
-  writeFileSync(at(name), content)
-  await guest.load(fileAt(name))
+async function openForEditing(name: string, content?: string) {
+  if (content !== undefined) {
+    writeFileSync(at(name), content)
+    await guest.load(fileAt(name))
+  }
   const file = at(name)
   let generation = await editor.loadEditablePage(guest, { path: file })
   const requests = createRequests({ send: (message) => editor.tellEditor(guest, generation, message), timeoutMs: 10_000 })
@@ -171,6 +173,15 @@ test('who presses and types before the editor is there has the words where they 
   resolve()
   const page = await opening
   expect(await page.end()).toBe('<p>One two!</p>\n<p>Three</p>')
+})
+
+test('who presses and types in a page that is only about to be edited has the words there too', async () => {
+  writeFileSync(at('moved.html'), '<p>One two</p>\n<p>Three</p>')
+  await guest.load(fileAt('moved.html'))
+  await clickOn('p + p', 1)
+  await typeKeys('!')
+  const page = await openForEditing('moved.html')
+  expect(await page.end()).toBe('<p>One two</p>\n<p>Three!</p>')
 })
 
 test('Enter, joining, line breaks and undo', async () => {

@@ -79,8 +79,9 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         message: { type: 'failed', reason: THE_EDITOR_IS_NOT_BUILT },
       })
     }
-    const { src, state, typed, version } = edit
-    const boot: PageEditorBoot = { bundle, isAlone, name: path.basename(edit.path), os: osOf(process.platform), src, state, typed, version }
+    const { pressed, src, state, typed, version } = edit
+    const held = { src, state, typed, version, ...(pressed && { pressed }) }
+    const boot: PageEditorBoot = { bundle, isAlone, name: path.basename(edit.path), os: osOf(process.platform), ...held }
     return tell(guest, boot)
   }
 
@@ -121,7 +122,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         if (message?.type === 'typed') {
           const next = pageEdits.of(guest)
           const from = guests.documentOf(guest.targetId)
-          if (frame.isMain && from !== undefined && next?.before === from) pageEdits.typed(guest, message.text)
+          if (frame.isMain && from !== undefined && next?.before === from) pageEdits.typed(guest, message.text, message.pressed)
           return
         }
         const edit = editOf(guest, frame.isMain)
@@ -150,6 +151,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       const before = guests.documentOf(guest.targetId)
       const url = editAddress(guest.state().address, fileUrlOf(file))
       pageEdits.begin(guest, { generation, path: file, src: text ?? onDisk, state, url, version: versionOf(onDisk), before, typed: '' })
+      tell(guest, { isReplaced: true })
       try {
         await replacePage(guest, url)
       } catch (error) {

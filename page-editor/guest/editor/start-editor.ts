@@ -107,12 +107,18 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   tell({ type: 'ready' })
 
   const { before, saving, text } = edited
+  const typeHere = (typed: string) => {
+    const caret = selectedRange()
+    if (caret && typed) parts.open()?.type(caret, typed)
+  }
   if (before) {
     scrollTo({ left: before.scroll.x, top: before.scroll.y, behavior: 'instant' })
     if (before.caret !== undefined) parts.openAt(before.caret)
   }
-  if (gate.pressed && !parts.open()) parts.openWhere(gate.pressed)
-  const [caret, typed] = [selectedRange(), boot.typed + gate.early]
-  if (caret && typed) parts.open()?.type(caret, typed)
+  if (boot.pressed) parts.openWhere(boot.pressed)
+  typeHere(boot.typed)
+  // What was typed since belongs where the person has pressed since.
+  if (gate.pressed) parts.openWhere(gate.pressed)
+  typeHere(gate.early)
   if (!text.isSaved()) saving.schedule()
 }

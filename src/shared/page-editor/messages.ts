@@ -4,6 +4,8 @@ import { z } from 'zod'
 export const PAGE_EDITOR_BOOT_CHANNEL = 'page-editor:boot'
 export const THE_EDITOR_IS_NOT_BUILT = 'The editor is not built.'
 
+const PlaceSchema = z.object({ x: z.number(), y: z.number() })
+
 /** What the editor in a page begins with. */
 export const PageEditorBootSchema = z.object({
   /** The editor's own script. */
@@ -18,6 +20,8 @@ export const PageEditorBootSchema = z.object({
   version: z.string(),
   /** What the person typed while the page was loaded anew. */
   typed: z.string(),
+  /** Where they pressed before that, in the page's own pixels. Without it, the words belong where the caret was. */
+  pressed: PlaceSchema.optional(),
 })
 export type PageEditorBoot = z.infer<typeof PageEditorBootSchema>
 
@@ -53,7 +57,7 @@ export const EditorMessageSchema = z.union([
   /** The editor says what it holds, as its page goes. */
   z.object({ type: z.literal('keep'), text: z.string(), baseVersion: z.string(), state: z.unknown() }),
   /** The person typed on while the page was already on its way to be loaded anew. */
-  z.object({ type: z.literal('typed'), text: z.string() }),
+  z.object({ type: z.literal('typed'), text: z.string(), pressed: PlaceSchema.optional() }),
 ])
 export type EditorMessage = z.infer<typeof EditorMessageSchema>
 

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { UNSENT_FEEDBACK_KEY, WINDOW_KEPT_FILE } from '../../../shared/kept-files.ts'
 import { toast } from '../../components/ui/toast/index.ts'
 import { keptAtom } from '../kept-state.ts'
-import { feedbackDraftAtom, isFeedbackWaiting, newFeedbackDraft, type FeedbackDraft } from './draft.ts'
+import { chatOfDraft, feedbackDraftAtom, isFeedbackWaiting, newFeedbackDraft, type FeedbackDraft } from './draft.ts'
 import { openReportDialog } from './open.ts'
 import { feedbackReport } from './requests.ts'
 
@@ -31,8 +31,9 @@ function readRecords(value: unknown): Records {
   return single.success ? { earlier: single.data } : (RecordsSchema.safeParse(value).data ?? {})
 }
 
-export function keepUnsentFeedback({ chatId, id, note, request, sendActions, sendChat, tag, writeups }: FeedbackDraft): void {
-  const record = { chatId, note, sendActions, sendChat, surface: request.surface, tag, writeups: [...writeups] }
+export function keepUnsentFeedback(draft: FeedbackDraft): void {
+  const { id, note, request, sendActions, sendChat, tag, writeups } = draft
+  const record = { chatId: chatOfDraft(draft), note, sendActions, sendChat, surface: request.surface, tag, writeups: [...writeups] }
   store.set(recordsAtom, (records) => ({ ...records, [id]: record }))
 }
 
@@ -41,8 +42,13 @@ export function forgetUnsentFeedback({ id }: Pick<FeedbackDraft, 'id'>): void {
   if (gone) store.set(recordsAtom, Object.keys(others).length ? others : RESET)
 }
 
+let hasStarted = false
+
 /** Brings back feedback that a quit interrupted, as the window starts. Of several, the others come back at later starts. */
 export function restoreUnsentFeedback(): void {
+  // What is kept later is on its way.
+  if (hasStarted) return
+  hasStarted = true
   const [unsent] = Object.entries(store.get(recordsAtom))
   if (!unsent) return
   const [id, { chatId, note, sendActions, sendChat, surface, tag, writeups }] = unsent

@@ -1,7 +1,8 @@
 import { useMemo } from 'react'
 import type { FeedbackItem } from '../../../../../shared/problem-reports/reports.ts'
+import { useNearViewport } from '../../../../hooks/use-near-viewport.ts'
 import { cn } from '../../../../lib/cn.ts'
-import { chatGroups, type ReviewGroup } from './chat-groups.ts'
+import { chatGroups, type GroupItem, type ReviewGroup } from './chat-groups.ts'
 import { FieldList } from './field-list.tsx'
 import { Fold } from './fold.tsx'
 import type { RecordRow } from './record-rows.ts'
@@ -21,51 +22,63 @@ export function ChatReview({ item }: { item: FeedbackItem }) {
 const Group = ({ group: { items, open, title } }: { group: ReviewGroup }) => (
   <Fold className="font-medium" head={<span className="truncate">{title}</span>} isOpenAtFirst={open}>
     <div className="pb-2">
-      {items.map((item, index) =>
-        item.kind === 'row' ? <RecordLine key={index} row={item.row} /> : <StepsLine key={index} rows={item.rows} />,
-      )}
+      <Lines items={items} />
     </div>
   </Fold>
 )
 
+const LINES_AT_ONCE = 100
+const LINE_PX = 28
+
+/** The lines from one on, as far as the person has come: a long chat has thousands. */
+function Lines({ from = 0, items }: { from?: number; items: readonly GroupItem[] }) {
+  const { isNear, ref } = useNearViewport()
+  const end = from + LINES_AT_ONCE
+  return (
+    <>
+      {items
+        .slice(from, end)
+        .map((item, index) =>
+          item.kind === 'row' ? <RecordLine key={index} row={item.row} /> : <StepsLine key={index} rows={item.rows} />,
+        )}
+      {end < items.length &&
+        (isNear ? <Lines from={end} items={items} /> : <div ref={ref} style={{ height: (items.length - end) * LINE_PX }} />)}
+    </>
+  )
+}
+
 const LABEL = 'w-32 shrink-0 truncate text-xs text-muted-foreground'
-/** A long chat has thousands of them. */
-const OUT_OF_SIGHT = '[contain-intrinsic-height:auto_28px] [content-visibility:auto]'
 
 const RecordLine = ({ row: { failed, fields, label, mono, text } }: { row: RecordRow }) => (
-  <div className={OUT_OF_SIGHT}>
-    <Fold
-      head={
-        <>
-          <span className={cn(LABEL, failed && 'text-destructive-ink')}>{label}</span>
-          <span className={cn('truncate', mono && 'font-mono text-xs', failed && 'text-destructive-ink')}>{text}</span>
-        </>
-      }
-    >
-      <FieldList fields={fields} />
-    </Fold>
-  </div>
+  <Fold
+    head={
+      <>
+        <span className={cn(LABEL, failed && 'text-destructive-ink')}>{label}</span>
+        <span className={cn('truncate', mono && 'font-mono text-xs', failed && 'text-destructive-ink')}>{text}</span>
+      </>
+    }
+  >
+    <RecordFields fields={fields} />
+  </Fold>
 )
+
+const RecordFields = ({ fields }: Pick<RecordRow, 'fields'>) => <FieldList fields={fields()} />
 
 function StepsLine({ rows }: { rows: readonly RecordRow[] }) {
   const failed = rows.filter((row) => row.failed).length
   return (
-    <div className={OUT_OF_SIGHT}>
-      <Fold
-        head={
-          <>
-            <span className={LABEL} />
-            <span className="truncate text-muted-foreground">
-              {rows.length === 1 ? '1 step' : `${rows.length} steps`}
-              {failed > 0 && <span className="text-destructive-ink"> · {failed} failed</span>}
-            </span>
-          </>
-        }
-      >
-        {rows.map((row, index) => (
-          <RecordLine key={index} row={row} />
-        ))}
-      </Fold>
-    </div>
+    <Fold
+      head={
+        <>
+          <span className={LABEL} />
+          <span className="truncate text-muted-foreground">
+            {rows.length === 1 ? '1 step' : `${rows.length} steps`}
+            {failed > 0 && <span className="text-destructive-ink"> · {failed} failed</span>}
+          </span>
+        </>
+      }
+    >
+      <Lines items={rows.map((row) => ({ kind: 'row', row }))} />
+    </Fold>
   )
 }

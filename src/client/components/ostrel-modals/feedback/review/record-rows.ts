@@ -7,7 +7,8 @@ export type RecordRow = {
   text: string
   mono: boolean
   failed: boolean
-  fields: readonly ReviewField[]
+  /** Told when the row opens: a long chat has thousands of rows. */
+  fields: () => readonly ReviewField[]
   at?: string
   /** Words of the conversation, between which all else is folded. */
   isText: boolean
@@ -28,7 +29,7 @@ export function recordRows(content: string): RecordRow[] {
     try {
       record = JSON.parse(line)
     } catch {
-      rows.push({ label: 'Unreadable', text: oneLine(line), mono: true, failed: true, fields: [], isText: false })
+      rows.push({ label: 'Unreadable', text: oneLine(line), mono: true, failed: true, fields: () => [], isText: false })
       continue
     }
     if (!isFields(record)) continue
@@ -53,7 +54,7 @@ const kindOf = ({ t }: Fields) => (typeof t === 'string' ? t : 'record')
 export function partRow(part: Fields, role: string): Told {
   const type = typeOf(part)
   const { type: _, ...rest } = part
-  const fields = flatten(rest)
+  const fields = () => flatten(rest)
   if (type === 'text')
     return {
       label: role === 'user' ? 'You' : 'Tesselwick',
@@ -79,7 +80,7 @@ const exitedBadly = (output: unknown) => isFields(output) && typeof output.exitC
 export function recordRow(record: Fields): Told {
   const { at: _at, seq: _seq, t: _t, ...rest } = record
   const kind = kindOf(record)
-  return { label: kindLabel(kind), text: oneLine(recordText(kind, rest)), mono: false, failed: false, fields: flatten(rest) }
+  return { label: kindLabel(kind), text: oneLine(recordText(kind, rest)), mono: false, failed: false, fields: () => flatten(rest) }
 }
 
 function recordText(kind: string, record: Fields): string {

@@ -55,7 +55,8 @@ export async function buildBashFs(
   const base = new ReadOnlyBaseFs({
     disk,
     onWrite: (path) => {
-      const note = outsideFolderRefusal(layout, path, 'write')
+      // The interpreter's own place for what `<(…)` prints, which it clears away after each command.
+      const note = path.startsWith('/dev/fd/') ? undefined : outsideFolderRefusal(layout, path, 'write')
       if (note) onRefusal(note)
     },
   })

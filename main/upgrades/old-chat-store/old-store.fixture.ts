@@ -1,0 +1,71 @@
+import { DatabaseSync } from 'node:sqlite'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { DATA_PART_SAMPLES } from '@tesselwick/workspace/lib/session-message/data-parts/samples.fixture.ts'
+import SuperJSON from 'superjson'
+
+// For tests: chats as earlier builds kept them. Rows are written here by hand, and not with what reads them.
+
+export type Rows = Record<string, unknown>
+
+/** Writes a store. What is a `Raw` goes in as it is. Left open, its newest rows lie in the log beside it alone. */
+export function writeOldStore(file: string, rows: Rows, { leaveOpen = false } = {}): DatabaseSync {
+  const database = new DatabaseSync(file)
+  if (leaveOpen) database.exec('PRAGMA journal_mode = WAL; PRAGMA wal_autocheckpoint = 0')
+  database.exec(`CREATE TABLE IF NOT EXISTS sessions (key TEXT PRIMARY KEY, value TEXT, blob BLOB,
+    created_at TEXT DEFAULT CURRENT_TIMESTAMP, updated_at TEXT DEFAULT CURRENT_TIMESTAMP)`)
+  const insert = database.prepare('INSERT OR REPLACE INTO sessions (key, blob) VALUES (?, ?)')
+  for (const [key, value] of Object.entries(rows)) {
+    insert.run(key, value instanceof Raw ? value.value : SuperJSON.stringify(value))
+  }
+  if (!leaveOpen) database.close()
+  return database
+}
+export class Raw {
+  readonly value: string | number | Uint8Array | null
+  constructor(value: Raw['value']) {
+    this.value = value
+  }
+}
+
+export const at = (minute: number): Date => new Date(Date.UTC(2026, 0, 5, 9, minute))
+export const PICTURE = Buffer.from('not quite a picture').toString('base64')
+
+type Told = { role?: string; parts: object[]; metadata?: object }
+
+/** The rows of one session: each message's parts are given without their metadata. */
+export function sessionRows(session: object, messages: readonly Told[], id: SessionId = StoreId.newSessionId()): Rows {
+  const rows: Rows = { [`sessions:${id}`]: { id, createdAt: at(0), updatedAt: at(50), title: 'Plan the trip', ...session } }
+  for (const [index, { metadata, parts, role = index % 2 ? 'assistant' : 'user' }] of messages.entries()) {
+    const message = StoreId.newMessageId()
+    rows[`messages:${id}:${message}`] = { id: message, role, metadata: { createdAt: at(index), sessionId: id, ...metadata } }
+    for (const part of parts) {
+      const partId = StoreId.newPartId()
+      const own = { id: partId, messageId: message, sessionId: id, createdAt: at(index) }
+      rows[`parts:${id}:${message}:${partId}`] = { ...part, metadata: { ...own, ...('metadata' in part && (part.metadata as object)) } }
+    }
+  }
+  return rows
+}
+
+const done = { state: 'output-available', toolCallId: 'call' }
+/** Every kind of part, with what real chats hold: dates, members without a value, a picture, half a character, notes of other builds. */
+export const EVERY_PART: object[] = [
+  { type: 'step-start' },
+  { type: 'reasoning', text: 'Hm', state: 'done', providerMetadata: { anthropic: { signature: 'x' } } },
+  { type: 'text', text: 'Half of an emoji: \ud83d', state: 'done' },
+  { type: 'source-url', sourceId: 's', url: 'https://a.example', title: undefined },
+  { type: 'source-document', sourceId: 's', mediaType: 'application/pdf', title: 'A', filename: 'a.pdf' },
+  { type: 'file', mediaType: 'image/png', url: 'data:,', filename: 'a.png' },
+  {
+    type: 'tool-bash',
+    ...done,
+    input: { command: 'ls', cwd: undefined },
+    output: { changedAt: at(3), rows: [undefined, 1] },
+    metadata: { startedAt: at(2), endedAt: at(3) },
+  },
+  { type: 'tool-readImage', ...done, input: {}, output: { images: [{ base64Data: PICTURE, mimeType: 'image/png' }] } },
+  { type: 'tool-bash', toolCallId: 'bad', state: 'output-error', errorText: 'No', rawInput: '{"com' },
+  { type: 'data-attachments', data: { files: [], folders: [{ path: '/home/sam/Docs', name: 'Docs' }] } },
+  { type: 'data-noteOfAnEarlierBuild', data: { kept: 'as it was' } },
+  ...Object.entries(DATA_PART_SAMPLES).map(([name, data]) => ({ type: `data-${name}`, data })),
+]

@@ -1,0 +1,180 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import type { Result } from '@tesselwick/shared/result.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { SessionMessage, type SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { SessionMessageRelaxedPart } from '@tesselwick/workspace/lib/session-message/relaxed-part.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { z } from 'zod'
+import { pause } from '../pause.ts'
+import { sweepInterruptedToolCalls } from './interrupted-calls.ts'
+import { BOOKKEEPING, kindOf, lastOf, StorageKey } from './keys.ts'
+import { runStoreMigrations } from './migrations.ts'
+import { decodeStoredValue, getParsedStorageItem, STORE_TABLE_SCHEMA, wrapStorage, type ChatStore } from './store.ts'
+
+/** What a store says of a session besides its messages. */
+export const ChatDbSessionSchema = z.object({
+  id: StoreId.SessionSchema,
+  createdAt: z.date(),
+  updatedAt: z.date(),
+  title: z.string(),
+  /** The title is no longer the one that the app gave. */
+  titleSettledAt: z.date().optional(),
+  /** For a task: the session that it was started from, and that session's message at which it was. */
+  parentId: StoreId.SessionSchema.optional(),
+  forkedAtMessageId: StoreId.MessageSchema.optional(),
+  handle: z.string().optional(),
+  starredAt: z.date().optional(),
+  archivedAt: z.date().optional(),
+  unreadAt: z.date().optional(),
+  /** The person marked it unread, rather than something new in it. */
+  unreadByUser: z.boolean().optional(),
+  project: z.string().optional(),
+  /** After which message the model's context was last reset, and for how much room. */
+  rolledOverAfterMessageId: StoreId.MessageSchema.optional(),
+  rolledOverUnderUsableTokens: z.number().optional(),
+  stoppedBy: z.enum(['person', 'agent', 'app']).optional(),
+})
+export type ChatDbSession = z.output<typeof ChatDbSessionSchema>
+
+const BrowserStateSchema = z.object({ visitedHosts: z.array(z.string()) })
+
+/** A part as the store holds it, and as this build reads it. */
+export type ReadPart = { part: SessionMessagePart; stored: SessionMessageRelaxedPart }
+export type ReadMessage = { message: SessionMessageRecord; parts: ReadPart[] }
+export type ReadSession = {
+  session: ChatDbSession
+  messages: ReadMessage[]
+  /** The hosts that its browser had been on. */
+  sites?: string[]
+}
+export type ChatDbRead = {
+  /** By id. */
+  sessions: ReadSession[]
+  /** How many rows nothing reads, by their kind. */
+  leftBehind: Record<string, number>
+  /** How many calls were settled that a process had left open. */
+  swept: number
+}
+
+/** A store that can't be read whole. Its chat stays on it. */
+class Unreadable extends Error {}
+
+/**
+ * Reads a whole store from a copy in the scratch folder, which the caller removes: what brings the store up to date changes the copy
+ * alone. Rejects where no copy can be made or opened.
+ */
+export async function readChatDb(
+  file: string,
+  scratch: string,
+): Promise<({ kind: 'read' } & ChatDbRead) | { kind: 'unreadable'; error: string }> {
+  await mkdir(scratch, { recursive: true })
+  const storage = openCopy(await copyStore(file, scratch))
+  try {
+    return { kind: 'read', ...(await readStorage(storage)) }
+  } catch (error) {
+    if (error instanceof Unreadable) return { kind: 'unreadable', error: error.message }
+    throw error
+  } finally {
+    storage.dispose()
+  }
+}
+
+/** What SQLite works in as it opens a file: the newest rows may be there alone. */
+const LOGS = ['-wal', '-journal']
+
+async function copyStore(file: string, scratch: string) {
+  const copy = path.join(scratch, path.basename(file))
+  await copyFile(file, copy, constants.COPYFILE_FICLONE)
+  for (const log of LOGS) {
+    await copyFile(file + log, copy + log, constants.COPYFILE_FICLONE).catch((error: unknown) => {
+      if (codeOf(error) !== 'ENOENT') throw error
+    })
+  }
+  return copy
+}
+
+function openCopy(copy: string): ChatStore {
+  const database = new DatabaseSync(copy, { enableForeignKeyConstraints: false })
+  try {
+    // Nothing of the copy has to outlast this process. And who knows where the file came from: its own functions stay unused.
+    database.exec(`PRAGMA trusted_schema = OFF; PRAGMA synchronous = OFF; ${STORE_TABLE_SCHEMA}`)
+    return wrapStorage(database)
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+async function readStorage(storage: ChatStore): Promise<ChatDbRead> {
+  const migrated = await runStoreMigrations(storage)
+  if (!migrated.ok) throw new Unreadable(`The store's migrations failed: ${migrated.error.message}`, { cause: migrated.error })
+  const swept = sweepInterruptedToolCalls(storage)
+  const taken = new Set<string>()
+  const sessions: ReadSession[] = []
+  for (const id of idsBelow(storage, StorageKey.sessions(), StoreId.SessionSchema)) {
+    const key = StorageKey.session(id)
+    const session = need(key, getParsedStorageItem(key, ChatDbSessionSchema, storage))
+    taken.add(key)
+    const messages = await readMessages(storage, id, taken)
+    const sites = readSites(storage, id, taken)
+    sessions.push({ session, messages, ...(sites && { sites }) })
+  }
+  const left = new Map<string, number>()
+  for (const key of need('the list of keys', storage.getKeys())) {
+    if (!taken.has(key) && !BOOKKEEPING.has(key)) left.set(kindOf(key), (left.get(kindOf(key)) ?? 0) + 1)
+  }
+  return {
+    sessions: sessions.toSorted((one, other) => (one.session.id < other.session.id ? -1 : 1)),
+    leftBehind: Object.fromEntries(left),
+    swept: swept.ok ? swept.value.swept : 0,
+  }
+}
+
+function need<Value>(what: string, read: Result<Value, Error>): Value {
+  if (read.ok) return read.value
+  throw new Unreadable(`${what}: ${read.error.message}`, { cause: read.error })
+}
+
+/** The ids of the rows below a key, in their order. What is no such id is passed over. */
+function idsBelow<Schema extends z.ZodType<string>>(storage: ChatStore, base: string, schema: Schema): z.output<Schema>[] {
+  const ids = need('the list of keys', storage.getKeys(base)).flatMap((key) => schema.safeParse(lastOf(key)).data ?? [])
+  return Array.from(new Set(ids)).toSorted()
+}
+
+async function readMessages(storage: ChatStore, sessionId: SessionId, taken: Set<string>): Promise<ReadMessage[]> {
+  const messages: ReadMessage[] = []
+  for (const id of idsBelow(storage, StorageKey.messages(sessionId), StoreId.MessageSchema)) {
+    const key = StorageKey.message(sessionId, id)
+    const read = getParsedStorageItem(key, SessionMessage.Schema, storage)
+    if (!read.ok && read.error instanceof TypedError.NotFound) continue
+    const message = need(key, read)
+    taken.add(key)
+    messages.push({ message, parts: await readParts(storage, message.metadata.sessionId, message.id, taken) })
+  }
+  return messages
+}
+
+async function readParts(storage: ChatStore, sessionId: SessionId, messageId: MessageId, taken: Set<string>): Promise<ReadPart[]> {
+  const parts: ReadPart[] = []
+  for (const id of idsBelow(storage, StorageKey.parts(sessionId, messageId), StoreId.PartSchema)) {
+    await pause()
+    const key = StorageKey.part(sessionId, messageId, id)
+    const stored = need(key, getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, storage))
+    taken.add(key)
+    parts.push({ part: SessionMessagePart.coerce(stored), stored })
+  }
+  return parts
+}
+
+function readSites(storage: ChatStore, sessionId: SessionId, taken: Set<string>): string[] | undefined {
+  const key = StorageKey.browserState(sessionId)
+  const value = decodeStoredValue(need(key, storage.getItemRaw(key)))
+  if (value === undefined) return undefined
+  taken.add(key)
+  return BrowserStateSchema.safeParse(value).data?.visitedHosts
+}

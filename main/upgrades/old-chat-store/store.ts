@@ -1,0 +1,143 @@
+import { DatabaseSync } from 'node:sqlite'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { withWholeText } from '@tesselwick/shared/whole-text.ts'
+import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import SuperJSON, { type SuperJSONResult } from 'superjson'
+import { z } from 'zod'
+
+// Earlier builds kept each chat in a SQLite file of its own: one table of keys and values. This build reads each such store once.
+
+export const STORE_TABLE_SCHEMA = `CREATE TABLE IF NOT EXISTS sessions (
+  key TEXT PRIMARY KEY,
+  value TEXT,
+  blob BLOB,
+  created_at TEXT DEFAULT CURRENT_TIMESTAMP,
+  updated_at TEXT DEFAULT CURRENT_TIMESTAMP
+)`
+
+type StorageError = InstanceType<typeof TypedError.Storage>
+type StoreWrite = { key: string; value: string | number } | { key: string; remove: true }
+
+/** The rows of one store. Every operation answers at once, and none throws. */
+export type ChatStore = {
+  /** The row's value as the database gives it, or null where there is no row. */
+  getItemRaw: (key: string, signal?: AbortSignal) => Result<unknown, StorageError>
+  /** The keys that begin with the parts of `base`, or all keys. */
+  getKeys: (base?: string, signal?: AbortSignal) => Result<string[], StorageError>
+  setItemRaw: (key: string, value: string | number, signal?: AbortSignal) => Result<void, StorageError>
+  removeItem: (key: string, signal?: AbortSignal) => Result<void, StorageError>
+  /** One write after the other, up to the first that fails. What was written before it stays. */
+  batch: (writes: readonly StoreWrite[], signal?: AbortSignal) => Result<void, StorageError>
+  dispose: () => void
+}
+
+/** The store over a database that has its table; disposing of it closes the database. */
+export function wrapStorage(database: DatabaseSync): ChatStore {
+  const get = database.prepare('SELECT blob FROM sessions WHERE key = ?')
+  const all = database.prepare('SELECT key FROM sessions ORDER BY key')
+  // The semicolon is what follows the colon: between the two lie just the keys below a base.
+  const below = database.prepare("SELECT key FROM sessions WHERE key > ? || ':' AND key < ? || ';' ORDER BY key")
+  const set = database.prepare('INSERT INTO sessions (key, blob) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET blob = excluded.blob')
+  const remove = database.prepare('DELETE FROM sessions WHERE key = ?')
+  const store: ChatStore = {
+    getItemRaw: (key, signal) => attempt('Failed to get storage item', signal, () => get.get(key)?.blob ?? null),
+    getKeys: (base, signal) =>
+      attempt('Failed to get storage keys', signal, () =>
+        (base === undefined ? all.all() : below.all(base, base)).map(({ key }) => String(key)),
+      ),
+    setItemRaw: (key, value, signal) => attempt('Failed to set storage item', signal, () => void set.run(key, value)),
+    removeItem: (key, signal) => attempt('Failed to remove storage item', signal, () => void remove.run(key)),
+    batch(writes, signal) {
+      for (const write of writes) {
+        const written = 'remove' in write ? store.removeItem(write.key, signal) : store.setItemRaw(write.key, write.value, signal)
+        if (!written.ok) return written
+      }
+      return ok()
+    },
+    dispose() {
+      if (database.isOpen) database.close()
+    },
+  }
+  return store
+}
+
+function attempt<Value>(otherwise: string, signal: AbortSignal | undefined, run: () => Value): Result<Value, StorageError> {
+  try {
+    signal?.throwIfAborted()
+    return ok(run())
+  } catch (error) {
+    return fail(new TypedError.Storage((error instanceof Error && error.message) || otherwise, { cause: error }))
+  }
+}
+
+/** The text under which a value is stored: JSON that also says which members were dates, and which were there without a value. */
+export const encodeStoredValue = (value: unknown): string => SuperJSON.stringify(value)
+
+type Parsed = Result<unknown, InstanceType<typeof TypedError.NotFound | typeof TypedError.Parse>>
+
+function parseStoredValue(key: string, raw: unknown): Parsed {
+  if (raw === null || raw === undefined || raw === '' || (raw instanceof Uint8Array && !raw.length))
+    return fail(new TypedError.NotFound(`Item ${key} not found`))
+  const text = Buffer.isBuffer(raw) ? raw.toString() : raw
+  if (typeof text !== 'string') return fail(new TypedError.Parse(`Item ${key} is not a string or buffer`))
+  try {
+    const envelope: unknown = JSON.parse(text)
+    // Other JSON would decode to nothing, without a word.
+    if (typeof envelope !== 'object' || envelope === null || !Object.hasOwn(envelope, 'json')) throw new Error('It holds no value')
+    // Earlier builds cut texts within a character. No record can hold such a half.
+    return ok(withWholeText(SuperJSON.deserialize<unknown>(envelope as SuperJSONResult, { inPlace: true })))
+  } catch (error) {
+    return fail(new TypedError.Parse('Failed to parse JSON', { cause: error }))
+  }
+}
+
+/** A row's value without a schema, or nothing for one that can't be decoded. */
+export function decodeStoredValue(raw: unknown): unknown {
+  const parsed = parseStoredValue('', raw)
+  return parsed.ok ? parsed.value : undefined
+}
+
+export function getParsedStorageItem<Schema extends z.ZodType>(
+  key: string,
+  schema: Schema,
+  store: ChatStore,
+  signal?: AbortSignal,
+): Result<z.output<Schema>, TypedError> {
+  const raw = store.getItemRaw(key, signal)
+  if (!raw.ok) return raw
+  const parsed = parseStoredValue(key, raw.value)
+  return parsed.ok ? checked(parsed.value, schema) : parsed
+}
+
+export function setParsedStorageItem<Schema extends z.ZodType>(
+  key: string,
+  value: unknown,
+  schema: Schema,
+  store: ChatStore,
+  signal?: AbortSignal,
+): Result<z.output<Schema>, TypedError> {
+  const read = checked(value, schema)
+  if (!read.ok) return read
+  const written = store.setItemRaw(key, encodeStoredValue(read.value), signal)
+  return written.ok ? read : written
+}
+
+function checked<Schema extends z.ZodType>(value: unknown, schema: Schema): Result<z.output<Schema>, TypedError> {
+  const read = schema.safeParse(value)
+  return read.success ? ok(read.data) : fail(new TypedError.Parse(z.prettifyError(read.error), { cause: read.error.issues }))
+}
+
+/** Writes rows into a store file at once, all of them or none. A row of the same key is replaced. Throws what SQLite answers. */
+export function writeStoreRowsSync(file: string, rows: readonly { key: string; value: unknown }[]): void {
+  const database = new DatabaseSync(file)
+  try {
+    database.exec(STORE_TABLE_SCHEMA)
+    const insert = database.prepare('INSERT OR REPLACE INTO sessions (key, blob) VALUES (?, ?)')
+    inTransaction(database, () => {
+      for (const { key, value } of rows) insert.run(key, encodeStoredValue(value))
+    })
+  } finally {
+    database.close()
+  }
+}

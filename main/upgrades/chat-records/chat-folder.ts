@@ -1,0 +1,171 @@
+import { lstatSync, type Dirent } from 'node:fs'
+import { lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { readLog, readSettings } from '@tesselwick/workspace/lib/records/fold/read-lines.ts'
+import { BLOBS_FOLDER_NAME, blobsDir, isBlobName } from '@tesselwick/workspace/lib/records/format/blobs.ts'
+import { logFileName, parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
+import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
+
+// What lies in a chat's record folder while its old store becomes records. Names that begin so are left alone by sync services.
+
+export const CHAT_DB_FILE_NAME = 'chat.db'
+
+/** Records are written and checked here. */
+export const scratchIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
+/** Under this name they are checked, and only have to be moved into place. */
+export const committedIn = (folder: string): string => path.join(folder, `.~converted-${process.pid}.tmp`)
+const SCRATCH = /^\.~convert-\d+\.tmp$/
+const COMMITTED = /^\.~converted-\d+\.tmp$/
+/** A store that was copied to another disk, and whose copy is in its place. */
+const COPIED_STORE = /^\.~chat\.db.*\.moving\.gone$/
+
+/** Settles what a launch left in the folder that ended within a conversion. Answers whether it finished one. */
+export async function recover(folder: string, entries: readonly Dirent[]): Promise<boolean> {
+  let hasMoved = false
+  for (const entry of entries) {
+    const place = path.join(folder, entry.name)
+    if (SCRATCH.test(entry.name) || COPIED_STORE.test(entry.name)) await rm(place, { recursive: true, force: true })
+    else if (entry.isDirectory() && COMMITTED.test(entry.name)) {
+      await moveIntoPlace(place, folder)
+      hasMoved = true
+    }
+  }
+  return hasMoved
+}
+
+/** One file of a store, and how it stood when it was found. */
+export type StoreFile = { path: string; stamp: string | undefined }
+
+/** How a file stands, or nothing where there is none. */
+export function stampOf(file: string): string | undefined {
+  const stats = lstatSync(file, { throwIfNoEntry: false })
+  return stats && `${stats.ino}:${stats.size}:${stats.mtimeMs}`
+}
+
+/** The store's own file first, and what SQLite keeps beside it. A link is none of them. */
+export const storeFiles = (folder: string, entries: readonly Dirent[]): StoreFile[] =>
+  entries
+    .filter((entry) => entry.isFile() && entry.name.startsWith(CHAT_DB_FILE_NAME))
+    .map(({ name }) => path.join(folder, name))
+    .toSorted()
+    .map((file) => ({ path: file, stamp: stampOf(file) }))
+
+/** Under which names earlier builds kept a chat's store, and where a sync service shows one that it has yet to bring. */
+const OTHER_STORES = ['.chat.db.icloud', 'task.db', 'sessions.db', '.tesselwick/chat.db', '.tesselwick/task.db', '.tesselwick/sessions.db']
+
+/** A store that is not yet where the conversion reads it, if there is one. */
+export const otherStoreIn = (folder: string): string | undefined =>
+  OTHER_STORES.map((name) => path.join(folder, name)).find((place) => lstatSync(place, { throwIfNoEntry: false })?.isFile())
+
+export type RecordsThere =
+  | { kind: 'history' }
+  /** This device's logs that hold nothing but how their sessions began. */
+  | { kind: 'none'; restating: { file: string; session: SessionId }[] }
+
+/** What the record files beside a store say. */
+export async function recordsThere(folder: string, device: DeviceId): Promise<RecordsThere> {
+  const { sessions } = await foldChatInFolder(folder)
+  if (sessions.some(({ messages }) => messages.length)) return { kind: 'history' }
+  const restating: { file: string; session: SessionId }[] = []
+  for (const name of await recordFilesIn(folder)) {
+    const log = parseRecordFileName(name)
+    if (log?.kind !== 'log' || log.device !== device || log.copy) continue
+    const file = path.join(folder, name)
+    const bytes = await readFile(file)
+    const read = readLog(bytes)
+    if (read.kind === 'read' && read.records.length === 1 && !read.skipped && read.cursor.offset === bytes.length)
+      restating.push({ file, session: log.session })
+  }
+  return { kind: 'none', restating }
+}
+
+/**
+ * Whether the chat's conversation, or a part of it, is in its store alone: such a chat would show empty, and what is said in it then
+ * would keep it from ever being converted.
+ */
+export async function holdsDatabaseAlone(folder: string, device: DeviceId): Promise<boolean> {
+  try {
+    if ((await readdir(folder)).some((name) => COMMITTED.test(name))) return true
+    return (await recordsThere(folder, device)).kind === 'none'
+  } catch {
+    // Not to be read: nobody can say what it holds.
+    return true
+  }
+}
+
+/** The number that a device's next log of a session has beside the files of these names. */
+export function nextGeneration(names: readonly string[], session: SessionId, device: DeviceId): number {
+  const generations = names.map((name) => {
+    const file = parseRecordFileName(name)
+    return file?.kind === 'log' && file.session === session && file.device === device ? file.generation : 0
+  })
+  return Math.max(0, ...generations) + 1
+}
+
+/**
+ * Moves checked records into the chat's folder. It can be cut short anywhere and called again: what is there already is not moved
+ * twice, and nothing there is written over.
+ */
+export async function moveIntoPlace(committed: string, folder: string): Promise<void> {
+  const entries = await readdir(committed, { withFileTypes: true })
+  if (entries.some((entry) => entry.name === BLOBS_FOLDER_NAME && entry.isDirectory())) await moveBlobs(committed, folder)
+  for (const name of await recordFilesIn(committed)) {
+    const file = parseRecordFileName(name)
+    const [source, target] = [path.join(committed, name), path.join(folder, name)]
+    if (!(await isThere(target))) await rename(source, target)
+    else if (file?.kind === 'settings') await addSettings(source, folder, file.device)
+    else if (file && !(await isSameFile(source, target))) {
+      const generation = nextGeneration(await recordFilesIn(folder), file.session, file.device)
+      await rename(source, path.join(folder, logFileName(file.session, file.device, generation)))
+    }
+  }
+  await syncDirectory(folder)
+  await rm(committed, { recursive: true, force: true })
+}
+
+async function moveBlobs(committed: string, folder: string) {
+  const [from, to] = [blobsDir(committed), blobsDir(folder)]
+  await mkdir(to, { recursive: true })
+  for (const name of (await readdir(from)).filter(isBlobName)) {
+    const [source, target] = [path.join(from, name), path.join(to, name)]
+    // A file is named after its bytes. One of another size is still arriving, or was cut short.
+    const isWhole = (await sizeOf(target)) === (await sizeOf(source))
+    if (!isWhole) await rename(source, target)
+  }
+  await syncDirectory(to)
+}
+
+/** Goes on in the settings file that is there. Of each setting the newest stands, whichever of them was written first. */
+async function addSettings(source: string, folder: string, device: DeviceId) {
+  const writer = await openSettingsFile(folder, device)
+  try {
+    for (const { record } of readSettings(await readFile(source)).records) {
+      const { seq: _, ...rest } = record
+      await writer.append(rest as Parameters<typeof writer.append>[0])
+    }
+    await writer.commit()
+  } finally {
+    await writer.close()
+  }
+}
+
+const sizeOf = async (place: string) => (await lstat(place).catch(() => undefined))?.size
+const isThere = async (place: string) => (await sizeOf(place)) !== undefined
+
+async function isSameFile(one: string, other: string) {
+  return (await sizeOf(one)) === (await sizeOf(other)) && (await readFile(one)).equals(await readFile(other))
+}
+
+/** How much a conversion wrote. */
+export async function sizesIn(folder: string): Promise<{ logBytes: number; blobs: number; blobBytes: number }> {
+  const sum = async (at: string, names: readonly string[]) => {
+    const sizes = await Promise.all(names.map((name) => sizeOf(path.join(at, name))))
+    return sizes.reduce<number>((all, size) => all + (size ?? 0), 0)
+  }
+  const blobs = (await readdir(blobsDir(folder)).catch(() => [])).filter(isBlobName)
+  return { logBytes: await sum(folder, await recordFilesIn(folder)), blobs: blobs.length, blobBytes: await sum(blobsDir(folder), blobs) }
+}

@@ -1,0 +1,255 @@
+import {
+  appendFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { linesOf, message, session } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { readBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
+import { logFileName, settingsFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
+import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
+import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { at, EVERY_PART, PICTURE, Raw, sessionRows, writeOldStore, type Rows } from '../old-chat-store/old-store.fixture.ts'
+import { convertChatRecords } from './convert-chat-records.ts'
+
+const CHAT = '2026-01-05-plan-the-trip-x7k2qd'
+const device = newDeviceId()
+
+function newWorkspace() {
+  const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'old-chats-')))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  const [rootDir, machineDir] = [path.join(root, 'workspace'), path.join(root, 'machine')]
+  const chatsDir = path.join(rootDir, '.tesselwick/chats')
+  mkdirSync(chatsDir, { recursive: true })
+  writeFileSync(path.join(rootDir, '.tesselwick/workspace.json'), JSON.stringify({ name: 'Mine', formatVersion: 1 }))
+  return {
+    aside: path.join(machineDir, 'chat-databases'),
+    identity: () => JSON.parse(readFileSync(path.join(rootDir, '.tesselwick/workspace.json'), 'utf8')) as unknown,
+    folderOf(chat = CHAT) {
+      const folder = path.join(chatsDir, chat)
+      mkdirSync(folder, { recursive: true })
+      return folder
+    },
+    launch: (deviceId: string = device) => convertChatRecords({ appVersion: '2.1.0', deviceId, machineDir, rootDir }),
+    /** All files with what they hold and when they were written. */
+    files: () =>
+      readdirSync(root, { recursive: true, withFileTypes: true })
+        .filter((entry) => !entry.isDirectory())
+        .map(({ name, parentPath }) => path.join(parentPath, name))
+        .toSorted()
+        .map((file) => [path.relative(root, file), lstatSync(file).mtimeMs, readFileSync(file, 'hex')]),
+  }
+}
+
+const text = { type: 'text', text: 'Hello' }
+const said = [{ parts: [text] }, { parts: [{ ...text, text: 'Hi' }] }]
+const writeStore = (folder: string, rows: Rows) => writeOldStore(path.join(folder, 'chat.db'), rows)
+const namesIn = (folder: string) => readdirSync(folder).toSorted()
+const summary = (converted: number, found: number) =>
+  expect.stringMatching(new RegExp(`^converted ${converted} chat\\(s\\) and found ${found} already on their records, in \\d+ms$`))
+const MARKED = 'every chat is on its records, workspace at format version 2'
+
+test('a chat with every kind of part, a task and all its marks reads the same from its records, and the next launch writes nothing', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const [own, task] = [StoreId.newSessionId(), StoreId.newSessionId()]
+  const metadata = { error: { kind: 'api-call', message: 'No' }, finishedAt: at(2), usage: undefined }
+  const marks = {
+    titleSettledAt: at(51),
+    starredAt: at(52),
+    archivedAt: at(53),
+    unreadAt: at(54),
+    unreadByUser: true,
+    project: 'moon',
+    stoppedBy: 'person',
+  }
+  const rows = sessionRows(marks, [{ parts: [text] }, { parts: EVERY_PART, metadata }, { parts: [] }], own)
+  const [first] = Object.keys(rows).filter((key) => key.startsWith('messages:'))
+  const reset = { rolledOverAfterMessageId: first.split(':')[2], rolledOverUnderUsableTokens: 9000 }
+  Object.assign(
+    rows,
+    sessionRows({ title: 'Compare', parentId: own, handle: 'moon', unreadAt: at(40), unreadByUser: false, ...reset }, said, task),
+  )
+  rows[`browser-state:${own}`] = { visitedHosts: ['a.example'] }
+  const writer = writeOldStore(path.join(folder, 'chat.db'), rows, { leaveOpen: true })
+
+  const report = await workspace.launch()
+  writer.close()
+  expect(report).toEqual({
+    converted: [CHAT],
+    done: [summary(1, 0), 'set 3 converted chat database(s) aside', MARKED],
+    failed: 0,
+    left: [],
+    onDatabaseAlone: [],
+  })
+  expect(workspace.identity()).toEqual({ name: 'Mine', formatVersion: 2, chatRecordsConverted: true })
+  expect(namesIn(workspace.aside)).toContain(`${CHAT}.db`)
+  expect(namesIn(folder)).toEqual(['blobs', ...[own, task].map((id) => logFileName(id, device)), settingsFileName(device)].toSorted())
+
+  const { sessions } = await foldChatInFolder(folder)
+  const { rolledOverAfterMessageId, rolledOverUnderUsableTokens } = reset
+  expect(sessions.map(sessionOf)).toEqual([
+    { id: own, createdAt: at(0), updatedAt: at(50), title: 'Plan the trip', ...marks },
+    {
+      id: task,
+      createdAt: at(0),
+      updatedAt: at(50),
+      title: 'Compare',
+      parentId: own,
+      handle: 'moon',
+      unreadAt: at(40),
+      rolledOverAfterMessageId,
+      rolledOverUnderUsableTokens,
+    },
+  ])
+  expect(sessions[0].sites).toEqual(['a.example'])
+  const [, reply, empty] = sessions[0].messages
+  expect([reply.metadata.finishedAt, reply.metadata.error, empty.parts]).toEqual([at(2), metadata.error, []])
+  expect(reply.parts).toHaveLength(EVERY_PART.length)
+  const parts = await Promise.all(reply.parts.map((part) => partFromRecord(part, (name) => readBlob(folder, name))))
+  expect(parts[2]).toMatchObject({ text: 'Half of an emoji: \ufffd' })
+  expect(parts[6].metadata).toMatchObject({ startedAt: at(2), endedAt: at(3) })
+  expect(parts[7]).toMatchObject({ output: { images: [{ base64Data: PICTURE, mimeType: 'image/png' }] } })
+  expect(parts[9]).toMatchObject({ data: { folders: [{ path: '/home/sam/Docs', mountName: 'Docs' }] } })
+  expect(parts[10]).toMatchObject({ type: 'data-unknown', data: { originalType: 'data-noteOfAnEarlierBuild' } })
+  expect(readFileSync(path.join(folder, logFileName(own, device)), 'utf8')).toContain('"data":{"kept":"as it was"}')
+
+  const before = workspace.files()
+  expect((await workspace.launch()).done).toEqual([summary(0, 1)])
+  expect(workspace.files()).toEqual(before)
+})
+
+type Made = { chat?: string; make: (folder: string) => void; reason: string; alone: boolean }
+const spoilt = (change: (rows: Rows, keys: string[]) => void) => (folder: string) => {
+  const rows = sessionRows({}, said)
+  change(rows, Object.keys(rows))
+  writeStore(folder, rows)
+}
+const OTHER_SESSION = StoreId.newSessionId()
+const LEFT: [string, Made][] = [
+  [
+    'is no database',
+    { make: (folder) => writeFileSync(path.join(folder, 'chat.db'), 'x'.repeat(5000)), reason: 'not a database', alone: true },
+  ],
+  ['has a damaged row', { make: spoilt((rows, keys) => (rows[keys[0]] = new Raw('{'))), reason: 'Failed to parse JSON', alone: true }],
+  [
+    'holds what no record can',
+    {
+      make: spoilt((rows, keys) => (rows[keys[2]] = { ...text, metadata: { id: keys[2].split(':')[3] } })),
+      reason: 'the records would not read back as its database does, at ',
+      alone: true,
+    },
+  ],
+  ['has yet to arrive', { make: (folder) => writeFileSync(path.join(folder, 'chat.db-wal'), 'x'), reason: 'not there yet', alone: true }],
+  [
+    'lies under its older name',
+    { make: (folder) => writeOldStore(path.join(folder, 'task.db'), {}), reason: 'not in its place yet', alone: true },
+  ],
+  ['lies in a folder that is no chat’s', { chat: 'My chat', make: spoilt(() => {}), reason: 'My chat is not a chat id: ', alone: true }],
+  [
+    'holds a history that its records lack',
+    {
+      make(folder) {
+        writeStore(folder, sessionRows({}, said, OTHER_SESSION))
+        writeFileSync(
+          path.join(folder, logFileName(OTHER_SESSION, device)),
+          logOf(OTHER_SESSION, [message(OTHER_SESSION), message(OTHER_SESSION)]),
+        )
+      },
+      reason: `its records hold turns taken before this ran, and its database a history they do not, at ${OTHER_SESSION} messages[0]`,
+      alone: false,
+    },
+  ],
+]
+
+function logOf(id: SessionId, records: Parameters<typeof linesOf>[0] = [], by = device) {
+  return linesOf([session({ app: '2.0.0', chat: ChatIdSchema.parse(CHAT), createdAt: at(0), device: by, id }), ...records])
+}
+
+test.each(LEFT)(
+  'a chat whose database %s keeps it as it is, and the others are converted',
+  async (_, { alone, chat = CHAT, make, reason }) => {
+    const workspace = newWorkspace()
+    const folder = workspace.folderOf(chat)
+    make(folder)
+    const before = namesIn(folder).map((name) => [name, readFileSync(path.join(folder, name), 'hex')])
+    writeStore(workspace.folderOf('2026-01-06-another'), sessionRows({}, said))
+    const report = await workspace.launch()
+    expect(report).toMatchObject({ converted: ['2026-01-06-another'], left: [{ where: chat, reason: expect.stringContaining(reason) }] })
+    expect(report.onDatabaseAlone).toEqual(alone ? [chat] : [])
+    expect(namesIn(folder).map((name) => [name, readFileSync(path.join(folder, name), 'hex')])).toEqual(before)
+    expect([namesIn(workspace.aside), workspace.identity()]).toEqual([['2026-01-06-another.db'], { name: 'Mine', formatVersion: 1 }])
+  },
+)
+
+test('what was written beside a store stays, but for a log that only says how the session began', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const [id, other] = [StoreId.newSessionId(), StoreId.newSessionId()]
+  writeStore(folder, sessionRows({}, said, id))
+  writeFileSync(path.join(folder, logFileName(id, device)), logOf(id))
+  writeFileSync(path.join(folder, logFileName(other, device)), logOf(other))
+  const title = { t: 'set' as const, at: at(55), session: id, device, field: 'title' as const, value: { text: 'My trip', auto: false } }
+  writeFileSync(path.join(folder, settingsFileName(device)), linesOf([title]))
+  expect((await workspace.launch()).left).toEqual([])
+  expect(namesIn(folder)).toEqual([logFileName(id, device), logFileName(other, device), settingsFileName(device)].toSorted())
+  const { sessions } = await foldChatInFolder(folder)
+  expect(sessions.map((found) => [found.id, sessionOf(found).title, found.messages.length])).toEqual([
+    [id, 'My trip', 2],
+    [other, 'New chat', 0],
+  ])
+})
+
+test('a store that comes back from another computer is set aside beside the first, and one with new words is told of', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const id = StoreId.newSessionId()
+  const rows = sessionRows({}, said, id)
+  writeStore(folder, rows)
+  await workspace.launch()
+  // The chat went on here.
+  appendFileSync(path.join(folder, logFileName(id, device)), linesOf([message(id)], 99))
+  writeStore(folder, rows)
+  expect((await workspace.launch(newDeviceId())).done).toEqual([summary(0, 1), 'set 1 converted chat database(s) aside'])
+  expect(namesIn(workspace.aside)).toEqual([`${CHAT} 2.db`, `${CHAT}.db`])
+  writeStore(folder, { ...rows, ...sessionRows({}, said) })
+  const { left, onDatabaseAlone } = await workspace.launch()
+  expect([left.length, onDatabaseAlone, existsSync(path.join(folder, 'chat.db'))]).toEqual([1, [], true])
+})
+
+test('a launch that ended while the records were moved into place is finished by the next one', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const id = StoreId.newSessionId()
+  writeStore(folder, sessionRows({}, [{ parts: [text] }, { parts: EVERY_PART }], id))
+  const store = readFileSync(path.join(folder, 'chat.db'))
+  await workspace.launch()
+  const names = namesIn(folder)
+  // As it was then: a part of the files moved, one moved and still there, and the log begun anew meanwhile.
+  writeFileSync(path.join(folder, 'chat.db'), store)
+  const committed = path.join(folder, '.~converted-1.tmp')
+  mkdirSync(committed)
+  mkdirSync(path.join(folder, '.~convert-1.tmp/source'), { recursive: true })
+  for (const name of names) renameSync(path.join(folder, name), path.join(committed, name))
+  writeFileSync(path.join(folder, settingsFileName(device)), readFileSync(path.join(committed, settingsFileName(device))))
+  writeFileSync(path.join(folder, logFileName(id, device)), logOf(id))
+  rmSync(path.join(workspace.aside, `${CHAT}.db`))
+  expect(await workspace.launch()).toMatchObject({ done: [summary(0, 1), 'set 1 converted chat database(s) aside'], left: [] })
+  expect(namesIn(folder)).toEqual([...names, logFileName(id, device, 2)].toSorted())
+  const { sessions } = await foldChatInFolder(folder)
+  expect(sessions.map(({ messages }) => messages.map(({ parts }) => parts.length))).toEqual([[1, EVERY_PART.length]])
+})

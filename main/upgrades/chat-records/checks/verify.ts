@@ -1,0 +1,148 @@
+import path from 'node:path'
+import { readInSlices, withHandle } from '@tesselwick/workspace/lib/files/whole-lines.ts'
+import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
+import { readBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
+import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
+import type { SessionMessage, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { ChatDbRead, ChatDbSession, ReadMessage } from '../../old-chat-store/read.ts'
+import { pause } from '../../pause.ts'
+import { addDifference, addDifferences, datesKept, MOST_DIFFERENCES, type Difference } from './differences.ts'
+
+type Parts = Map<string, Record<string, unknown>>
+
+/** Where written records would not read back as the store that they were written from. Nothing that was in memory counts: the files do. */
+export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
+  const differences: Difference[] = []
+  const folded = new Map((await foldChatInFolder(folder)).sessions.map((session) => [session.id, session]))
+  const parts: Parts = new Map()
+  for (const name of await recordFilesIn(folder)) await readPartLines(parts, folder, name)
+  for (const { messages, session, sites } of sessions) {
+    if (differences.length >= MOST_DIFFERENCES) break
+    const found = folded.get(session.id)
+    if (!found) {
+      addDifference(differences, session.id, 'a session', undefined)
+      continue
+    }
+    addDifferences(differences, session.id, wholeRow(session), sessionRow(found))
+    addDifferences(differences, `${session.id} sites`, sites, found.sites)
+    addDifferences(
+      differences,
+      `${session.id} messages`,
+      messages.map(({ message }) => message),
+      found.messages.map(withoutParts),
+    )
+    for (const [index, message] of messages.entries()) {
+      await compareParts(differences, { folder, found: found.messages[index]?.parts ?? [], lines: parts, message, session: session.id })
+    }
+  }
+  return differences
+}
+
+function withoutParts({ parts: _, ...message }: SessionMessage): SessionMessageRecord {
+  return message
+}
+
+type Comparing = { folder: string; found: readonly SessionMessagePart[]; lines: Parts; message: ReadMessage; session: string }
+
+async function compareParts(differences: Difference[], { folder, found, lines, message, session }: Comparing) {
+  const at = `${session}/${message.message.id} parts`
+  if (found.length !== message.parts.length) addDifference(differences, `${at}.length`, message.parts.length, found.length)
+  for (const [index, { part, stored }] of message.parts.entries()) {
+    if (differences.length >= MOST_DIFFERENCES) return
+    await pause()
+    const read = found[index] && (await partFromRecord(found[index], (name) => readBlob(folder, name)))
+    addDifferences(differences, `${at}[${index}]`, part, read)
+    datesKept(differences, `${at}[${index}]`, withoutCall(part), read)
+    // A reader makes one note of all that it doesn't know. What the store held of it has to be in the file all the same.
+    addDifferences(differences, `${at}[${index}] stored`, withoutOutput(stored), withoutOutput(lines.get(part.metadata.id)))
+  }
+}
+
+/** What goes into a call and comes out of it is read by its tool's own schema, which takes a date and its text alike. */
+function withoutCall(part: SessionMessagePart): unknown {
+  if (!isToolPart(part)) return part
+  const { input: _, output: __, ...rest } = part
+  return rest
+}
+
+/** Its bytes lie in files of their own, and were compared. */
+function withoutOutput(part: object | undefined): unknown {
+  return part && 'output' in part ? { ...part, output: undefined } : part
+}
+
+const LINE_FEED = 10
+
+async function readPartLines(parts: Parts, folder: string, name: string) {
+  let offset = 0
+  const take = (bytes: Buffer) => {
+    const lines = bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1)
+    addPartLines(parts, lines)
+    offset += lines.length
+    return true
+  }
+  await withHandle(path.join(folder, name), { ownFolder: folder }, (handle) => readInSlices(handle, () => offset, take))
+}
+
+/** Takes the parts as a log's bytes hold them, before any schema has read them. A later line of a part takes its place. */
+export function addPartLines(parts: Parts, bytes: Buffer): void {
+  let start = 0
+  while (start < bytes.length) {
+    const end = bytes.indexOf(LINE_FEED, start)
+    const part = partIn(bytes.toString('utf8', start, end < 0 ? bytes.length : end))
+    if (part) parts.set(part.id, part.part)
+    if (end < 0) return
+    start = end + 1
+  }
+}
+
+type Fields = Record<string, unknown>
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function partIn(line: string) {
+  try {
+    const record: unknown = JSON.parse(line)
+    if (!isFields(record) || record.t !== 'part' || !isFields(record.part)) return undefined
+    const { metadata } = record.part
+    return isFields(metadata) && typeof metadata.id === 'string' ? { id: metadata.id, part: record.part } : undefined
+  } catch {
+    // No line of ours.
+    return undefined
+  }
+}
+
+/** The session as an old store would have kept it. */
+export function sessionRow(session: FoldedSession): Record<string, unknown> {
+  const { createdAt, forkedAt, handle, id, parent, rollover, settings, startedAs, stopped, updatedAt } = session
+  const { archived, project, starred, title, unread } = settings
+  return {
+    id,
+    createdAt,
+    updatedAt,
+    title: title?.value.text ?? startedAs,
+    ...(parent && { parentId: parent }),
+    ...(forkedAt && { forkedAtMessageId: forkedAt }),
+    ...(handle !== undefined && { handle }),
+    ...(title && !title.value.auto && { titleSettledAt: title.at }),
+    ...(starred?.value && { starredAt: starred.at }),
+    ...(archived?.value && { archivedAt: archived.at }),
+    ...(unread?.value && { unreadAt: unread.at }),
+    ...(unread?.value === 'marked' && { unreadByUser: true }),
+    ...(typeof project?.value === 'string' && { project: project.value }),
+    ...(rollover && { rolledOverAfterMessageId: rollover.after }),
+    ...(rollover?.usableTokens !== undefined && { rolledOverUnderUsableTokens: rollover.usableTokens }),
+    // Also where the person has written again since.
+    ...(stopped && { stoppedBy: stopped.by }),
+  }
+}
+
+/** Without what says nothing alone: who marked a read session unread, and how much room a reset left that never was. */
+function wholeRow({ rolledOverUnderUsableTokens, unreadByUser, ...row }: ChatDbSession): Record<string, unknown> {
+  return {
+    ...row,
+    ...(row.unreadAt && unreadByUser && { unreadByUser }),
+    ...(row.rolledOverAfterMessageId && { rolledOverUnderUsableTokens }),
+  }
+}

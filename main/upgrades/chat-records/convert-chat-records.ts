@@ -1,0 +1,100 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import type { Difference } from './checks/differences.ts'
+import { convertWorkspaceChats, type ConvertedChat, type ConvertingWorkspace } from './convert-workspace-chats.ts'
+import { setAsideStores } from './set-aside-stores.ts'
+
+export type ChatRecordsReport = UpgradeReport & {
+  /** The chats that were converted now. */
+  converted: string[]
+  /** The chats whose conversation no records hold: they stay out of the list of chats, so that nothing is said in them. */
+  onDatabaseAlone: string[]
+}
+
+type Given = Pick<UpgradeFacts, 'appVersion' | 'deviceId' | 'machineDir' | 'rootDir'>
+type Options = Pick<ConvertingWorkspace, 'onProgress'> & { convert?: typeof convertWorkspaceChats }
+
+/**
+ * Puts every chat that an earlier build kept in a database of its own on its records, sets the databases aside, and then marks the
+ * workspace as converted. Rejects only where the chats can't be listed.
+ */
+export async function convertChatRecords(
+  { appVersion, deviceId, machineDir, rootDir }: Given,
+  { convert = convertWorkspaceChats, onProgress }: Options = {},
+): Promise<ChatRecordsReport> {
+  const report: ChatRecordsReport = { ...emptyReport(), converted: [], onDatabaseAlone: [] }
+  const { chatsDir } = workspaceLayout(rootDir)
+  if (existsSync(chatsDir)) {
+    const began = performance.now()
+    const device = DeviceIdSchema.parse(deviceId)
+    const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, isMarked: isMarked(rootDir), onProgress })
+    const found = counts['already-converted'] + counts['no-store']
+    const duration = Math.round(performance.now() - began)
+    report.done.push(`converted ${counts.converted} chat(s) and found ${found} already on their records, in ${duration}ms`)
+    for (const chat of chats) {
+      const name = path.basename(chat.dir)
+      const reason = whyNotConverted(chat)
+      if (chat.outcome.kind === 'converted') report.converted.push(name)
+      if (reason !== undefined) report.left.push({ where: name, reason })
+      if (chat.onDatabaseAlone) report.onDatabaseAlone.push(name)
+    }
+    await setAsideStores(report.done, chats, machineDir)
+    if (!complete) return report
+  }
+  markConverted(report.done, rootDir)
+  return report
+}
+
+/** Why a chat was left on its store, or nothing for one that holds its records. */
+export function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
+  switch (outcome.kind) {
+    case 'different':
+      return `the records would not read back as its database does, at ${where(outcome.differences)}`
+    case 'half-written':
+      return `its records hold turns taken before this ran, and its database a history they do not, at ${where(outcome.differences)}`
+    case 'failed':
+    case 'unreadable':
+      return outcome.error
+    default:
+      return undefined
+  }
+}
+
+function where(differences: readonly Difference[]): string {
+  const [first] = differences
+  const more = differences.length - 1
+  return `${first?.path ?? 'an unknown place'}${more > 0 ? ` and ${more} more` : ''}`
+}
+
+/** From this format on, chats are records: a build that knows only their databases refuses the folder, where it would show them empty. */
+const RECORDS_FORMAT = 2
+
+const identityFile = (rootDir: string) => path.join(workspaceLayout(rootDir).dataDir, 'workspace.json')
+const says = ({ chatRecordsConverted, formatVersion }: Record<string, unknown>) =>
+  chatRecordsConverted === true && typeof formatVersion === 'number' && formatVersion >= RECORDS_FORMAT
+
+function isMarked(rootDir: string): boolean {
+  const identity = readJsonRecordSync(identityFile(rootDir))
+  return identity.kind === 'read' && says(identity.record)
+}
+
+export function markConverted(done: string[], rootDir: string): void {
+  try {
+    let isWritten = false
+    updateJsonRecordSync(identityFile(rootDir), (identity) => {
+      if (says(identity)) return undefined
+      isWritten = true
+      const { formatVersion } = identity
+      // A newer build may have raised it further.
+      return { chatRecordsConverted: true, formatVersion: Math.max(RECORDS_FORMAT, typeof formatVersion === 'number' ? formatVersion : 0) }
+    })
+    if (isWritten) done.push(`every chat is on its records, workspace at format version ${RECORDS_FORMAT}`)
+  } catch (error) {
+    done.push(`could not mark the workspace converted (${String(error)}); the next launch tries again`)
+  }
+}

@@ -1,0 +1,139 @@
+import type { Dirent } from 'node:fs'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { z } from 'zod'
+import { readChatDb, type ChatDbRead } from '../old-chat-store/read.ts'
+import {
+  CHAT_DB_FILE_NAME,
+  committedIn,
+  moveIntoPlace,
+  nextGeneration,
+  otherStoreIn,
+  recordsThere,
+  recover,
+  scratchIn,
+  sizesIn,
+  storeFiles,
+  type RecordsThere,
+  type StoreFile,
+} from './chat-folder.ts'
+import { MOST_DIFFERENCES, type Difference } from './checks/differences.ts'
+import { sameShape } from './checks/same-shape.ts'
+import { verify } from './checks/verify.ts'
+import { writeRecords } from './write-records.ts'
+
+export type Converting = { app: string; device: DeviceId }
+
+export type Converted = Pick<ChatDbRead, 'leftBehind' | 'swept'> & {
+  sessions: number
+  messages: number
+  parts: number
+  logBytes: number
+  blobs: number
+  blobBytes: number
+}
+/** What became of one chat. */
+export type ChatOutcome =
+  | { kind: 'no-store' }
+  | { kind: 'converted'; store: StoreFile[]; converted: Converted }
+  /** Its records held all that its store does. */
+  | { kind: 'already-converted'; store: StoreFile[] }
+  // These leave the chat on its store.
+  | { kind: 'half-written' | 'different'; differences: Difference[] }
+  | { kind: 'unreadable' | 'failed'; error: string }
+
+/** The entry of the scratch folder in which a store's copy is read. */
+const SOURCE = 'source'
+
+/** Makes records of one chat's old store, and checks that they read back as it does before they come into the chat's folder. */
+export async function convertChat(folder: string, converting: Converting): Promise<ChatOutcome> {
+  try {
+    return await convert(folder, converting)
+  } catch (error) {
+    return { kind: 'failed', error: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+async function convert(folder: string, { app, device }: Converting): Promise<ChatOutcome> {
+  const list = () => readdir(folder, { withFileTypes: true })
+  let entries = await list()
+  if (await recover(folder, entries)) entries = await list()
+  const store = storeFiles(folder, entries)
+  if (!store.length) return withoutStore(folder, entries, device)
+  const there = await recordsThere(folder, device)
+  if (!store.some((file) => file.path === path.join(folder, CHAT_DB_FILE_NAME))) {
+    // The store itself went first when it was set aside, or comes last as a sync service brings it.
+    if (there.kind === 'history') return { kind: 'already-converted', store }
+    return { kind: 'failed', error: `its database is not there yet, but only ${store.map((file) => path.basename(file.path)).join(', ')}` }
+  }
+  const name = path.basename(folder)
+  const chat = ChatIdSchema.safeParse(name)
+  if (!chat.success) return { kind: 'failed', error: `${name} is not a chat id: ${z.prettifyError(chat.error)}` }
+  const scratch = scratchIn(folder)
+  await mkdir(scratch)
+  try {
+    const source = path.join(scratch, SOURCE)
+    const read = await readChatDb(path.join(folder, CHAT_DB_FILE_NAME), source)
+    await rm(source, { recursive: true, force: true })
+    if (read.kind === 'unreadable') return read
+    if (there.kind === 'history') {
+      const differences = await sameShape(folder, read)
+      return differences.length ? { kind: 'half-written', differences } : { kind: 'already-converted', store }
+    }
+    return await write({ app, chat: chat.data, device, folder, read, scratch, store, there })
+  } finally {
+    await rm(scratch, { recursive: true, force: true })
+  }
+}
+
+/** Beside a chat's records lies no store once they are converted. Without any, one that is on its way must not be forgotten. */
+async function withoutStore(folder: string, entries: readonly Dirent[], device: DeviceId): Promise<ChatOutcome> {
+  const other = entries.some(({ name }) => name.startsWith('.') || name.endsWith('.db')) ? otherStoreIn(folder) : undefined
+  if (!other || (await recordsThere(folder, device)).kind === 'history') return { kind: 'no-store' }
+  return { kind: 'failed', error: `its database is not in its place yet, but at ${other}` }
+}
+
+type Writing = Converting & {
+  chat: ChatId
+  folder: string
+  read: ChatDbRead
+  scratch: string
+  store: StoreFile[]
+  there: Extract<RecordsThere, { kind: 'none' }>
+}
+
+async function write({ app, chat, device, folder, read, scratch, store, there }: Writing): Promise<ChatOutcome> {
+  const sessions = new Set(read.sessions.map(({ session }) => session.id))
+  // What only says how a session began gives way to what says all of it.
+  const restating = there.restating.filter(({ session }) => sessions.has(session)).map(({ file }) => file)
+  const names = await recordFilesIn(folder)
+  const staying = names.filter((name) => !restating.includes(path.join(folder, name)))
+  const refused = await writeRecords(read, {
+    app,
+    chat,
+    device,
+    folder: scratch,
+    generationOf: (session) => nextGeneration(staying, session, device),
+  })
+  const differences = [...refused, ...(await verify(scratch, read))].slice(0, MOST_DIFFERENCES)
+  if (differences.length) return { kind: 'different', differences }
+  const sizes = await sizesIn(scratch)
+  for (const file of restating) await rm(file)
+  const committed = committedIn(folder)
+  // From here on the conversion is finished, by the next launch if not by this one.
+  await rename(scratch, committed)
+  await syncDirectory(folder)
+  await moveIntoPlace(committed, folder)
+  const messages = read.sessions.flatMap((session) => session.messages)
+  const parts = messages.reduce((sum, message) => sum + message.parts.length, 0)
+  const { leftBehind, swept } = read
+  return {
+    kind: 'converted',
+    store,
+    converted: { sessions: read.sessions.length, messages: messages.length, parts, swept, leftBehind, ...sizes },
+  }
+}

@@ -1,0 +1,66 @@
+import { lstatSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { pause } from '../pause.ts'
+import { CHAT_DB_FILE_NAME, holdsDatabaseAlone } from './chat-folder.ts'
+import { convertChat, type ChatOutcome, type Converting } from './convert-chat.ts'
+
+export type ConvertedChat = {
+  dir: string
+  outcome: ChatOutcome
+  /** It stays on its store, and no records beside it hold the conversation. */
+  onDatabaseAlone: boolean
+}
+export type ConvertedWorkspace = {
+  chats: ConvertedChat[]
+  counts: Record<ChatOutcome['kind'], number>
+  /** Every chat holds its records. */
+  complete: boolean
+}
+
+export type ConvertingWorkspace = Converting & {
+  /** An earlier launch found every chat converted: what an older app elsewhere has brought since shows by its store's name. */
+  isMarked?: boolean
+  /** Hears how many chats are done, of how many. */
+  onProgress?: (done: number, all: number) => void
+}
+
+const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'half-written', 'unreadable'])
+
+/** A chat whose store must first be downloaded holds one of the process's four threads for files. */
+const CHATS_AT_ONCE = 3
+
+/** Converts every chat in the chats folder. Rejects only where that can't be listed. */
+export async function convertWorkspaceChats(chatsDir: string, converting: ConvertingWorkspace): Promise<ConvertedWorkspace> {
+  const entries = await readdir(chatsDir, { withFileTypes: true })
+  const dirs = entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .map(({ name }) => path.join(chatsDir, name))
+    .toSorted()
+  const chats: ConvertedChat[] = []
+  const waiting = dirs.entries()
+  let done = 0
+  const work = async () => {
+    for (const [index, dir] of waiting) {
+      await pause()
+      const isDone = converting.isMarked && !hasStore(dir)
+      const outcome: ChatOutcome = isDone ? { kind: 'no-store' } : await convertChat(dir, converting)
+      const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
+      chats[index] = { dir, outcome, onDatabaseAlone: isLeft && (await holdsDatabaseAlone(dir, converting.device)) }
+      converting.onProgress?.(++done, dirs.length)
+    }
+  }
+  await Promise.all(Array.from({ length: CHATS_AT_ONCE }, work))
+  const counts = { 'already-converted': 0, converted: 0, different: 0, failed: 0, 'half-written': 0, 'no-store': 0, unreadable: 0 }
+  for (const { outcome } of chats) counts[outcome.kind]++
+  return { chats, counts, complete: !chats.some(({ outcome }) => LEFT_UNCONVERTED.has(outcome.kind)) }
+}
+
+function hasStore(dir: string) {
+  try {
+    return lstatSync(path.join(dir, CHAT_DB_FILE_NAME), { throwIfNoEntry: false }) !== undefined
+  } catch {
+    // Not to be looked at: the conversion tells why.
+    return true
+  }
+}

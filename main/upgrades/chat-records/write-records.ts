@@ -1,0 +1,120 @@
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { writeBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
+import { chatRecordFormat } from '@tesselwick/workspace/lib/records/format/chat-record-format.ts'
+import { logFileName, settingsFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
+import { LOG_FORMAT, type NewRecord } from '@tesselwick/workspace/lib/records/format/record-schemas.ts'
+import { RecordWriter } from '@tesselwick/workspace/lib/records/format/record-writer.ts'
+import { partToRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { ChatDbRead, ChatDbSession, ReadSession } from '../old-chat-store/read.ts'
+import { pause } from '../pause.ts'
+import { addDifference, type Difference } from './checks/differences.ts'
+
+export type Writing = {
+  app: string
+  chat: ChatId
+  device: DeviceId
+  /** Where the files go. */
+  folder: string
+  /** Which log of this device's a session's is, where it has some already. */
+  generationOf: (session: SessionId) => number
+}
+
+/** Writes the records that say what a store says. Answers those that no reader would take. */
+export async function writeRecords({ sessions }: Pick<ChatDbRead, 'sessions'>, writing: Writing): Promise<Difference[]> {
+  const { device, folder, generationOf } = writing
+  const refused: Difference[] = []
+  const settings: NewRecord[] = []
+  for (const read of sessions) {
+    const name = logFileName(read.session.id, device, generationOf(read.session.id))
+    await writeFile({ folder, kind: 'log', name, refused }, logRecords(read, writing))
+    settings.push(...settingsOf(read.session, device))
+  }
+  if (settings.length) await writeFile({ folder, kind: 'settings', name: settingsFileName(device), refused }, settings)
+  return refused
+}
+
+type File = { folder: string; kind: 'log' | 'settings'; name: string; refused: Difference[] }
+/** So many are put into lines in one go. */
+const RECORDS_AT_ONCE = 32
+
+async function writeFile({ folder, kind, name, refused }: File, records: AsyncIterable<NewRecord> | Iterable<NewRecord>) {
+  const file = path.join(folder, name)
+  const writer = new RecordWriter({ path: file, format: chatRecordFormat(kind, file), bytes: Buffer.alloc(0), lastSeq: -1 })
+  const note = (record: NewRecord) => (error: unknown) => {
+    // The disk's failures are no fault of the record.
+    if (codeOf(error)) throw error
+    addDifference(refused, `${name} ${whereIs(record)}`, 'a record', error instanceof Error ? error.message : String(error))
+  }
+  try {
+    let waiting: Promise<void>[] = []
+    for await (const record of records) {
+      waiting.push(writer.append(record).catch(note(record)))
+      if (waiting.length < RECORDS_AT_ONCE) continue
+      await Promise.all(waiting)
+      waiting = []
+      await pause()
+    }
+    await Promise.all(waiting)
+    await writer.commit()
+  } finally {
+    await writer.close()
+  }
+}
+
+function whereIs(record: NewRecord): string {
+  if (record.t === 'message') return record.message.id
+  if (record.t === 'part') return `${record.part.metadata.messageId}/${record.part.metadata.id}`
+  return record.t === 'set' ? `${record.session} ${record.field}` : record.t
+}
+
+/** A session's log. All its records were made when the session last changed, which is the time that its list shows. */
+async function* logRecords({ messages, session, sites }: ReadSession, { app, chat, device, folder }: Writing): AsyncGenerator<NewRecord> {
+  const { createdAt, forkedAtMessageId, handle, id, parentId, rolledOverAfterMessageId, rolledOverUnderUsableTokens, stoppedBy } = session
+  const at = session.updatedAt
+  yield {
+    t: 'session',
+    at,
+    format: LOG_FORMAT,
+    id,
+    chat,
+    createdAt,
+    device,
+    app,
+    ...(parentId && { parent: parentId, startedAs: session.title }),
+    ...(forkedAtMessageId && { forkedAt: forkedAtMessageId }),
+    ...(handle !== undefined && { handle }),
+  }
+  for (const { message, parts } of messages) {
+    yield { t: 'message', at, message }
+    for (const { stored } of parts) {
+      // As the store has it: what this build knows no name for comes along, for one that does.
+      yield { t: 'part', at, part: await partToRecord(stored as SessionMessagePart, (bytes) => writeBlob(folder, bytes)) }
+    }
+  }
+  if (rolledOverAfterMessageId) {
+    const usableTokens = rolledOverUnderUsableTokens
+    yield { t: 'rollover', at, after: rolledOverAfterMessageId, ...(usableTokens !== undefined && { usableTokens }) }
+  }
+  if (stoppedBy) yield { t: 'stop', at, by: stoppedBy }
+  if (sites) yield { t: 'sites', at, visited: sites }
+}
+
+function settingsOf(session: ChatDbSession, device: DeviceId): NewRecord[] {
+  const { archivedAt, id, parentId, project, starredAt, title, titleSettledAt, unreadAt, unreadByUser, updatedAt } = session
+  const set = { t: 'set' as const, session: id, device }
+  const records: NewRecord[] = []
+  // A task that the app named has its title from how it started.
+  if (!parentId || titleSettledAt) {
+    records.push({ ...set, at: titleSettledAt ?? updatedAt, field: 'title', value: { auto: !titleSettledAt, text: title } })
+  }
+  if (starredAt) records.push({ ...set, at: starredAt, field: 'starred', value: true })
+  if (archivedAt) records.push({ ...set, at: archivedAt, field: 'archived', value: true })
+  if (unreadAt) records.push({ ...set, at: unreadAt, field: 'unread', value: unreadByUser ? 'marked' : 'new' })
+  if (project !== undefined) records.push({ ...set, at: updatedAt, field: 'project', value: project })
+  return records
+}

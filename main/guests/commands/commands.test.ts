@@ -69,6 +69,21 @@ test('a press goes only where the element still is that was aimed at', async () 
   expect([isOnQuads({ x: 50, y: 5 }, quad), isOnQuads({ x: 51, y: 5 }, quad), isOnQuads({ x: 5, y: 5 }, [])]).toEqual([true, false, false])
 })
 
+test('a press waits little for a page that is slow to hear of the pointer, and whatever reads that page waits for it', async () => {
+  const { answers, send, sent } = await openPage()
+  const move = Promise.withResolvers<object>()
+  answers['Input.dispatchMouseEvent'] = ({ type }) => (type === 'mouseMoved' ? move.promise : {})
+  const mouse = (type: string, buttons = 0) => send('Input.dispatchMouseEvent', { type, x: 5, y: 5, buttons })
+  await mouse('mouseMoved')
+  const reading = send('DOM.getDocument')
+  await mouse('mousePressed')
+  expect(sent).not.toContain('DOM.getDocument')
+  const drag = mouse('mouseMoved', 1)
+  move.resolve({})
+  await Promise.all([reading, drag])
+  expect(sent.slice(-2).toSorted()).toEqual(['DOM.getDocument', 'mouseMoved'])
+})
+
 test('a page that asks something gets no input, but lets go of what is held down', async () => {
   const { guest, send, sent } = await openPage()
   guest.change({ dialog: { kind: 'confirm', message: 'Leave?', text: '' } })

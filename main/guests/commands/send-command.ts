@@ -8,7 +8,7 @@ import type { GuestEntry } from '../guest-entry.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
 import { runScript } from './running-scripts.ts'
-import { sendInput } from './send-input.ts'
+import { moveTaken, sendInput } from './send-input.ts'
 
 /** Sends a command on to the page, or to one of its frames. */
 export type CommandRoad = (method: string, params: object, frame: string | undefined) => Promise<unknown>
@@ -51,6 +51,7 @@ export async function sendCommand(command: Command): Promise<unknown> {
   if (refusal !== undefined) throw new Error(refusal)
   const override = MAIN_OVERRIDES.get(method)
   if (override && frame !== undefined) throw new Error(`${method} works on the whole tab, not inside a frame. Send it to the tab itself.`)
+  await moveTaken(entry, method, params)
   const result = await (override
     ? override({
         entry,

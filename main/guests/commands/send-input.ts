@@ -34,7 +34,32 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
     if (type === 'mouseMoved') await noteElementUnderPointer({ entry, frame, params, road })
     if (type === 'mousePressed') await refusePressOnMovedElement({ entry, frame, logger, params, road })
   }
-  return isRendering ? send() : guest.window.whileDrawing(send)
+  const taken = isRendering ? send() : guest.window.whileDrawing(send)
+  // A page may want each step of what is dragged.
+  if (type !== 'mouseMoved' || (params as { buttons?: number }).buttons) return taken
+  taken.catch(() => {}) // The page is gone, as the next command says.
+  moves.set(entry, taken)
+  return {}
+}
+
+/** The pointer's last way in each page, which hears of it with its next frame: late, where many pages keep their window busy. */
+const moves = new WeakMap<GuestEntry, Promise<unknown>>()
+const MOVE_TAKEN_MS = 1000
+/** As long as a window takes that draws smoothly. With the press, the page gets the move in any case. */
+const MOVE_BEFORE_PRESS_MS = 50
+const NEEDS_MOVE = /^(?:Accessibility|DOM|DOMSnapshot|Input|Runtime)\.|^Page\.(?:capture|print)/
+
+/** Whatever an agent does next in the page finds the pointer where it was moved to. */
+export async function moveTaken(entry: GuestEntry, method: string, params: object): Promise<void> {
+  const taken = moves.get(entry)
+  if (!taken || !NEEDS_MOVE.test(method)) return
+  const isPress = (params as { type?: string }).type === 'mousePressed'
+  const settled = taken.then(
+    () => {},
+    () => {}, // As above.
+  )
+  await withinTimeout(settled, isPress ? MOVE_BEFORE_PRESS_MS : MOVE_TAKEN_MS, () => undefined)
+  if (moves.get(entry) === taken) moves.delete(entry)
 }
 
 const textNotTaken = () =>

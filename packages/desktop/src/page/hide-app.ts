@@ -14,9 +14,9 @@ export function hideApp(helper: string) {
   type Call = (...given: unknown[]) => unknown
   type Tab = { id?: number; windowId?: number }
   type Window = { id?: number; type?: string; tabs?: Tab[] }
-  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; tesselwick?: boolean }
+  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; tesselwick?: boolean }
   const { chrome } = globalThis as unknown as { chrome?: Chrome }
-  const { tabs, windows, runtime, permissions } = chrome ?? {}
+  const { tabs, windows, runtime, permissions, management } = chrome ?? {}
   if (!chrome || !tabs || !windows || !runtime || chrome.tesselwick) return
   Object.defineProperty(chrome, 'tesselwick', { value: true })
 
@@ -100,6 +100,20 @@ export function hideApp(helper: string) {
       const { origins = [], permissions: names = [] } = (asked ?? {}) as { origins?: string[]; permissions?: string[] }
       return (await contains({ origins, permissions: names })) || ask({ access: { origins, permissions: names } })
     })
+  }
+
+  if (management) {
+    const all = native(management, 'getAll')
+    replace(management, 'getAll', async () => ((await all()) as { id: string }[]).filter(({ id }) => id !== helper))
+    // Without the app's own extension, the others would see the app's windows again.
+    for (const name of Object.keys(management)) {
+      if (typeof management[name] !== 'function' || name === 'getAll') continue
+      const call = native(management, name)
+      replace(management, name, (...given) => {
+        if (given[0] === helper) throw new Error(`Failed to find extension with id ${helper}.`)
+        return call(...given)
+      })
+    }
   }
 
   const query = native(tabs, 'query')

@@ -4,27 +4,21 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { toldEnvironments } from '../../agent/context/computer.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { resolveHostPath } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
-
-/** What is known of a chat's past besides its records. The workspace's start hands it in; until then there is none. */
-export type ChatPasts = Pick<ChatPathServices, 'movedOutputOf' | 'toldEnvironments'>
-
-const pasts: ChatPasts = { movedOutputOf: () => undefined, toldEnvironments }
-
-export function installChatPasts(given: Partial<ChatPasts>): void {
-  Object.assign(pasts, given)
-}
+import { movedOutputOf } from '../../upgrades/layout/moved-outputs.ts'
 
 /** How one question about a chat's paths is answered: its folder rules are read once for all of them. */
 export function chatPathServices(): ChatPathServices {
   let layout: Promise<Layout> | undefined
   return {
-    ...pasts,
+    toldEnvironments,
+    movedOutputOf: (chatId, relative) => movedOutputOf({ chatId, machineDir: getWorkspaceConfig().workspaceMachineDir, relative }),
     filesFolder: filesFolderPath(),
     shellPath,
     hostPathOf,

@@ -1,0 +1,56 @@
+import path from 'node:path'
+import { readdirSync } from 'node:fs'
+import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { entryExists, isDirectorySync, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { removeEmptyFolder } from '../move-entries.ts'
+import { PROJECTS_DIR_NAME } from '../old-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import { attempt, type Mover } from './moving.ts'
+
+const { apps, chats, drafts, memory, setAside, skills } = WORKSPACE_DATA_ENTRIES
+/** The folders of the app that the betas kept at the workspace's top. */
+const MOVED_ENTRY_NAMES = [chats, drafts, PROJECTS_DIR_NAME, skills, apps, memory, setAside]
+
+/** Brings the app's folders from the workspace's top into its data folder. */
+export function moveAppFoldersIntoDataDir(
+  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  mover: Mover,
+): UpgradeReport {
+  const report = emptyReport()
+  const { dataDir } = workspaceLayout(rootDir)
+  // As the listing spells them: a disk that ignores case would take the person's "Projects" for one of them.
+  const there = new Set(readEntries(rootDir))
+  const waiting = MOVED_ENTRY_NAMES.filter((name) => there.has(name)).flatMap((name) => {
+    const from = path.join(rootDir, name)
+    if (isDirectorySync(from)) return [{ from, name, to: path.join(dataDir, name) }]
+    report.done.push(`left ${from}: it is not a folder`)
+    return []
+  })
+  if (!waiting.length) return report
+  for (const { from, name, to } of waiting) {
+    if (!entryExists(to)) {
+      attempt(report, couldNotMove(from), () => {
+        mover.move(from, to)
+        report.done.push(`moved ${name}/ into ${dataDir}`)
+      })
+    } else if (!isDirectorySync(to)) {
+      report.failed++
+      report.done.push(`left ${from}: ${to} is already there`)
+    } else {
+      let count = 0
+      for (const entry of readdirSync(from)) {
+        const source = path.join(from, entry)
+        attempt(report, couldNotMove(source), () => {
+          if (mover.merge(source, path.join(to, entry), report)) count++
+        })
+      }
+      removeEmptyFolder(from)
+      report.done.push(`moved ${count} ${count === 1 ? 'entry' : 'entries'} of ${name}/ into ${to}`)
+    }
+  }
+  report.done.push(...rewriteStoredPaths(waiting))
+  return report
+}
+
+const couldNotMove = (source: string) => (error: string) => `could not move ${source} (${error}); left it there`

@@ -1,0 +1,299 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { readProjectsNow } from '../../projects/projects/read-projects.ts'
+import { convertWorkspaceChats } from '../chat-records/convert-workspace-chats.ts'
+import { readEntries } from '../entries.ts'
+import { EVERY_PART, Raw, sessionRows, writeOldStore, type Rows } from '../old-chat-store/old-store.fixture.ts'
+import { stripKeySync } from '../strip-key.ts'
+import { movedOutputOf } from './moved-outputs.ts'
+import { migrateWorkspaceLayout, type Sweeping } from './sweep.ts'
+import { foldWorkspacePackageGlobs } from './tasks/package-globs.ts'
+import { nameChatDatabases } from './tasks/store-names.ts'
+
+const device = 'dev_01ARZ3NDEKTSV4RRFFQ69G5FAV' as DeviceId
+const PROJECT = 'prj_01'
+
+function workspace(files: Record<string, string | Rows>) {
+  const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'layout-')))
+  onTestFinished(() => rmSync(base, { recursive: true, force: true }))
+  const inBase = (name: string) => path.join(base, name)
+  mkdirSync(inBase('w/.tesselwick'), { recursive: true })
+  for (const [name, content] of Object.entries(files)) write(inBase(`w/${name}`), content)
+  const marks = { layoutVersion: 0, legacyProjectsMigrated: false }
+  const given: Sweeping = {
+    deviceId: device,
+    filesDir: inBase('files'),
+    isTrusted: true,
+    machineDir: inBase('machine'),
+    marks: { read: () => ({ ...marks }), write: (change) => void Object.assign(marks, change) },
+    rewriteStoredPaths: () => [],
+    rootDir: inBase('w'),
+    workFoldersDir: inBase('work'),
+  }
+  return { base, given, marks, list: (folder = '') => filesIn(inBase(folder)), read: (name: string) => readFileSync(inBase(name), 'utf8') }
+}
+
+function write(file: string, content: string | Rows) {
+  mkdirSync(path.dirname(file), { recursive: true })
+  if (typeof content === 'string') writeFileSync(file, content)
+  else writeOldStore(file, content)
+}
+const filesIn = (folder: string, below = ''): string[] =>
+  readdirSync(path.join(folder, below), { withFileTypes: true })
+    .flatMap((entry) => (entry.isDirectory() ? filesIn(folder, path.join(below, entry.name)) : path.join(below, entry.name)))
+    .toSorted()
+const stamps = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .toSorted()
+    .map((name) => [name, lstatSync(path.join(folder, name)).mtimeMs])
+
+const said = (text: string) => ({ type: 'text', text, state: 'done' })
+const sent = (filePath: string, size: number) => ({
+  type: 'data-attachments',
+  data: { files: [{ filename: 'a.txt', filePath, agentPath: `/${filePath}`, mimeType: 'text/plain', modifiedAt: 0, size }] },
+})
+const conversation = (...texts: string[]) =>
+  sessionRows(
+    { title: 'Plan the trip' },
+    texts.map((text) => ({ parts: [said(text)] })),
+  )
+
+async function readChats(given: Sweeping) {
+  const chatsDir = path.join(given.rootDir, '.tesselwick/chats')
+  const converted = await convertWorkspaceChats(chatsDir, { app: '3.0.0', device })
+  const chats = await Promise.all(
+    readEntries(chatsDir).map(async (name) => [name, (await foldChatInFolder(path.join(chatsDir, name))).sessions.at(0)] as const),
+  )
+  return { ...converted, sessions: Object.fromEntries(chats) }
+}
+
+test('what a person had with 1.x is there after the upgrade: conversations, files, projects and rights', async () => {
+  const trip = [
+    { parts: [said('Where to?'), sent('uploads/a.txt', 1), sent('files/a.txt', 3)] },
+    { parts: [...EVERY_PART, said('To the sea')] },
+  ]
+  const { given, list, marks, read } = workspace({
+    'projects/trip-x1/.tesselwick/sessions.db': sessionRows({ title: 'The trip', project: undefined }, trip),
+    'projects/trip-x1/.tesselwick/task.db': {},
+    'projects/trip-x1/.tesselwick/task-state.json': '{"scroll":7}',
+    'projects/trip-x1/.tesselwick/settings.json': JSON.stringify({
+      id: 'tsk_1',
+      projectId: PROJECT,
+      modelURI: 'openai/x',
+      createdAt: '2025-01-02T03:04:05.000Z',
+      folders: { a: { path: '/home/sam/Docs', createdAt: 1e12 }, b: 7, c: { path: '/home/sam/New' } },
+    }),
+    'projects/trip-x1/task.json': '{"id":"other","extra":1}',
+    'projects/trip-x1/uploads/a.txt': '1',
+    'projects/trip-x1/files/a.txt': '333',
+    'projects/trip-x1/output/plan.pdf': 'plan',
+    'projects/trip-x1/output/site/index.html': 'site',
+    'projects/trip-x1/work/notes.md': 'notes',
+    'projects/trip-x1/work/tmp/browser-profile-1/x': '',
+    'projects/trip-x1/work/tmp/keep.txt': '',
+    'projects/trip-x1/work/pnpm-workspace.yaml': 'packages:\n  - skills/*\n',
+    'projects/quiet/.tesselwick/task.db': sessionRows({}, []),
+    'projects/quiet/work/draft.md': 'kept',
+    'projects/broken/.tesselwick/task.db': 'no database at all, and long enough not to be taken for an empty one',
+    'projects/🌊 Sea/.tesselwick/settings.json': JSON.stringify({ id: PROJECT, folders: { a: { path: '/home/sam/Sea' } } }),
+    'projects/🌊 Sea/INSTRUCTIONS.md': 'Be calm.\n',
+    'projects/stray.txt': 'stray',
+    'tasks/both/.tesselwick/task.db': conversation('first'),
+    'projects/both/.tesselwick/task.db': conversation('second'),
+    'Projects/Mine/AGENTS.md': 'My own.\n',
+  })
+  const swept = await migrateWorkspaceLayout(given)
+  expect(swept).toMatchObject({
+    movedTaskCount: 3,
+    conflictedTaskIds: ['both'],
+    removedBrowserProfileCloneCount: 1,
+    legacyTasks: { adoptedCount: 2, emptyCount: 1, leftOver: 0, projectCount: 1, unreadable: [path.join(given.rootDir, 'tasks/broken')] },
+  })
+  expect([swept.appFolders.failed, swept.chatRecords.failed, marks]).toEqual([0, 0, { layoutVersion: 10, legacyProjectsMigrated: true }])
+
+  const { complete, sessions } = await readChats(given)
+  expect(complete).toBe(true)
+  expect(Object.keys(sessions)).toEqual(['both', 'trip-x1'])
+  const chat = sessions['trip-x1']
+  expect(chat?.settings).toMatchObject({ title: { value: { text: 'The trip' } }, project: { value: PROJECT } })
+  expect(chat?.createdAt).toEqual(new Date('2025-01-02T03:04:05.000Z'))
+  const parts = chat?.messages.map((message) => message.parts.map((part) => (part.type === 'text' ? part.text : part.type)))
+  expect(parts?.[0]).toEqual(['Where to?', 'data-attachments'])
+  expect(parts?.[1]).toContain('To the sea')
+  const files = chat?.messages[0].parts.flatMap((part) => (part.type === 'data-attachments' ? part.data.files : []))
+  const records = '.tesselwick/chats/trip-x1'
+  expect(files?.map(({ filePath }) => read(`w/${records}/${filePath}`))).toEqual(['1', '333'])
+
+  const settings = JSON.parse(read(`w/${records}/settings.json`)) as object
+  expect(settings).toMatchObject({
+    modelURI: 'openai/x',
+    state: { scroll: 7 },
+    grants: [
+      { path: '/home/sam/Docs', grantedAt: new Date(1e12).toISOString(), source: 'attached' },
+      { path: '/home/sam/New', grantedAt: '2025-01-02T03:04:05.000Z' },
+    ],
+  })
+  expect(JSON.parse(read('machine/permissions.json'))).toMatchObject({ projects: { [PROJECT]: { folders: [{ path: '/home/sam/Sea' }] } } })
+  expect(readProjectsNow(given.rootDir).map(({ emoji, id, instructions, name }) => [name, emoji, instructions, id])).toEqual([
+    ['Mine', undefined, 'My own.', expect.any(String)],
+    ['Sea', '🌊', 'Be calm.', PROJECT],
+  ])
+  expect(list('files')).toEqual(['The trip/plan.pdf', 'The trip/site/index.html'])
+  expect(list('work')).toEqual(['trip-x1/pnpm-workspace.yaml', 'trip-x1/work/notes.md', 'trip-x1/work/tmp/keep.txt'])
+  expect(read('work/trip-x1/pnpm-workspace.yaml')).toContain('- work/skills/*')
+  const moved = { chatId: 'trip-x1', machineDir: given.machineDir }
+  expect(movedOutputOf({ ...moved, relative: 'output/site/index.html' })).toBe(path.join(given.filesDir, 'The trip/site/index.html'))
+  expect(['output', 'work/a', 'output/other'].map((relative) => movedOutputOf({ ...moved, relative }))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
+
+  // Nothing of theirs is gone: what has no place in this build lies where it can be found.
+  const aside = list('w/.tesselwick/.pre-chats')
+  for (const name of [
+    'empty-tasks/quiet/work/draft.md',
+    'projects/both/.tesselwick/task.db',
+    'projects/stray.txt',
+    'projects/🌊 Sea/INSTRUCTIONS.md',
+  ])
+    expect(aside).toContain(name)
+  for (const name of ['task.db', 'settings.json']) expect(aside).toContain(`task-records/trip-x1/${name}`)
+
+  const before = stamps(given.rootDir)
+  await migrateWorkspaceLayout(given)
+  await nameChatDatabases({ inAppData: true, rootDir: given.rootDir })
+  expect(stamps(given.rootDir)).toEqual(before)
+})
+
+test('a beta’s workspace gets its folders, records and projects where this build reads them', async () => {
+  const session = StoreId.newSessionId()
+  const { given, list, marks, read } = workspace({
+    'chats/one/.tesselwick/chat.db': conversation('one'),
+    'chats/one/.tesselwick/settings.json': '{}',
+    'chats/one/.tesselwick/agent-browser/x': '',
+    'chats/one/notes/handoff.md': 'notes',
+    'chats/one/attachments/a.txt': 'a',
+    'chats/one/report.md': 'report',
+    'chats/one/skills/tesselwick/pdf/SKILL.md': 'theirs',
+    'chats/one/skills/mine/SKILL.md': 'mine',
+    'chats/one/.shell-bin/node': '',
+    'chats/one/tasks/find/.tesselwick/task.db': conversation('found'),
+    'chats/one/tasks/find/result.csv': 'result',
+    // What a conversion leaves that was cut short, and records of this build beside it.
+    'chats/one/.~converted-7.tmp/x': 'x',
+    [`chats/one/${session}.${device}.jsonl`]: '',
+    [`chats/one/state.${device}.json`]: '{}',
+    'chats/two/.tesselwick/task.db': conversation('two'),
+    'chats/taken/chat.db': conversation('mine'),
+    'chats/taken/.tesselwick/task.db': conversation('older'),
+    'projects/Trips/AGENTS.md': 'Trips.\n',
+    'projects/Bare/photo.png': 'photo',
+    'skills/a/SKILL.md': 'a',
+    'skills/b/SKILL.md': 'b',
+    '.tesselwick/skills/b': 'in the way',
+    memory: 'a file',
+  })
+  marks.legacyProjectsMigrated = true
+  const swept = await migrateWorkspaceLayout(given)
+  expect([swept.appFolders.failed, marks.layoutVersion]).toEqual([1, 0])
+  expect(swept.appFolders.done).toContain(`left ${given.rootDir}/memory: it is not a folder`)
+  expect(list('w').filter((name) => !name.startsWith('.tesselwick/'))).toEqual(['memory', 'skills/b/SKILL.md'])
+  expect(list('w/.tesselwick/projects')).toEqual(['Bare/photo.png', 'Trips/AGENTS.md'])
+  expect(list('w/.tesselwick/chats/one')).toEqual(
+    [
+      '.~converted-7.tmp/x',
+      'attachments/a.txt',
+      'chat.db',
+      'handoff-notes.md',
+      `${session}.${device}.jsonl`,
+      'settings.json',
+      `state.${device}.json`,
+    ].toSorted(),
+  )
+  expect(list('work/one')).toEqual(['report.md', 'skills/mine/SKILL.md', 'tasks/find/result.csv'])
+  expect(list('w/.tesselwick/.pre-chats')).toEqual(['chat-tasks/one/find/task.db'])
+  expect(existsSync(path.join(given.rootDir, '.tesselwick/chats/two/chat.db'))).toBe(true)
+  expect(list('w/.tesselwick/chats/taken')).toEqual(['.tesselwick/task.db', 'chat.db'])
+
+  // Once the person has made room, the next launch finishes.
+  rmSync(path.join(given.rootDir, '.tesselwick/skills/b'))
+  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(0)
+  expect([marks.layoutVersion, read('w/.tesselwick/skills/b/SKILL.md')]).toEqual([10, 'b'])
+})
+
+test('in a folder that the person picked, a chat’s earlier database becomes the one that is read, with its newest rows', async () => {
+  const { given, list } = workspace({
+    '.tesselwick/chats/empty-above/chat.db': { version: new Raw(1) },
+    '.tesselwick/chats/empty-above/.tesselwick/task.db': conversation('below'),
+    '.tesselwick/chats/within/.tesselwick/chat.db': conversation('within'),
+    '.tesselwick/chats/within/.tesselwick/settings.json': '{}',
+  })
+  const chats = path.join(given.rootDir, '.tesselwick/chats')
+  mkdirSync(path.join(chats, 'open/.tesselwick'), { recursive: true })
+  const store = writeOldStore(path.join(chats, 'open/.tesselwick/task.db'), conversation('in the log alone'), { leaveOpen: true })
+  onTestFinished(() => store.close())
+  mkdirSync(path.join(chats, 'linked'))
+  symlinkSync(given.rootDir, path.join(chats, 'linked/.tesselwick'))
+
+  await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })
+  expect(list('w/.tesselwick/chats')).toEqual([
+    'empty-above/chat.db',
+    'linked/.tesselwick',
+    'open/chat.db',
+    'open/chat.db-shm',
+    'open/chat.db-wal',
+    'within/chat.db',
+    'within/settings.json',
+  ])
+  const { sessions } = await readChats(given)
+  const texts = Object.fromEntries(
+    Object.entries(sessions).map(([name, session]) => [name, session?.messages[0].parts.map((part) => part.type === 'text' && part.text)]),
+  )
+  expect(texts).toEqual({ 'empty-above': ['below'], linked: undefined, open: ['in the log alone'], within: ['within'] })
+  const before = stamps(given.rootDir)
+  expect((await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })).failed).toBe(0)
+  expect(stamps(given.rootDir)).toEqual(before)
+})
+
+test.each([
+  [
+    'packages:\r\n  - skills/*  \r\n  - skills/*/*\r\n  - "skills/*"\r\n\r\n',
+    'packages:\r\n  - work/skills/*\r\n  - work/skills/*/*\r\n  - "skills/*"\r\nignoreWorkspaceRootCheck: true\r\n',
+  ],
+  ['ignoreWorkspaceRootCheck: false\n# why\n\n', 'ignoreWorkspaceRootCheck: false\n# why\n\n'],
+])('a workspace of packages names what stayed below it', (before, after) => {
+  const { base } = workspace({ 'pnpm-workspace.yaml': before })
+  const file = path.join(base, 'w/pnpm-workspace.yaml')
+  for (const _ of [1, 2]) {
+    foldWorkspacePackageGlobs(file)
+    expect(readFileSync(file, 'utf8')).toBe(after)
+  }
+})
+
+test.each([
+  ['---\nfolders:\n  - /a\n---\n', undefined],
+  ['---\nfolders: [/a]\nowner: sam # me\n---\n\nBe calm.\n', '---\nowner: sam # me\n---\n\nBe calm.\n'],
+  ['---\nowner: sam\n---\nBe calm.\n', '---\nowner: sam\n---\nBe calm.\n'],
+])('folders that a project’s file granted go from it', (before, after) => {
+  const { base } = workspace({ 'AGENTS.md': before })
+  const file = path.join(base, 'w/AGENTS.md')
+  stripKeySync(file)
+  expect(existsSync(file) ? readFileSync(file, 'utf8') : undefined).toBe(after)
+})

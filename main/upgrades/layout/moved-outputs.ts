@@ -1,0 +1,35 @@
+import path from 'node:path'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+
+// Where the files went that tasks of 1.x had handed the person. The chats' messages name them by their old places.
+
+const movedOutputsFile = (machineDir: string) => path.join(machineDir, 'moved-outputs.json')
+
+const recordIn = (value: unknown) => (typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {})
+
+type Moved = {
+  chat: string
+  /** As messages name it: `output/report.pdf`. */
+  from: string
+  machineDir: string
+  to: string
+}
+export function recordMovedOutput({ chat, from, machineDir, to }: Moved): void {
+  updateJsonRecordSync(movedOutputsFile(machineDir), (held) => ({ [chat]: { ...recordIn(held[chat]), [from]: to } }))
+}
+
+type Asked = {
+  chatId: string
+  machineDir: string
+  /** In the chat's work folder, with `/` between the names. */
+  relative: string
+}
+/** Where a file is now that a task handed over, or something in a folder that it did. */
+export function movedOutputOf({ chatId, machineDir, relative }: Asked): string | undefined {
+  const [first, name, ...rest] = relative.split('/')
+  if (first !== 'output' || !name) return undefined
+  const read = readJsonRecordSync(movedOutputsFile(machineDir))
+  const held = read.kind === 'read' && Object.hasOwn(read.record, chatId) ? recordIn(read.record[chatId]) : {}
+  const place = Object.hasOwn(held, `${first}/${name}`) ? held[`${first}/${name}`] : undefined
+  return typeof place === 'string' ? path.join(place, ...rest) : undefined
+}

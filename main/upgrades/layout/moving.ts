@@ -1,0 +1,78 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { entryExists, freeEntryName, readEntries } from '../entries.ts'
+import { mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
+import type { UpgradeReport } from '../report.ts'
+
+/** Moves things of one workspace. Neither operation ever writes over anything. */
+export type Mover = {
+  /** Moves a file or folder whole. Throws where something is at the target. */
+  move: (source: string, target: string) => void
+  /** Moves an entry into a place, and what is in a folder into the folder there. Counts and tells what stays since its place is taken. */
+  merge: (source: string, target: string, report: UpgradeReport) => boolean
+  /** An empty folder in which something can be read from a copy. */
+  scratch: () => string
+}
+
+/** In the data folder; sync services pass over it. A launch that is killed leaves nothing in it that is needed. */
+const ASIDE_NAME = '.~upgrading'
+
+export function createMover(rootDir: string): Mover {
+  const aside = path.join(workspaceLayout(rootDir).dataDir, ASIDE_NAME)
+  let count = 0
+  /** For what was copied to another disk, until it goes. */
+  const withAside = <Answer>(run: (gone: string) => Answer): Answer => {
+    if (!count++) rmSync(aside, { recursive: true, force: true })
+    const answer = run(path.join(aside, String(count)))
+    rmSync(aside, { recursive: true, force: true })
+    return answer
+  }
+  return {
+    move: (source, target) =>
+      withAside((gone) => {
+        if (entryExists(target)) throw new Error(`${target} is already there`)
+        moveEntrySync(source, target, gone)
+      }),
+    merge: (source, target, report) =>
+      withAside((gone) =>
+        mergeEntrySync({
+          source,
+          target,
+          aside: gone,
+          onTaken(left, taken) {
+            report.failed++
+            report.done.push(`left ${left}: ${taken} is already there`)
+          },
+        }),
+      ),
+    scratch() {
+      rmSync(aside, { recursive: true, force: true })
+      mkdirSync(aside, { recursive: true, mode: 0o700 })
+      return aside
+    },
+  }
+}
+
+/** Brings all that a folder holds into another one. What has a name that is taken there gets a number. */
+export function mergeDirInto(source: string, target: string, { move }: Mover, name: string, report: UpgradeReport): void {
+  for (const entry of readEntries(source)) {
+    const from = path.join(source, entry)
+    const to = path.join(target, freeEntryName(target, entry))
+    if (path.basename(to) !== entry) report.done.push(`${name}: moved ${from} to ${to}, its own name taken`)
+    move(from, to)
+  }
+  removeEmptyFolder(source)
+}
+
+/** Runs one part of a step. One that throws is counted and told, and the rest goes on. Answers whether it ran through. */
+export function attempt(report: UpgradeReport, told: (error: string) => string, run: () => void): boolean {
+  try {
+    run()
+    return true
+  } catch (error) {
+    report.failed++
+    report.done.push(told(error instanceof Error ? error.message : String(error)))
+    return false
+  }
+}

@@ -1,0 +1,132 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PROJECT_ID_FILE_NAME } from '../../projects/projects/project.ts'
+import { entryExists, freeEntryName, isDirectorySync, readDirs, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { removeEmptyFolder, renameRetrying } from '../move-entries.ts'
+import {
+  LEGACY_DB_FILE_NAME,
+  LEGACY_PROJECT_ID,
+  LEGACY_TASK_DB_FILE_NAME,
+  PROJECTS_DIR_NAME,
+  SETTINGS_FILE_NAME,
+  TASKS_DIR_NAME,
+} from '../old-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import type { Move } from '../stored-paths.ts'
+import { attempt, mergeDirInto, type Mover } from './moving.ts'
+import { freePlace } from './set-aside.ts'
+
+// 1.x kept the person's tasks and projects side by side in `projects`, at the workspace's top. Where a disk ignores case, that is the
+// folder in which this build keeps the projects: it leaves the top before anything reads it.
+
+/** Where 1.x's `projects` waits while it is read. */
+export const legacyProjectsDir = (rootDir: string): string => path.join(workspaceLayout(rootDir).dataDir, 'projects-of-1.x')
+/** Where what is left of it ends up. */
+export const setAsideProjectsDir = (rootDir: string): string => path.join(workspaceLayout(rootDir).setAsideDir, PROJECTS_DIR_NAME)
+
+/** The id of the 1.x project whose folder this is, if it is one. */
+export function legacyProjectId(folder: string): string | undefined {
+  const read = readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
+  const id = read.kind === 'read' ? read.record.id : undefined
+  return typeof id === 'string' && LEGACY_PROJECT_ID.test(id) ? id : undefined
+}
+const isProjectFolder = (folder: string) => legacyProjectId(folder) !== undefined
+
+export function stageLegacyProjectsDir(rootDir: string, mover: Mover): void {
+  const from = path.join(rootDir, PROJECTS_DIR_NAME)
+  if (!readEntries(rootDir).includes(PROJECTS_DIR_NAME) || !isDirectorySync(from)) return
+  const staged = legacyProjectsDir(rootDir)
+  if (entryExists(staged)) mergeDirInto(from, staged, mover, PROJECTS_DIR_NAME, emptyReport())
+  else mover.move(from, staged)
+}
+
+/** Files by which the betas' projects are known. */
+const BETA_PROJECT_FILES = [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME, 'TOPIC.md', 'instructions.md']
+
+/**
+ * The betas kept their projects in a folder of the same name. They go to where the data folder keeps projects, and come out to the
+ * person with those. `hasTasks`: 1.x's tasks may still be among them.
+ */
+export function takeOutBetaProjects(
+  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  mover: Mover,
+  hasTasks: boolean,
+): UpgradeReport {
+  const report = emptyReport()
+  const staged = legacyProjectsDir(rootDir)
+  const hidden = path.join(workspaceLayout(rootDir).dataDir, PROJECTS_DIR_NAME)
+  const moves: Move[] = []
+  for (const name of readDirs(staged)) {
+    const from = path.join(staged, name)
+    if (!isBetaProject(from, hasTasks)) continue
+    const to = path.join(hidden, freeEntryName(hidden, name))
+    attempt(
+      report,
+      (error) => `could not move ${from} (${error}); left it there`,
+      () => {
+        mover.move(from, to)
+        moves.push({ from: path.join(rootDir, PROJECTS_DIR_NAME, name), to })
+        report.done.push(`moved the project ${name} to ${to}`)
+      },
+    )
+  }
+  if (moves.length) report.done.push(...rewriteStoredPaths(moves))
+  return report
+}
+
+function isBetaProject(folder: string, hasTasks: boolean): boolean {
+  const own = path.join(folder, PRIVATE_FOLDER_NAME)
+  if (isProjectFolder(folder)) return false
+  if ([LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME].some((name) => entryExists(path.join(own, name)))) return false
+  return BETA_PROJECT_FILES.some((name) => entryExists(path.join(folder, name))) || (!hasTasks && !entryExists(own))
+}
+
+/** Moves 1.x's tasks to `tasks`, and answers how many went and which stay, since their name is taken there. */
+export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: number; conflictedTaskIds: string[] } {
+  const staged = legacyProjectsDir(rootDir)
+  const moved = { movedTaskCount: 0, conflictedTaskIds: [] as string[] }
+  if (!isDirectorySync(staged)) return moved
+  const tasks = path.join(rootDir, TASKS_DIR_NAME)
+  mkdirSync(tasks, { recursive: true })
+  for (const name of readDirs(staged)) {
+    const from = path.join(staged, name)
+    if (isProjectFolder(from)) continue
+    if (entryExists(path.join(tasks, name))) moved.conflictedTaskIds.push(name)
+    else {
+      renameRetrying(from, path.join(tasks, name))
+      moved.movedTaskCount++
+    }
+  }
+  removeEmptyFolder(staged)
+  return moved
+}
+
+/** Sets aside what is left beside 1.x's projects. Those stay until they were made projects of this build. */
+export function setAsideLegacyProjectsDir(
+  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  mover: Mover,
+): UpgradeReport {
+  const report = emptyReport()
+  const staged = legacyProjectsDir(rootDir)
+  if (!isDirectorySync(staged)) return report
+  const aside = setAsideProjectsDir(rootDir)
+  const left = readEntries(staged).filter((name) => !isProjectFolder(path.join(staged, name)))
+  for (const name of left) {
+    const from = path.join(staged, name)
+    attempt(
+      report,
+      (error) => `could not set aside ${from} (${error}); left it there`,
+      () => {
+        const to = freePlace(aside, name)
+        mover.move(from, to)
+        report.done.push(`set aside ${from} in ${to}`)
+      },
+    )
+  }
+  removeEmptyFolder(staged)
+  if (left.length) report.done.push(...rewriteStoredPaths([{ from: path.join(rootDir, PROJECTS_DIR_NAME), to: aside }]))
+  return report
+}

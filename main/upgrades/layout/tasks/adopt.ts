@@ -1,0 +1,233 @@
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync, updateJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { permissionsFileIn } from '../../../permissions/settings.ts'
+import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
+import type { Project } from '../../../projects/projects/project.ts'
+import { readProjectsNow } from '../../../projects/projects/read-projects.ts'
+import { entryExists, readDirs } from '../../entries.ts'
+import type { UpgradeFacts } from '../../facts.ts'
+import { removeEmptyFolder, renameRetrying } from '../../move-entries.ts'
+import type { ChatDbSession } from '../../old-chat-store/read.ts'
+import {
+  CHAT_DB_FILE_NAME,
+  DB_FILE_SUFFIXES,
+  LEGACY_PROJECT_ID,
+  LEGACY_TASK_DB_FILE_NAME,
+  SETTINGS_FILE_NAME,
+  TASK_PROJECT_KEY,
+  TASKS_DIR_NAME,
+} from '../../old-names.ts'
+import { pause } from '../../pause.ts'
+import { legacyProjectsDir, setAsideProjectsDir } from '../projects-of-1x.ts'
+import type { Mover } from '../moving.ts'
+import { emptyTasksDir, freePlace, legacyTaskRecordsDir } from '../set-aside.ts'
+import { writeChatRows } from './chat-rows.ts'
+import { chatGrantsOf } from './grants.ts'
+import { projectForLegacy, readLegacyProjects, type LegacyProject } from './legacy-projects.ts'
+import { readTaskConversation, type TaskConversation } from './read-task.ts'
+import { sentFilesIn } from './sent-files.ts'
+import { setStoreAside } from './stores.ts'
+
+/** What became of the tasks and projects of 1.x. */
+export type LegacyTasks = {
+  adoptedCount: number
+  /** Tasks in which nobody said anything. They are set aside. */
+  emptyCount: number
+  /** Tasks and projects that the next launch tries again. */
+  leftOver: number
+  projectCount: number
+  /** The folders of tasks whose database is damaged. They stay as they are. */
+  unreadable: string[]
+  /** What else there is to tell. */
+  done: string[]
+}
+
+// A chat is made in its task's folder, which then comes among the chats under a name that no reader takes for a chat's.
+const STAGING_PREFIX = '.adopting-'
+const STAGED_CHAT_DB_FILE_NAME = 'chat.db.staged'
+const STAGED_CHAT_SETTINGS_FILE_NAME = 'settings.json.staged'
+
+/** The chat that a folder among the chats is, or is becoming. */
+const stagedChatName = (name: string) => (name.startsWith(STAGING_PREFIX) ? name.slice(STAGING_PREFIX.length) : name)
+
+type Adopting = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'rootDir'>
+
+/** Makes a chat of every task of 1.x, and a project of this build of every project of 1.x. */
+export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
+  const { rootDir } = facts
+  const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, projectCount: 0, unreadable: [], done: [] }
+  const leave = (place: string, error: unknown) => {
+    result.leftOver++
+    result.done.push(`left ${place} for the next launch (${error instanceof Error ? error.message : String(error)})`)
+  }
+  const { chatsDir } = workspaceLayout(rootDir)
+  // What an earlier launch was making.
+  for (const name of readDirs(chatsDir).filter((each) => each.startsWith(STAGING_PREFIX))) {
+    try {
+      finishStagedChat(path.join(chatsDir, name), rootDir, mover)
+      result.adoptedCount++
+    } catch (error) {
+      leave(path.join(chatsDir, name), error)
+    }
+  }
+
+  const join = createJoin(facts, result)
+  for (const legacy of join.legacy.filter(({ source }) => path.dirname(source) === legacyProjectsDir(rootDir))) {
+    try {
+      grantFolders(legacy, join.projectFor(legacy), facts)
+      mover.move(legacy.source, freePlace(setAsideProjectsDir(rootDir), path.basename(legacy.source)))
+    } catch (error) {
+      leave(legacy.source, error)
+    }
+  }
+  removeEmptyFolder(legacyProjectsDir(rootDir))
+
+  for (const name of readDirs(path.join(rootDir, TASKS_DIR_NAME))) {
+    await pause()
+    const folder = path.join(rootDir, TASKS_DIR_NAME, name)
+    if (!isLegacyTask(folder)) continue
+    try {
+      const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME)
+      const conversation = await readTaskConversation(store, mover)
+      if (!conversation) result.unreadable.push(folder)
+      else if (!conversation.session || !conversation.messages.length) {
+        const aside = freePlace(emptyTasksDir(rootDir), name)
+        mover.move(folder, aside)
+        result.done.push(`set aside ${folder}, in which nothing was said, in ${aside}`)
+        result.emptyCount++
+      } else {
+        const staged = path.join(chatsDir, STAGING_PREFIX + name)
+        const taken = [path.join(chatsDir, name), staged].find(entryExists)
+        if (taken !== undefined) throw new Error(`${taken} is already there`)
+        stageChat(folder, { messages: conversation.messages, session: conversation.session }, join.projectOf)
+        mover.move(folder, staged)
+        finishStagedChat(staged, rootDir, mover)
+        result.adoptedCount++
+      }
+    } catch (error) {
+      leave(folder, error)
+    }
+  }
+  return result
+}
+
+const settingsIn = (folder: string) => readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
+
+/** Whether a folder is a task that a person had with 1.x, and neither a project nor the record of a task that a chat ran. */
+export function isLegacyTask(folder: string): boolean {
+  if (!ChatIdSchema.safeParse(path.basename(folder)).success) return false
+  const settings = settingsIn(folder)
+  if (settings.kind === 'missing') return entryExists(path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME))
+  if (settings.kind === 'unreadable') return false
+  const { chatSessionId, id, parentTaskId } = settings.record
+  return !parentTaskId && !chatSessionId && !(typeof id === 'string' && LEGACY_PROJECT_ID.test(id))
+}
+
+/** Writes the chat's database and settings beside the task's own. Both are whole before the folder goes anywhere. */
+function stageChat(folder: string, { messages, session }: Required<TaskConversation>, projectOf: ProjectOf) {
+  const own = path.join(folder, PRIVATE_FOLDER_NAME)
+  const read = settingsIn(folder)
+  const settings = read.kind === 'read' ? read.record : {}
+  const createdAt = readStamp(settings.createdAt) ?? session.createdAt
+  const updatedAt = readStamp(settings.lastActivityAt) ?? session.updatedAt
+  const project = projectOf(settings[TASK_PROJECT_KEY] ?? session.project)
+  const store = path.join(own, STAGED_CHAT_DB_FILE_NAME)
+  for (const suffix of DB_FILE_SUFFIXES) rmSync(store + suffix, { force: true })
+  const sentFile = sentFilesIn(folder)
+  const { archivedAt, id, starredAt, title, unreadAt, unreadByUser } = session
+  const chat: ChatDbSession = {
+    createdAt,
+    id,
+    title,
+    updatedAt,
+    // The person has known it by this title: no later reply may change it.
+    titleSettledAt: session.titleSettledAt ?? updatedAt,
+    ...(archivedAt && { archivedAt }),
+    ...(starredAt && { starredAt }),
+    ...(unreadAt && { unreadAt, unreadByUser }),
+    ...(project !== undefined && { project }),
+  }
+  writeChatRows(
+    store,
+    chat,
+    messages.map((message) => ({ ...message, files: message.files.map(sentFile) })),
+  )
+  const { modelURI, state } = settings
+  const carried = {
+    ...(modelURI !== undefined && { modelURI }),
+    lastActivityAt: updatedAt.toISOString(),
+    grants: chatGrantsOf(settings.folders, createdAt),
+    appGrants: [],
+    denials: [],
+    ...(state !== undefined && { state }),
+  }
+  replaceFileSync(path.join(own, STAGED_CHAT_SETTINGS_FILE_NAME), `${JSON.stringify(carried, null, 2)}\n`)
+}
+
+/** Gives a staged chat its own files and its name. Goes on where an earlier launch was cut short, and writes over nothing. */
+export function finishStagedChat(staging: string, rootDir: string, mover: Mover): void {
+  const chat = stagedChatName(path.basename(staging))
+  const own = path.join(staging, PRIVATE_FOLDER_NAME)
+  const kept = legacyTaskRecordsDir(rootDir, chat)
+  const store = path.join(own, STAGED_CHAT_DB_FILE_NAME)
+  if (entryExists(store)) {
+    for (const name of [LEGACY_TASK_DB_FILE_NAME, CHAT_DB_FILE_NAME]) {
+      const old = path.join(own, name)
+      if (DB_FILE_SUFFIXES.some((suffix) => entryExists(old + suffix))) setStoreAside(old, kept, mover)
+    }
+    mover.move(store, path.join(own, CHAT_DB_FILE_NAME))
+  }
+  const settings = path.join(own, STAGED_CHAT_SETTINGS_FILE_NAME)
+  if (entryExists(settings)) {
+    const old = path.join(own, SETTINGS_FILE_NAME)
+    if (entryExists(old)) mover.move(old, freePlace(kept, SETTINGS_FILE_NAME))
+    mover.move(settings, old)
+  }
+  const place = path.join(path.dirname(staging), chat)
+  if (place === staging) return
+  if (entryExists(place)) throw new Error(`${place} is already there`)
+  renameRetrying(staging, place)
+}
+
+type ProjectOf = (legacyId: unknown) => string | undefined
+
+/** Joins the projects of 1.x to this build's. Neither is read before one is asked for. */
+function createJoin({ deviceId, rootDir }: Adopting, result: LegacyTasks) {
+  const device = deviceId as DeviceId
+  const legacy = readLegacyProjects(rootDir)
+  const legacyIds = new Set(legacy.map(({ id }) => id))
+  let projects: Project[] | undefined
+  const projectFor = (of: LegacyProject): string => {
+    projects ??= readProjectsNow(rootDir, device)
+    const { id, isNew } = projectForLegacy({ device, legacy: of, legacyIds, projects, rootDir })
+    if (isNew) result.projectCount++
+    return id
+  }
+  const projectOf: ProjectOf = (id) => {
+    const of = legacy.find((each) => each.id === id)
+    return of && projectFor(of)
+  }
+  return { legacy, projectFor, projectOf }
+}
+
+/** The folders that a project's tasks could use are open to the project's chats, on this computer. */
+function grantFolders({ folders }: LegacyProject, project: string, { isTrusted, machineDir }: Adopting) {
+  if (!isTrusted || !folders.length) return
+  updateJsonRecordSync(permissionsFileIn(machineDir), ({ projects }) => {
+    const all = recordIn(projects)
+    const held = recordIn(all[project])
+    const granted: unknown[] = Array.isArray(held.folders) ? held.folders : []
+    const added = folders
+      .filter((folder) => !granted.some((each) => recordIn(each).path === folder.path))
+      .map(({ attachedAt, path: place }) => ({ path: place, addedAt: attachedAt.toISOString() }))
+    return added.length ? { projects: { ...all, [project]: { ...held, folders: [...granted, ...added] } } } : undefined
+  })
+}
+
+const recordIn = (value: unknown): JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : {}

@@ -1,0 +1,26 @@
+import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
+
+/** A folder that the person attached to a task or a project of 1.x. */
+export type AttachedFolder = { path: string; attachedAt: Date }
+
+type Fields = Record<string, unknown>
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The attached folders that settings name. One without a time was attached `otherwise`. */
+export function attachedFolders(folders: unknown, otherwise: Date): AttachedFolder[] {
+  if (!isFields(folders)) return []
+  return Object.values(folders).flatMap((folder) =>
+    isFields(folder) && typeof folder.path === 'string'
+      ? [{ path: folder.path, attachedAt: timeOf(folder.createdAt) ?? readStamp(folder.createdAt) ?? otherwise }]
+      : [],
+  )
+}
+
+function timeOf(value: unknown): Date | undefined {
+  const moment = typeof value === 'number' ? new Date(value) : undefined
+  return moment && !Number.isNaN(moment.getTime()) ? moment : undefined
+}
+
+/** What the chat made from a task may use. */
+export const chatGrantsOf = (folders: unknown, createdAt: Date): { grantedAt: string; path: string; source: 'attached' }[] =>
+  attachedFolders(folders, createdAt).map(({ attachedAt, path }) => ({ grantedAt: attachedAt.toISOString(), path, source: 'attached' }))

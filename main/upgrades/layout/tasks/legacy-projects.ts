@@ -1,0 +1,110 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
+import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { readStamp } from '../../../projects/draft-files/utc-stamp.ts'
+import { unusedProjectName } from '../../../projects/projects/change-projects.ts'
+import type { Project } from '../../../projects/projects/project.ts'
+import { writeProjectSync } from '../../../projects/projects/write-project.ts'
+import { readNow } from '../../../projects/read-now.ts'
+import { readDirs } from '../../entries.ts'
+import { PROJECT_INSTRUCTIONS_FILE_NAME, PROJECTS_DIR_NAME, SETTINGS_FILE_NAME } from '../../old-names.ts'
+import { legacyProjectId, legacyProjectsDir, setAsideProjectsDir } from '../projects-of-1x.ts'
+import { attachedFolders, type AttachedFolder } from './grants.ts'
+
+export type LegacyProject = {
+  id: string
+  name: string
+  emoji?: string
+  instructions: string
+  createdAt: number
+  folders: AttachedFolder[]
+  /** Its folder. */
+  source: string
+}
+
+const LEADING_EMOJI = /^\p{RGI_Emoji}/v
+
+/** Every project of 1.x: those that wait to be made projects of this build first, then those that were. */
+export function readLegacyProjects(rootDir: string): LegacyProject[] {
+  const folders = [legacyProjectsDir(rootDir), setAsideProjectsDir(rootDir)]
+  return folders.flatMap((folder) => readDirs(folder).flatMap((name) => readLegacyProject(path.join(folder, name)) ?? []))
+}
+
+function readLegacyProject(source: string): LegacyProject | undefined {
+  const id = legacyProjectId(source)
+  const settings = readJsonRecordSync(path.join(source, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
+  if (id === undefined || settings.kind !== 'read') return undefined
+  const folder = path.basename(source).normalize('NFC')
+  const emoji = LEADING_EMOJI.exec(folder)?.[0]
+  const { birthtimeMs, mtimeMs } = statSync(source)
+  const createdAt = readStamp(settings.record.createdAt)?.getTime() ?? (birthtimeMs || mtimeMs)
+  return {
+    id,
+    name: folderSafeName(folder.slice(emoji?.length ?? 0), folder),
+    ...(emoji && { emoji }),
+    instructions: textOf(path.join(source, PROJECT_INSTRUCTIONS_FILE_NAME)).trim(),
+    createdAt,
+    folders: attachedFolders(settings.record.folders, new Date(createdAt)),
+    source,
+  }
+}
+
+function textOf(file: string) {
+  try {
+    return readNow(file) ?? ''
+  } catch {
+    // They stay where they are, and can be read there once the file can.
+    return ''
+  }
+}
+
+type Joining = {
+  device: DeviceId
+  legacy: LegacyProject
+  /** The ids of all 1.x projects. */
+  legacyIds: ReadonlySet<string>
+  /** This build's projects. It is kept up to date. */
+  projects: Project[]
+  rootDir: string
+}
+
+/** The project that continues a project of 1.x, which is made where there is none. Asking twice changes nothing. */
+export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir }: Joining): { id: string; isNew: boolean } {
+  const { createdAt, emoji, id, instructions, name } = legacy
+  const write = (project: Project, keepsWords: boolean) => writeProjectSync(rootDir, device, project, { keepsWords })
+  const own = projects.find((project) => project.id === id || project.legacyId === id)
+  const found =
+    own ??
+    projects.find(
+      (project) => !legacyIds.has(project.id) && !project.legacyId && !project.retired && foldCase(project.name) === foldCase(name),
+    )
+  if (found) {
+    const body = found.instructions?.trim() ?? ''
+    const isAdded = instructions !== '' && !body.includes(instructions)
+    if (isAdded || !own) {
+      const joined: Project = {
+        ...found,
+        ...(isAdded && { instructions: body ? `${body}\n\n${instructions}` : instructions }),
+        ...(found.id !== id && !found.legacyId && { legacyId: id }),
+      }
+      write(joined, !isAdded)
+      projects.splice(projects.indexOf(found), 1, joined)
+    }
+    return { id: found.id, isNew: false }
+  }
+  // The betas' projects are still on their way out of the data folder. Each of them will want its name.
+  const waiting = readDirs(path.join(workspaceLayout(rootDir).dataDir, PROJECTS_DIR_NAME))
+  const made: Project = {
+    created: new Date(Math.floor(createdAt / 1000) * 1000),
+    ...(emoji && { emoji }),
+    id,
+    ...(instructions && { instructions }),
+    name: unusedProjectName(name, [...projects.map((project) => project.name), ...waiting]),
+  }
+  write(made, !instructions)
+  projects.push(made)
+  return { id, isNew: true }
+}

@@ -1,0 +1,69 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { entryExists, isDirectorySync, readDirs } from '../../entries.ts'
+import type { UpgradeFacts } from '../../facts.ts'
+import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from '../../old-names.ts'
+import { pause } from '../../pause.ts'
+import { emptyReport, type UpgradeReport } from '../../report.ts'
+import { attempt, createMover, type Mover } from '../moving.ts'
+import { emptyStoresDir } from '../set-aside.ts'
+import { takeRecordsOut } from '../split-records.ts'
+import { freeStoreName, moveStore } from './stores.ts'
+
+const OLD_NAMES = [LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME]
+
+const isFile = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.isFile() ?? false
+
+type Chats = Pick<UpgradeFacts, 'rootDir'>
+
+/** Gives every chat's database the name under which it is read. */
+export const renameChatDatabases = ({ rootDir }: Chats, mover = createMover(rootDir)): Promise<UpgradeReport> =>
+  eachChat(rootDir, (folder, name, report) => renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report))
+
+async function eachChat(rootDir: string, run: (folder: string, name: string, report: UpgradeReport) => void): Promise<UpgradeReport> {
+  const report = emptyReport()
+  const { chatsDir } = workspaceLayout(rootDir)
+  for (const name of readDirs(chatsDir)) {
+    await pause()
+    if (name.startsWith('.')) continue
+    const folder = path.join(chatsDir, name)
+    attempt(
+      report,
+      (error) => `could not name the database of ${folder} (${error}); left it there`,
+      () => run(folder, name, report),
+    )
+  }
+  return report
+}
+
+/**
+ * Makes an earlier build's database the chat's own, where the chat has none, or one without a conversation. A store that holds
+ * sessions is never written over.
+ */
+export function renameChatDatabase(folder: string, name: string, aside: string, mover: Mover, report: UpgradeReport): void {
+  const own = path.join(folder, PRIVATE_FOLDER_NAME)
+  const places = isDirectorySync(own) ? [own, folder] : [folder]
+  const old = places.flatMap((place) => OLD_NAMES.map((each) => path.join(place, each))).find(isFile)
+  if (old === undefined) return
+  const top = path.join(folder, CHAT_DB_FILE_NAME)
+  const store = [top, path.join(own, CHAT_DB_FILE_NAME)].find(entryExists)
+  if (store !== undefined && !freeStoreName(store, old, aside, mover, report)) return
+  moveStore(old, store ?? top, mover)
+  report.done.push(`${name}: made ${old} its database`)
+}
+
+/**
+ * The first upgrade of every launch: each chat's conversation lies where it is read. In a folder that the person picked, whose layout
+ * is never swept, that also takes the records out of the chats' private folders.
+ */
+export function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>): Promise<UpgradeReport> {
+  const mover = createMover(rootDir)
+  return eachChat(rootDir, (folder, name, report) => {
+    renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report)
+    if (inAppData) return
+    const taken: string[] = []
+    takeRecordsOut(folder, taken, mover, report)
+    if (taken.length) report.done.push(`${name}: moved ${taken.join(', ')} to its records`)
+  })
+}

@@ -10,20 +10,20 @@ const api: AppManifest = { type: 'api', url: 'https://api.test', auth: { kind: '
 const mcp: AppManifest = { type: 'mcp', url: 'https://mcp.test', auth: { kind: 'oauth' } }
 const local = { type: 'mcp-local', package: 'server', auth: { kind: 'none' } } as const
 
-test('a first guide says how the app is reached, and asks for what nobody has told yet', () => {
-  expect(guideSkeleton(mcp)).toBe(
+test('a first guide says how the app is reached, and asks for what nobody has told yet', async () => {
+  expect(await guideSkeleton(mcp)).toBe(
     "Reached through its MCP server at https://mcp.test: `tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one.\n",
   )
-  expect(guideSkeleton({ ...local, runtime: 'python' })).toMatch(/^Runs on this machine from the PyPI package server: /)
-  expect(guidePlaceholdersLeft(guideSkeleton(api))).toEqual(Object.values(GUIDE_PROMPTS))
+  expect(await guideSkeleton({ ...local, runtime: 'python' })).toMatch(/^Runs on this machine from the PyPI package server: /)
+  expect(guidePlaceholdersLeft(await guideSkeleton(api))).toEqual(Object.values(GUIDE_PROMPTS))
   const known = { slug: 'a', name: 'A', domain: 'a.test', tagline: '', description: 'It is A.', category: 'mail' }
-  const guide = guideSkeleton(api, AppCatalogEntrySchema.parse({ ...known, apiGuide: { endpoints: '- `GET /a`' } }))
+  const guide = await guideSkeleton(api, AppCatalogEntrySchema.parse({ ...known, apiGuide: { endpoints: '- `GET /a`' } }))
   expect(guidePlaceholdersLeft(guide)).toEqual([GUIDE_PROMPTS.conventions])
   expect(guide).toMatch(/^It is A\.\n\nReached .+\n\n## Endpoints\n\n- `GET \/a`\n\n## Conventions\n\n.+\n$/)
 })
 
-test('a Mac app’s guide lists its tools with their arguments', () => {
-  const guide = guideSkeleton({ ...local, runtime: 'bundled', package: 'apple-calendar' }, undefined, 'cal')
+test('a Mac app’s guide lists its tools with their arguments', async () => {
+  const guide = await guideSkeleton({ ...local, runtime: 'bundled', package: 'apple-calendar' }, undefined, 'cal')
   expect(guide).toMatch(/^Calendar on this Mac, [^\n]+\n\n`tesselwick app call cal /)
   expect(guide).toMatch(
     /\n- add_event\(account\?, calendar\?, end\?, location\?, notes\?, start, title\): Add an event\. [^\n]+\n\nThe first time a chat uses Calendar, /,

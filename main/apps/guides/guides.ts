@@ -14,10 +14,10 @@ export const GUIDE_PROMPTS = {
 export const guidePlaceholdersLeft = (guide: string): string[] => Object.values(GUIDE_PROMPTS).filter((prompt) => guide.includes(prompt))
 
 /** The guide that an app starts with, made of what the directory knows of its service. */
-export function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): string {
+export async function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): Promise<string> {
   const macApp = macAppOf(manifest)
-  if (macApp) return `${macAppGuide(macApp, slug)}\n`
-  if (manifest.type !== 'api') return `${entry ? `${entry.description}\n\n` : ''}${reachOf(manifest)}\n`
+  if (macApp) return `${await macAppGuide(macApp, slug)}\n`
+  if (manifest.type !== 'api') return toolsGuide(manifest, entry)
   const { conventions, endpoints } = entry?.apiGuide ?? {}
   return `${[
     entry?.description ?? GUIDE_PROMPTS.purpose,
@@ -29,13 +29,16 @@ export function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, sl
   ].join('\n\n')}\n`
 }
 
+const toolsGuide = (manifest: Exclude<AppManifest, { type: 'api' }>, entry?: AppCatalogEntry) =>
+  `${entry ? `${entry.description}\n\n` : ''}${reachOf(manifest)}\n`
+
 /**
  * Whether a server's app has no more of a guide than it was set up with: what the service is, and how tools are called. Agents know that
  * of all such apps.
  */
 export function isFirstGuide({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, guide: string): boolean {
   const isServer = manifest.type === 'mcp' || (manifest.type === 'mcp-local' && manifest.runtime !== 'bundled')
-  return isServer && guide.trim() === guideSkeleton(manifest, catalogEntryForApp(slug, manifest), slug).trim()
+  return isServer && guide.trim() === toolsGuide(manifest, catalogEntryForApp(slug, manifest)).trim()
 }
 
 const TOOL_LINE = "`tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one."
@@ -52,8 +55,8 @@ function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {
 }
 
 /** The whole guide of an app of the Mac, out of what its own tools say of themselves. */
-export function macAppGuide({ about, name, tools }: MacApp, slug: string): string {
-  const lines = tools.map((tool) => {
+export async function macAppGuide({ about, name, tools }: MacApp, slug: string): Promise<string> {
+  const lines = (await tools()).map((tool) => {
     const args = tool.args.map((arg) => (arg.optional ? `${arg.name}?` : arg.name))
     return `- ${tool.name}(${args.join(', ')}): ${tool.description}`
   })

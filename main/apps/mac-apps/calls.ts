@@ -10,12 +10,12 @@ import type { MacAppTool } from './tools/define-tool.ts'
  * read, and its refusal ends the call.
  */
 export async function withReadableFiles(
-  app: { tools: readonly Pick<MacAppTool, 'files' | 'name'>[] },
+  app: { tools: () => Promise<readonly Pick<MacAppTool, 'files' | 'name'>[]> },
   tool: string,
   args: Readonly<Record<string, unknown>>,
   readableFile: (named: string) => Promise<string>,
 ): Promise<Record<string, unknown>> {
-  const files = app.tools.find(({ name }) => name === tool)?.files ?? []
+  const files = (await app.tools()).find(({ name }) => name === tool)?.files ?? []
   const handedOver: Record<string, unknown> = { ...args }
   const readable = async (value: unknown) => (typeof value === 'string' ? readableFile(value) : value)
   for (const name of files) {

@@ -19,7 +19,7 @@ test('a Mac app is there only on a Mac, in a build that has what it takes', () =
 })
 
 test('each file that a tool is to read is held to what the chat may read', async () => {
-  const app = { tools: [{ name: 'send', files: ['attachments', 'letter'] }] }
+  const app = { tools: async () => [{ name: 'send', files: ['attachments', 'letter'] }] }
   const readable = async (named: string) => (named === 'closed' ? Promise.reject(new Error('Permission denied')) : `/copies/${named}`)
   const args = { attachments: ['a', 7, 'b'], letter: 'c', subject: 'd' }
   expect(await withReadableFiles(app, 'send', args, readable)).toEqual({

@@ -28,7 +28,7 @@ export async function setUpService(service: string): Promise<AppSetUp> {
   if (unfinished) return { kind: 'set-up', slug: unfinished.slug }
   const taken = new Set([...apps, ...invalid].map(({ slug }) => slug))
   const slug = freeSlug(service, taken)
-  const guide = guideSkeleton(manifest, entry, slug)
+  const guide = await guideSkeleton(manifest, entry, slug)
   if (guidePlaceholdersLeft(guide).length) return { kind: 'needs-agent' }
   await writeApp({ slug, manifest, guide, name: entry.name })
   const missing = missingAtFirst(manifest)

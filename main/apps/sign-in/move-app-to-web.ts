@@ -27,7 +27,7 @@ export async function moveAppToWeb(slug: string): Promise<{ name: string; signIn
     ...(account && { account }),
   })
   cancelSignInsOf(slug)
-  await writeApp({ slug, name, manifest, guide: guideSkeleton(manifest, entry, slug), replacesGuide: true })
+  await writeApp({ slug, name, manifest, guide: await guideSkeleton(manifest, entry, slug), replacesGuide: true })
   signOutWhereReachChanged(slug, before, manifest)
   recordConnection(slug, { status: 'needs-sign-in' })
   return { name, signIn: entry?.signIn ?? site }

@@ -51,7 +51,7 @@ export async function runNew(given: NewApp, role: SessionRole, checks: Checks = 
         ? `The directory knows ${entry.name}, but not enough to set it up by itself. Name the way in: --mcp <url>, --api <url> with --test <path>, or --web <url>.`
         : `The directory does not know "${slug}". Name the way in: --mcp <url>, --api <url> with --test <path>, --npm or --pypi <package>, or --web <url>. \`${APP_COMMAND} catalog <words>\` searches the directory.`,
     )
-  const guide = guideSkeleton(manifest, entry, slug)
+  const guide = await guideSkeleton(manifest, entry, slug)
   const proposed = name?.trim() || entry?.name || slug
   recordSetupTouch({ kind: 'app', name: before.ok ? before.value.name : proposed, existedBefore: isThere })
   const isOtherKind = before.ok && before.value.manifest.type !== manifest.type

@@ -9,7 +9,7 @@ import type { Backend, MacAppTool } from '../tools/define-tool.ts'
 export function serveMacApp(app: MacApp, backend: Backend): void {
   serveStdio(() => {
     const server = new Server({ name: app.server, version: '1' }, { capabilities: { tools: {} } })
-    server.setRequestHandler('tools/list', () => ({ tools: app.tools.map(listed) }))
+    server.setRequestHandler('tools/list', async () => ({ tools: (await app.tools()).map(listed) }))
     server.setRequestHandler('tools/call', ({ params }, { mcpReq }) =>
       callTool(app, backend, { name: params.name, args: params.arguments ?? {}, signal: mcpReq.signal }),
     )
@@ -28,7 +28,7 @@ const listed = ({ description, input, name, output, readOnly }: MacAppTool): Too
 type Call = { name: string; args: unknown; signal: AbortSignal }
 
 async function callTool(app: MacApp, backend: Backend, { args, name, signal }: Call): Promise<CallToolResult> {
-  const tool = app.tools.find((each) => each.name === name)
+  const tool = (await app.tools()).find((each) => each.name === name)
   if (!tool) return failed(`${app.name} has no tool "${name}".`)
   try {
     const { structured, text } = await tool.call(args, { app, backend, signal })

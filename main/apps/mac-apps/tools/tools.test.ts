@@ -15,7 +15,7 @@ type Called = Partial<ToolAnswer> & { given: readonly string[] | undefined; refu
 /** Calls a tool of an app, for which one program gives the recorded answer. `given` is what that program was handed. */
 async function call(server: string, name: string, args: object, recorded: Partial<ProgramAnswer> | 'no helper' = {}): Promise<Called> {
   const app = macAppNamed(server)
-  const tool = app?.tools.find((each) => each.name === name)
+  const tool = (await app?.tools())?.find((each) => each.name === name)
   if (!app || !tool) throw new Error(`No ${name} in ${server}`)
   let given: readonly string[] | undefined
   const program = async (values: readonly string[]) => {

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -84,6 +84,12 @@ export function workspaceLayoutMarks(workspacePath: string) {
 export function holdsWorkspace(folder: string): boolean {
   const found = lstatSync(workspaceLayout(folder).dataDir, { throwIfNoEntry: false })
   return found?.isDirectory() === true && hasWorkspaceIdentity(folder)
+}
+
+/** Whether a folder has records of a workspace, also of one from before workspaces said anything of themselves. */
+export function holdsRecords(folder: string): boolean {
+  const { dataDir } = workspaceLayout(folder)
+  return lstatSync(dataDir, { throwIfNoEntry: false })?.isDirectory() === true && readdirSync(dataDir).length > 0
 }
 
 const identityFrom = (record: Record<string, unknown>, workspacePath: string): WorkspaceIdentity => {

@@ -12,6 +12,10 @@ export type OpenedWorkspace = ResolvedWorkspace & {
   machineDir: string
   /** The chats' work folders. */
   workFoldersDir: string
+  /** Whether what the folder says of rights, programs and approvals may become this computer's. */
+  isTrusted?: boolean
+  /** Whether this computer had no permission settings for it when it was opened. */
+  isFirstTimeHere?: boolean
 }
 
 /** There is a place for this computer's data, but no workspace yet: on a first launch, or because its folder is lost. */

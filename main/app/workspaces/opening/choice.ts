@@ -1,5 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../identity.ts'
 import {
@@ -94,7 +95,8 @@ export function entryForFolder(registry: Registry, folder: string): RegistryEntr
   if (own) return own
   const { id } = readWorkspaceIdentity(folder)
   const moved = id && registry.workspaces.find((entry) => entry.workspaceId === id && readWorkspaceIdentity(entry.path).id !== id)
-  return moved ? { ...moved, path: folder } : { id: idForPath(registry, folder), path: folder }
+  if (moved) return { ...moved, path: folder }
+  return { id: idForPath(registry, folder), path: folder, ...(isFolder(workspaceLayout(folder).dataDir) && { isFromElsewhere: true }) }
 }
 
 export const isFolder = (place: string) => {

@@ -1,13 +1,14 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
-import { readRegistry } from '../registry/registry.ts'
+import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
 import type { PlacedRun, UnplacedRun } from '../run.ts'
 import { isFolder, resolveWorkspace } from './choice.ts'
 import { makePendingMove } from './move.ts'
@@ -55,9 +56,11 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     refusal,
   })
   if (problem && problem.reason !== 'missing') return refused(problem)
-  const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir)
-  // The app's own folder for the default workspace is no choice of the person's: they choose one now.
   const isOurs = isWithin(folder, userDataDir)
+  // 1.x kept tasks and projects in the default workspace without a data folder.
+  const isOf1x = isOurs && isDefault && !wasKnown && !problem && holdsAnything(folder)
+  const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir) && !isOf1x
+  // The app's own folder for the default workspace is no choice of the person's: they choose one now.
   if (problem || (isNew && isDefault && !pinned && isOurs)) {
     const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing' } : undefined
     return { kind: 'unplaced', id, machineDir: unplacedMachineDir(userDataDir, id), ...(lost && { lost }) }
@@ -66,8 +69,15 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     if (isNew) populateWorkspace({ color: 'gray', dir: folder, name: path.basename(folder) })
     for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
       log.info(`Settings migration: ${line}`)
-    const opened = upgrades.settleMachineFolders?.({ log, userDataDir, workspace }) ?? settleFolders({ userDataDir, workspace })
-    return { kind: 'placed', workspace: opened, ...(isNew && wasKnown && { startedOver: true }), ...(moveNotMade && { moveNotMade }) }
+    const trust = trustIn({ folder, id, known, userDataDir })
+    const { isTrusted } = trust
+    const opened = upgrades.settleMachineFolders?.({ isTrusted, log, userDataDir, workspace }) ?? settleFolders({ userDataDir, workspace })
+    return {
+      kind: 'placed',
+      workspace: { ...opened, ...trust },
+      ...(isNew && wasKnown && { startedOver: true }),
+      ...(moveNotMade && { moveNotMade }),
+    }
   } catch (error) {
     // A disk that is full or may only be read: nothing that is typed in such a workspace would last.
     const message = `The workspace’s folders can’t be written (${String(error)}).`
@@ -75,6 +85,22 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     return refused({ path: folder, reason: 'unwritable', message })
   }
 }
+
+/**
+ * What the folder may say of rights on this computer. It is settled before anything is taken in from the folder, which would look like
+ * this computer's own from then on.
+ */
+export function trustIn(given: { folder: string; id: string; known: readonly RegistryEntry[]; userDataDir: string }) {
+  const { folder, id, known, userDataDir } = given
+  const entry = known.find((each) => each.id === id)
+  const isTrusted = isWithin(folder, userDataDir) || (entry !== undefined && !entry.isFromElsewhere)
+  const name = WORKSPACE_MACHINE_ENTRIES.permissions
+  // Earlier versions kept them at the workspace's top.
+  const folders = [workspaceMachineDirOf(userDataDir, id), ...(isTrusted ? [folder] : [])]
+  return { isTrusted, isFirstTimeHere: !folders.some((each) => statSync(path.join(each, name), { throwIfNoEntry: false })) }
+}
+
+const holdsAnything = (folder: string) => readdirSync(folder).some((name) => !isFileManagerRecord(name))
 
 /** The keys of a workspace whose folder is lost stay in their place: it may come back, or the person places it anew. */
 function unplacedMachineDir(userDataDir: string, id: string): string {

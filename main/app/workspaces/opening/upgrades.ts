@@ -10,8 +10,17 @@ import type { ResolvedWorkspace } from './choice.ts'
 export type WorkspaceUpgrades = {
   migrateMachineSettings(given: { userDataDir: string }): string[]
   migrateWorkspaceSettings(given: { packaged: boolean; userDataDir: string; workspace: ResolvedWorkspace }): string[]
-  /** Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. */
-  settleMachineFolders(given: { log: Logger; userDataDir: string; workspace: ResolvedWorkspace; home?: string }): OpenedWorkspace
+  /**
+   * Brings this computer's part of the workspace into its machine folder; in place of `settleFolders`. Of a folder that came from
+   * elsewhere (`isTrusted` is false), no rights and no programs become this computer's: they are set aside.
+   */
+  settleMachineFolders(given: {
+    isTrusted: boolean
+    log: Logger
+    userDataDir: string
+    workspace: ResolvedWorkspace
+    home?: string
+  }): OpenedWorkspace
   /** Takes what lies beside the data folder along to the workspace's new folder. Copied things go into `aside` then. */
   moveTheRest(given: { done: string[]; from: string; to: string; aside?: string }): void
   /** Rewrites the paths that the app stored into folders that moved. */

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { holdsWorkspace, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
+import { holdsRecords, holdsWorkspace, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
 import { readOwner } from '../machine-folder.ts'
 import { registerWorkspaceFolder } from '../opening/register-folder.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
@@ -22,8 +22,8 @@ type Choosing = {
  */
 export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }: Choosing): Placement {
   const place = path.resolve(folder)
-  if (!holdsWorkspace(place)) return { kind: 'here' }
-  const { formatVersion, id: workspaceId, settingsVersion } = readWorkspaceIdentity(place)
+  if (!holdsWorkspace(place) && !holdsRecords(place)) return { kind: 'here' }
+  const { chatRecordsConverted, formatVersion, id: workspaceId, settingsVersion } = readWorkspaceIdentity(place)
   const { workspaces } = readRegistry(userDataDir)
   const isElsewhere = workspaceId !== undefined && workspaces.some((entry) => entry.id !== run.id && entry.workspaceId === workspaceId)
   const owner = readOwner(run.machineDir)
@@ -33,11 +33,15 @@ export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }
     return { kind: 'restart', id }
   }
   if (isOurs) {
-    if (formatVersion >= 1 && settingsVersion >= SETTINGS_VERSION) return { kind: 'here' }
+    if (formatVersion >= 1 && settingsVersion >= SETTINGS_VERSION && chatRecordsConverted) return { kind: 'here' }
     // An older format is brought up to date by a launch, with nothing of the workspace open.
     updateRegistry({
       userDataDir,
-      change: (registry) => withEntry(registry, { ...registry.workspaces.find(({ id }) => id === run.id), id: run.id, path: place }),
+      change(registry) {
+        const before = registry.workspaces.find(({ id }) => id === run.id)
+        const isKnown = workspaceId !== undefined && before?.workspaceId === workspaceId
+        return withEntry(registry, { ...before, id: run.id, path: place, ...(!isKnown && { isFromElsewhere: true }) })
+      },
     })
     return restart(run.id)
   }

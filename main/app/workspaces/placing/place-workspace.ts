@@ -1,20 +1,20 @@
-import { rmdirSync } from 'node:fs'
+import { existsSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
-import { holdsWorkspace, populateWorkspace } from '../identity.ts'
+import { holdsRecords, holdsWorkspace, populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, writeOwner } from '../machine-folder.ts'
 import { settleFolders } from '../opening/settle-folders.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
-import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry } from '../registry/registry.ts'
+import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
 import type { OpenedWorkspace, UnplacedRun } from '../run.ts'
 
 type Placing = {
   folder: string
   run: UnplacedRun
   userDataDir: string
-  log: Pick<Logger, 'info'>
+  log: Logger
   packaged: boolean
   upgrades?: Partial<WorkspaceUpgrades>
   home?: string
@@ -36,11 +36,15 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
     // The one that was lost keeps its own id, wherever it may turn up again.
     if (readOwner(machineDir) !== undefined) writeOwner(machineDir, workspaceId)
   }
+  let isTrusted = false
   updateRegistry({
     userDataDir,
     change(registry) {
-      const { pendingMove: _, workspaceId: before, ...known } = registry.workspaces.find((entry) => entry.id === id) ?? {}
+      const found = registry.workspaces.find((entry) => entry.id === id) ?? {}
+      const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known } = found as Partial<RegistryEntry>
+      isTrusted = isNew || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
       const entry = { ...known, ...(!isNew && before && { workspaceId: before }), id, path: folder, lastOpenedAt: now }
+      if (!isTrusted) entry.isFromElsewhere = true
       return { ...withEntry(registry, entry), active: id }
     },
   })
@@ -48,12 +52,18 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   const workspace = { id, isDefault: id === DEFAULT_WORKSPACE_ID, path: folder, pinned: false }
   for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
     log.info(`Settings migration: ${line}`)
-  return settleFolders({ userDataDir, workspace, ...(home !== undefined && { home }) })
+  const isFirstTimeHere = !existsSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions))
+  const settling = { userDataDir, workspace, ...(home !== undefined && { home }) }
+  const opened = upgrades.settleMachineFolders?.({ ...settling, isTrusted, log }) ?? settleFolders(settling)
+  return { ...opened, isFirstTimeHere, isTrusted }
 }
 
 function beginIn(folder: string, id: string) {
+  const identity = { color: 'gray', id, name: path.basename(folder) }
   try {
-    populateWorkspace({ color: 'gray', dir: folder, id, name: path.basename(folder) })
+    // Records without an identity are of an earlier version: the settings' migration says how far they are.
+    if (holdsRecords(folder)) writeWorkspaceIdentity(folder, identity)
+    else populateWorkspace({ ...identity, dir: folder })
   } catch (error) {
     try {
       rmdirSync(workspaceLayout(folder).dataDir)

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { OperatingSystem } from './os-conventions.ts'
-import { isProtectedFolder, normalized } from './protected-folders.ts'
-import { keptInPlaceReason, tesselwickFolderOf } from './tesselwick-folders.ts'
+import { keptInPlaceReason } from './kept-in-place.ts'
+import { normalized } from './normalized-path.ts'
+import { isProtectedFolder } from './protected-folders.ts'
+import { tesselwickFolderOf } from './tesselwick-folders.ts'
 
 const listOf = (names: string) => names.split(', ')
 const HOMES = { mac: '/Users/ada', windows: 'C:\\Users\\ada', linux: '/home/ada' }

@@ -1,0 +1,25 @@
+import { isProtectedFolder, PROTECTED_FOLDER_REASON, type ProtectionFacts } from './protected-folders.ts'
+import { KEY_FOLDER_WORDS, tesselwickFolderOf, type TesselwickFolder } from './tesselwick-folders.ts'
+
+/** Why the app leaves one of its folders where it is. */
+export function tesselwickFolderReason(folder: TesselwickFolder): string {
+  switch (folder.kind) {
+    case 'around':
+      return 'Your Tesselwick workspace is in this folder, so you can’t rename or delete it.'
+    case 'key':
+      return `Tesselwick saves your ${KEY_FOLDER_WORDS[folder.name]} in this folder, so you can’t rename or delete it.`
+    case 'private':
+      return 'Tesselwick saves its own data in this folder, so you can’t rename or delete it.'
+    case 'workspace':
+      return 'This is your Tesselwick workspace, so you can’t rename or delete it.'
+  }
+}
+
+/** Why a path stays where it is, or nothing when it may change. That it holds the workspace says more than that it is the home folder. */
+export function keptInPlaceReason(path: string, facts: ProtectionFacts & { workspace?: string }): string | undefined {
+  const { os, workspace } = facts
+  const own = workspace === undefined ? undefined : tesselwickFolderOf(path, { os, workspace })
+  if (own && own.kind !== 'around') return tesselwickFolderReason(own)
+  if (isProtectedFolder(path, facts)) return PROTECTED_FOLDER_REASON
+  return own && tesselwickFolderReason(own)
+}

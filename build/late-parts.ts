@@ -8,7 +8,10 @@ const LATE = /\blate(?:<[^>]*>)?\(\s*async \(\) => \(await import\((["'])([^"']+
 const AREAS = [
   { name: 'late-files', folder: /components[\\/](?:document-viewers|code-editor|markdown[\\/]document)[\\/]|_app[\\/]files[\\/]/ },
   { name: 'late-settings', folder: /components[\\/](?:settings|setup|provider-settings|add-provider|ostrel-modals)[\\/]/ },
-  { name: 'late-pages', folder: /window[\\/]browser[\\/]|_app[\\/](?:extensions|tasks)[\\/]|components[\\/]task[\\/]/ },
+  {
+    name: 'late-pages',
+    folder: /window[\\/]browser[\\/]|_app[\\/](?:activity|extensions|tasks)[\\/]|components[\\/](?:activity|task)[\\/]/,
+  },
   // Some of it stands in the first picture.
   { name: 'late-window', folder: /./ },
 ]

@@ -1,33 +1,26 @@
-import { ArrowLeft, Search, X } from 'lucide-react'
+import { ArrowLeft } from 'lucide-react'
 import { useCallback, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
-import { cn } from '../../lib/cn.ts'
-import { IconButton } from '../icon-button.tsx'
 import { useLivePreferences } from '../settings/use-choice.ts'
 import { Button } from '../ui/button.tsx'
-import { Delayed } from '../ui/delayed.tsx'
-import { Skeleton } from '../ui/skeleton.tsx'
-import { Spinner } from '../ui/spinner.tsx'
-import { InputGroup, InputGroupAddon, InputGroupInput } from '../ui/input-group.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
-import { toast } from '../ui/toast/index.ts'
 import { useRowOfScreen } from '../window/row-slots.ts'
-import { AboutCard } from './about-card.tsx'
-import { ActivityList, focusRow } from './activity-list.tsx'
+import { AboutCard } from './list/about-card.tsx'
+import { ActivityList } from './list/activity-list.tsx'
+import { focusRow } from './list/entry-row.tsx'
 import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
-import { counted } from './counted.ts'
 import { OwnDetails } from './details/own-details.tsx'
 import { TurnDetails } from './details/turn-details.tsx'
 import { exportActivity } from './export-activity.ts'
-import { entriesShown, isShow, viewOf, type Show } from './filters.ts'
-import { useActivityLogs, useRemoveEntry } from './logs.ts'
-import { PageMenu, type RowMenuItem } from './menus.tsx'
+import { entriesShown, isShow, viewOf, type Show } from './timeline/filters.ts'
+import { useActivityLogs } from './timeline/logs.ts'
+import { PageMenu } from './list/menus.tsx'
 import { useModelName } from './requests/use-model-name.ts'
-import { moreFromOf, placeOfEntry } from './row-places.ts'
-import { timelineOf, type Entry } from './timeline.ts'
-import { useTypedSearch } from './use-typed-search.ts'
+import { timelineOf, type Entry } from './timeline/timeline.ts'
+import { ListFoot } from './list/list-foot.tsx'
+import { SearchActivity } from './search-activity.tsx'
+import { useRowMenuItems } from './list/use-row-menu-items.ts'
 
 export type ActivitySearch = { item?: string | undefined; q?: string | undefined; show?: Show | undefined }
 type ActivityPageProps = {
@@ -164,111 +157,4 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
       <ClearActivityDialog onCleared={() => onSearch({ item: undefined })} onOpenChange={setClearing} open={isClearing} />
     </div>
   )
-}
-
-function SearchActivity({ onSearch, q }: { onSearch: (text: string) => void; q: string }) {
-  const { text, type } = useTypedSearch(q, onSearch)
-  return (
-    <InputGroup className="ml-auto h-7 max-w-64 flex-1 basis-40 rounded-sm">
-      <InputGroupAddon className="pl-2">
-        <Search size={14} />
-      </InputGroupAddon>
-      <InputGroupInput
-        aria-label="Search activity"
-        className="px-1.5"
-        onChange={({ target }) => type(target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !text || event.nativeEvent.isComposing) return
-          event.stopPropagation()
-          type('')
-        }}
-        placeholder="Search activity"
-        spellCheck={false}
-        value={text}
-      />
-      {text && <IconButton className="mr-0.5 size-6 p-0" icon={X} onClick={() => type('')} tooltip="Clear search" />}
-    </InputGroup>
-  )
-}
-
-type ListFootProps = { hasFailed: boolean; isEmpty: boolean; isNarrowed: boolean; isReading: boolean; onRetry: () => void }
-
-/** What stands below the rows, or in their place. */
-function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }: ListFootProps) {
-  if (hasFailed)
-    return (
-      <div className="grid justify-items-center gap-3 py-10 text-center" role="alert">
-        <p className="text-muted-foreground">{isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load what is older.'}</p>
-        <Button onClick={onRetry} size="sm" type="button">
-          Try again
-        </Button>
-      </div>
-    )
-  if (isReading)
-    return (
-      <Delayed key="reading">
-        {isEmpty && !isNarrowed ? (
-          <LoadingRows />
-        ) : (
-          <p className="flex items-center justify-center gap-2 py-6 text-muted-foreground" role="status">
-            <Spinner className="size-4" delay={0} />
-            Looking further back…
-          </p>
-        )}
-      </Delayed>
-    )
-  if (!isEmpty) return null
-  return (
-    <p className="px-4 py-16 text-center text-pretty text-muted-foreground">
-      {isNarrowed ? 'Nothing matches.' : 'What you do in Tesselwick and what models are asked will be listed here.'}
-    </p>
-  )
-}
-
-const LoadingRows = () => (
-  <div aria-label="Loading activity" className="grid gap-3.5 px-2 pt-8" role="status">
-    {['w-48', 'w-64', 'w-40', 'w-56', 'w-44'].map((width) => (
-      <div className="flex items-center gap-3" key={width}>
-        <Skeleton className="size-5" />
-        <div className="grid gap-1.5">
-          <Skeleton className={cn('h-3', width)} />
-          <Skeleton className="h-2.5 w-24" />
-        </div>
-      </div>
-    ))}
-  </div>
-)
-
-/** What can be done with one row. */
-function useRowMenuItems(onSearch: ActivityPageProps['onSearch']): (entry: Entry) => RowMenuItem[] {
-  const gesturesFor = useGesturesFor()
-  const remove = useRemoveEntry()
-  return (entry) => {
-    const target = placeOfEntry(entry)
-    const { primary, separate } = target ? gesturesFor(target) : {}
-    const more = moreFromOf(entry)
-    // What was answered on a card is what the chat may use from then on: Settings takes it back, not this list.
-    const canRemove = entry.kind === 'turn' || entry.action.kind !== 'permission'
-    const ways = [...(primary ? [primary] : []), ...(separate && separate !== primary ? [separate] : [])]
-    const items: RowMenuItem[] = [
-      ...ways.map(({ label, run }) => ({ label, run })),
-      ...(more ? [{ label: `More from ${more.label}`, run: () => onSearch({ item: undefined, q: more.q, show: undefined }) }] : []),
-    ]
-    if (!canRemove) return items
-    return [
-      ...items,
-      ...(items.length ? ['separator' as const] : []),
-      {
-        label: 'Remove from Activity',
-        destructive: true,
-        run: () =>
-          void remove(entry).then(
-            (kept) => {
-              if (kept) toast(`${counted(kept, 'request')} stayed: another computer made ${kept === 1 ? 'it' : 'them'}.`)
-            },
-            (cause: unknown) => toast.error('Couldn’t remove this', { cause }),
-          ),
-      },
-    ]
-  }
 }

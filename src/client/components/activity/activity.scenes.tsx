@@ -2,7 +2,7 @@ import { os } from '@orpc/server'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { useState } from 'react'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
-import type { ListedRequest } from './timeline.ts'
+import type { ListedRequest } from './timeline/timeline.ts'
 
 const MINUTE = 60_000
 const now = Date.now()

@@ -10,8 +10,8 @@ import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
 import { useNamedApps } from '../window/apps/apps-by-slug.ts'
 import { KnownAppIcon } from '../window/apps/known-app-icon.tsx'
 import { PlaceIcon } from '../window/place-icon.tsx'
-import type { Entry } from './timeline.ts'
-import type { TurnParts } from './turn-row.ts'
+import type { Entry } from './timeline/timeline.ts'
+import type { TurnParts } from './timeline/turn-row.ts'
 
 const LIST_SIZE = 'size-4'
 

@@ -6,8 +6,8 @@ import type { OpenTarget } from '../links/open-gestures.ts'
 import { originHref } from './requests/origin.ts'
 import { siteOf } from './row-words.ts'
 import { SCREEN_SEPARATOR } from './screen-in-front/screen-action-of.ts'
-import type { Entry } from './timeline.ts'
-import { leadOf } from './turn-row.ts'
+import type { Entry } from './timeline/timeline.ts'
+import { leadOf } from './timeline/turn-row.ts'
 
 export type PlaceTarget = Exclude<OpenTarget, { kind: 'path' }>
 

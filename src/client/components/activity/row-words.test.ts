@@ -4,7 +4,7 @@ import { activityClearedMessage } from './clearing/activity-cleared-message.ts'
 import { readableError } from './requests/readable-error.ts'
 import { moreFromOf, placeOf } from './row-places.ts'
 import { actionText } from './row-words.ts'
-import { dayLabel, whenOf } from './times.ts'
+import { dayLabel, whenOf } from './timeline/times.ts'
 
 type Told = [
   action: PersonAction extends infer Action ? (Action extends unknown ? Omit<Action, 'at'> : never) : never,

@@ -4,8 +4,8 @@ import { CopyButton } from '../../copy-button.tsx'
 import { InfoFrame, InfoRow } from '../../file-info/info-frame.tsx'
 import { FolderTrail } from '../../folder-trail/folder-trail.tsx'
 import { EntryIcon } from '../marks.tsx'
-import type { Entry } from '../timeline.ts'
-import { whenOf } from '../times.ts'
+import type { Entry } from '../timeline/timeline.ts'
+import { whenOf } from '../timeline/times.ts'
 
 export const FolderFact = ({ label, path }: { label: string; path: string }) => (
   <InfoRow label={label}>

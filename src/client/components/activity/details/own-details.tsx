@@ -8,7 +8,7 @@ import { InfoRow } from '../../file-info/info-frame.tsx'
 import { FileInfo, FolderInfo } from '../../file-info/info-views.tsx'
 import { placeOf } from '../row-places.ts'
 import { actionText } from '../row-words.ts'
-import type { ActionEntry } from '../timeline.ts'
+import type { ActionEntry } from '../timeline/timeline.ts'
 import { AddressFact, FolderFact, OwnInfo, Section, WhenRow } from './facts.tsx'
 import { OpenButton } from './open-button.tsx'
 

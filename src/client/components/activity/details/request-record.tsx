@@ -3,7 +3,7 @@ import { formatTimestamp } from '../../../lib/format-time.ts'
 import { ModelLabel, OriginLink, ProviderLabel, ResultText, Tokens } from '../requests/labels.tsx'
 import { purposeLabel } from '../requests/request-words.ts'
 import { useModelName } from '../requests/use-model-name.ts'
-import type { ListedRequest } from '../timeline.ts'
+import type { ListedRequest } from '../timeline/timeline.ts'
 import { Detail, DetailGroup, ErrorDetail } from './detail-rows.tsx'
 
 const TOKENS = [

@@ -1,7 +1,7 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { APPS_HREF, chatHref, INBOX_HREF, LINK_ADDRESSES, pathOf, taskHref } from '../../../../shared/screen-routes.ts'
-import type { ListedRequest } from '../timeline.ts'
+import type { ListedRequest } from '../timeline/timeline.ts'
 
 /** The places of the app that ask models for themselves, by the names under which requests are kept. */
 const SURFACES: Readonly<Record<string, { label: string; href?: string }>> = {

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
-import type { Turn } from '../timeline.ts'
+import type { Turn } from '../timeline/timeline.ts'
 import { ResultText, Tokens } from './labels.tsx'
 import { purposeLabel } from './request-words.ts'
 

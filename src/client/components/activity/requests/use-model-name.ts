@@ -1,7 +1,7 @@
 import { useCallback, useMemo } from 'react'
 import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 import { useModelCatalog } from '../../add-provider/connections.ts'
-import type { ModelName } from '../turn-row.ts'
+import type { ModelName } from '../timeline/turn-row.ts'
 
 /** A model's id without its maker, its date and the way its version is written: logs hold the provider's own spelling. */
 export const shortModel = (id: string): string =>

@@ -2,7 +2,7 @@ import { useRouter, useSearch } from '@tanstack/react-router'
 import { useCallback } from 'react'
 import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
 import { ActivityPage, type ActivitySearch } from '../../../components/activity/activity-page.tsx'
-import { isShow } from '../../../components/activity/filters.ts'
+import { isShow } from '../../../components/activity/timeline/filters.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 
 type Given = Readonly<Record<string, unknown>>

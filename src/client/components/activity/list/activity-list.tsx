@@ -1,21 +1,14 @@
-import { Ellipsis } from 'lucide-react'
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
-import { cn } from '../../lib/cn.ts'
-import { CLOCK_TIME } from '../../lib/format-time.ts'
-import { osConventions } from '../../../shared/os-conventions.ts'
-import { scrollIndexIntoView, useVirtualWindow } from '../file-system/model/virtual-window.ts'
-import { Button } from '../ui/button.tsx'
-import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../ui/context-menu.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
-import { contextMenuComponents, dropdownMenuComponents } from '../ui/menu-components.ts'
-import { useNow } from '../window/use-now.ts'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { scrollIndexIntoView, useVirtualWindow } from '../../file-system/model/virtual-window.ts'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu.tsx'
+import { contextMenuComponents } from '../../ui/menu-components.ts'
+import { useNow } from '../../window/use-now.ts'
+import { EntryRow, focusRow } from './entry-row.tsx'
 import { entryFrom, linesOf } from './lines.ts'
-import { EntryIcon, TurnContext } from './marks.tsx'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
-import { actionText } from './row-words.ts'
-import type { Entry } from './timeline.ts'
-import { dayLabel } from './times.ts'
-import { turnParts, type ModelName } from './turn-row.ts'
+import type { Entry } from '../timeline/timeline.ts'
+import { dayLabel } from '../timeline/times.ts'
+import type { ModelName } from '../timeline/turn-row.ts'
 
 /** Of heads and rows alike: the place of each is known without measuring any. */
 const LINE_PX = 44
@@ -145,91 +138,6 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
       <ContextMenuContent>{menu.entry && <RowMenu {...contextMenuComponents} items={menuOf(menu.entry)} />}</ContextMenuContent>
     </ContextMenu>
   )
-}
-
-/** Gives the keyboard to the row that it is on in a list. */
-export const focusRow = (list: HTMLElement | null) =>
-  list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
-
-type EntryRowProps = Pick<ActivityListProps, 'menuOf' | 'modelName'> & {
-  entry: Entry
-  isOpen: boolean
-  isReached: boolean
-  onOpen: (entry: Entry) => void
-  place: number
-}
-
-/** Those that stay on screen are not drawn anew as the list scrolls. */
-const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuOf, modelName, onOpen, place }: EntryRowProps) {
-  const [wasPointedAt, setPointedAt] = useState(false)
-  const { context, title } = rowOf(entry, modelName)
-  const tabIndex = isReached ? 0 : -1
-  return (
-    <div
-      className={cn('group flex size-full items-center rounded-md', isOpen ? 'bg-brand-soft' : 'hover:bg-accent')}
-      onPointerEnter={() => setPointedAt(true)}
-    >
-      <button
-        aria-expanded={isOpen}
-        className="flex h-full min-w-0 flex-1 items-center gap-3 rounded-md pl-2 text-left -outline-offset-3"
-        data-place={place}
-        onClick={() => onOpen(entry)}
-        tabIndex={tabIndex}
-        type="button"
-      >
-        <span className="grid w-5 shrink-0 place-items-center text-muted-foreground">
-          <EntryIcon entry={entry} />
-        </span>
-        <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium" dir="auto">
-            {title}
-          </span>
-          <span className={cn('block truncate text-xs tabular-nums', isOpen ? 'text-soft-foreground' : 'text-muted-foreground')}>
-            {context}
-          </span>
-        </span>
-      </button>
-      <span className="relative flex h-full w-18 shrink-0 items-center justify-end pr-2">
-        <time
-          className={cn(
-            'text-xs tabular-nums group-focus-within:invisible group-hover:invisible group-has-data-[state=open]:invisible',
-            isOpen ? 'text-soft-foreground' : 'text-muted-foreground',
-          )}
-        >
-          {CLOCK_TIME.format(entry.at)}
-        </time>
-        {(isReached || wasPointedAt) && <MoreButton entry={entry} menuOf={menuOf} tabIndex={tabIndex} title={title} />}
-      </span>
-    </div>
-  )
-})
-
-type MoreButtonProps = Pick<EntryRowProps, 'entry' | 'menuOf'> & { tabIndex: number; title: string }
-
-const MoreButton = ({ entry, menuOf, tabIndex, title }: MoreButtonProps) => (
-  <DropdownMenu>
-    <DropdownMenuTrigger asChild>
-      <Button
-        aria-label={`More for ${title}`}
-        className="absolute right-1 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
-        size="icon"
-        tabIndex={tabIndex}
-        type="button"
-        variant="ghost"
-      >
-        <Ellipsis size={16} />
-      </Button>
-    </DropdownMenuTrigger>
-    <DropdownMenuContent align="end">
-      <RowMenu {...dropdownMenuComponents} items={menuOf(entry)} />
-    </DropdownMenuContent>
-  </DropdownMenu>
-)
-
-function rowOf(entry: Entry, modelName: ModelName): { context: ReactNode; title: string } {
-  if (entry.kind === 'action') return actionText(entry.action, osConventions())
-  const parts = turnParts(entry.turn, modelName)
-  return { context: <TurnContext parts={parts} />, title: parts.title }
 }
 
 /** One menu serves the right clicks on all rows. */

@@ -1,4 +1,4 @@
-import { formatNumber } from '../../lib/format-number.ts'
+import { formatNumber } from './format-number.ts'
 
 /** "1 request", "2,000 requests". */
 export const counted = (count: number, one: string, several = `${one}s`): string => `${formatNumber(count)} ${count === 1 ? one : several}`

@@ -1,5 +1,5 @@
-import type { Entry } from './timeline.ts'
-import { dayAround } from './times.ts'
+import type { Entry } from '../timeline/timeline.ts'
+import { dayAround } from '../timeline/times.ts'
 
 /** A line of the list: an entry, or the head of its day. */
 export type Line = Entry | { kind: 'day'; id: string; at: number }

@@ -1,8 +1,8 @@
 import { useInfiniteQuery, useQuery, useQueryClient, type InfiniteData, type QueryClient } from '@tanstack/react-query'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { useMemo, useState } from 'react'
-import { useIsActiveTab } from '../../hooks/active-tab.ts'
-import { rpcClient } from '../../rpc/client.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import type { Entry, ListedRequest, LoadedLog, LogName } from './timeline.ts'
 
 // What the screen has read of both logs. Older entries come in pages and stay as they came; the newest are read again and again while

@@ -1,8 +1,8 @@
 import { Download, Ellipsis, Eraser, Settings } from 'lucide-react'
-import { openSettings } from '../../atoms/settings-modal.ts'
-import { Button } from '../ui/button.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
-import type { MenuComponents } from '../ui/menu-components.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import type { MenuComponents } from '../../ui/menu-components.ts'
 
 /** What can be done with all of the activity. */
 export const PageMenu = ({ onClear, onExport }: { onClear: () => void; onExport: () => void }) => (

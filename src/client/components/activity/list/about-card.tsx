@@ -1,6 +1,6 @@
 import { Info } from 'lucide-react'
-import { openSettings } from '../../atoms/settings-modal.ts'
-import { Button } from '../ui/button.tsx'
+import { openSettings } from '../../../atoms/settings-modal.ts'
+import { Button } from '../../ui/button.tsx'
 
 /** Says who can see what is listed below it. */
 export const AboutCard = ({ canChatsRead }: { canChatsRead: boolean }) => (

@@ -1,5 +1,5 @@
-import { displayLocale } from '../../lib/display-locale.ts'
-import { CLOCK_TIME } from '../../lib/format-time.ts'
+import { displayLocale } from '../../../lib/display-locale.ts'
+import { CLOCK_TIME } from '../../../lib/format-time.ts'
 
 const DATE = new Intl.DateTimeFormat(displayLocale, { dateStyle: 'medium' })
 

@@ -1,6 +1,6 @@
-import { counted } from './counted.ts'
-import { makerOfModel } from './model-maker.ts'
-import { ANSWERS, didOf } from './requests/request-words.ts'
+import { counted } from '../../../lib/counted.ts'
+import { makerOfModel } from '../requests/model-maker.ts'
+import { ANSWERS, didOf } from '../requests/request-words.ts'
 import { modelOf, type ListedRequest, type Turn } from './timeline.ts'
 
 /** The name that the app shows for a model's id; "" for none. */

@@ -1,5 +1,5 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import { actionHaystack, type SystemWords } from './row-words.ts'
+import { actionHaystack, type SystemWords } from '../row-words.ts'
 import { modelOf, type Entry, type TimelineView, type Turn } from './timeline.ts'
 import { turnText, type ModelName } from './turn-row.ts'
 

@@ -1,0 +1,42 @@
+import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
+import { toast } from '../../ui/toast/index.ts'
+import type { ActivitySearch } from '../activity-page.tsx'
+import { counted } from '../../../lib/counted.ts'
+import { useRemoveEntry } from '../timeline/logs.ts'
+import type { RowMenuItem } from './menus.tsx'
+import { moreFromOf, placeOfEntry } from '../row-places.ts'
+import type { Entry } from '../timeline/timeline.ts'
+
+/** What can be done with one row. */
+export function useRowMenuItems(onSearch: (change: ActivitySearch) => void): (entry: Entry) => RowMenuItem[] {
+  const gesturesFor = useGesturesFor()
+  const remove = useRemoveEntry()
+  return (entry) => {
+    const target = placeOfEntry(entry)
+    const { primary, separate } = target ? gesturesFor(target) : {}
+    const more = moreFromOf(entry)
+    // What was answered on a card is what the chat may use from then on: Settings takes it back, not this list.
+    const canRemove = entry.kind === 'turn' || entry.action.kind !== 'permission'
+    const ways = [...(primary ? [primary] : []), ...(separate && separate !== primary ? [separate] : [])]
+    const items: RowMenuItem[] = [
+      ...ways.map(({ label, run }) => ({ label, run })),
+      ...(more ? [{ label: `More from ${more.label}`, run: () => onSearch({ item: undefined, q: more.q, show: undefined }) }] : []),
+    ]
+    if (!canRemove) return items
+    return [
+      ...items,
+      ...(items.length ? ['separator' as const] : []),
+      {
+        label: 'Remove from Activity',
+        destructive: true,
+        run: () =>
+          void remove(entry).then(
+            (kept) => {
+              if (kept) toast(`${counted(kept, 'request')} stayed: another computer made ${kept === 1 ? 'it' : 'them'}.`)
+            },
+            (cause: unknown) => toast.error('Couldn’t remove this', { cause }),
+          ),
+      },
+    ]
+  }
+}

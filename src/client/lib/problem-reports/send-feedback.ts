@@ -58,6 +58,9 @@ export async function feedbackOf(draft: FeedbackDraft, described: Described) {
 export const capturesOf = ({ images }: Pick<FeedbackDraft, 'images'>) =>
   images.flatMap(({ capture, name }) => (capture?.meta ? [{ image: name, meta: capture.meta }] : []))
 
+/** The dialog shows the window's draft, which may hold nothing yet. */
+const isBeingWritten = () => store.get(reportDialogAtom)?.kind === 'feedback'
+
 /** Sends a draft while the person goes on. One that doesn't arrive comes back to them. */
 export function sendFeedback(draft: FeedbackDraft, described: Described): void {
   // As it is in the window, so that whatever the person changes later is told from what was sent.
@@ -79,7 +82,7 @@ export function sendFeedback(draft: FeedbackDraft, described: Described): void {
       try {
         await rpcClient.problems.sendFeedback.call(await feedbackOf(draft, described))
       } catch (cause) {
-        if (!isFeedbackWaiting(store.get(feedbackDraftAtom))) putInWindow(false)
+        if (!isFeedbackWaiting(store.get(feedbackDraftAtom)) && !isBeingWritten()) putInWindow(false)
         throw cause
       }
     },
@@ -99,6 +102,7 @@ export function discardFeedback(draft: FeedbackDraft): void {
     const begunSince = store.get(feedbackDraftAtom)
     if (isFeedbackWaiting(begunSince)) discardFeedback(begunSince)
     store.set(feedbackDraftAtom, draft)
+    if (isBeingWritten()) store.set(reportDialogAtom, draft.request)
   }
   toast('Feedback discarded', { action: { label: 'Undo', onClick: undo } })
 }

@@ -6,7 +6,6 @@ import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { changeFeedback, chatOfDraft, feedbackDraftAtom, type FeedbackDraft } from '../../../lib/problem-reports/draft.ts'
 import { openReportDialog } from '../../../lib/problem-reports/open.ts'
-import type { FeedbackPart } from '../../../lib/problem-reports/parts.ts'
 import type { FeedbackRequest } from '../../../lib/problem-reports/requests.ts'
 import { capturesOf, discardFeedback, partsOfDraft, sendFeedback } from '../../../lib/problem-reports/send-feedback.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -17,10 +16,10 @@ import { DialogBody, DialogContent, DialogFooter, DialogTitle } from '../../ui/d
 import { Label } from '../../ui/label.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
-import { SavedReport } from '../report/saved-report.tsx'
+import { SavedReport, SavingNotes } from '../report/saved-report.tsx'
 import { AttachedImages } from './attached-images.tsx'
 import { OfferedElsewhere } from './offered-elsewhere.tsx'
-import { PartRow, PartRowLoading } from './part-row.tsx'
+import { CAPTURES, PartsList } from './parts-list.tsx'
 import { PartReview } from './review/part-review.tsx'
 import { useAttaching } from './use-attaching.ts'
 import { useSaveFeedback } from './use-save-feedback.ts'
@@ -34,8 +33,6 @@ export function FeedbackDialogContent({ request, ...props }: FeedbackDialogConte
 }
 
 type DraftDialogProps = Omit<FeedbackDialogContentProps, 'request'> & { draft: FeedbackDraft }
-
-const CAPTURES = 'captures'
 
 function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
   const id = useId()
@@ -82,9 +79,6 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
     onClose()
   }
 
-  const row = ({ item, ...part }: FeedbackPart) => (
-    <PartRow {...part} key={item.id} onView={() => setReview({ isOpen: true, of: item.id })} takesFocus={review?.of === item.id} />
-  )
   return (
     <DialogContent
       aria-describedby={undefined}
@@ -157,41 +151,18 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
               onRemove={attaching.remove}
               problems={attaching.problems}
             />
-            <section aria-labelledby={`${id}-parts`} className="grid gap-1.5">
-              <h3 className="font-medium" id={`${id}-parts`}>
-                What goes with it
-              </h3>
-              <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border">
-                {parts.map(row)}
-                {captures.length > 0 && (
-                  <PartRow
-                    line="When and where in the window each was taken."
-                    onView={() => setReview({ isOpen: true, of: CAPTURES })}
-                    takesFocus={review?.of === CAPTURES}
-                    title="Window captures"
-                  />
-                )}
-                {described === undefined && (chatId === undefined ? [0] : [0, 1]).map((index) => <PartRowLoading key={index} />)}
-                {described === null && (
-                  <li className="flex items-center justify-between gap-3 px-3 py-2" role="alert">
-                    <span className="text-destructive-ink">Couldn’t gather the rest, so it won’t go along.</span>
-                    <Button onClick={() => void refetch()} size="sm" type="button" variant="outline">
-                      Try again
-                    </Button>
-                  </li>
-                )}
-              </ul>
-            </section>
-            {!canSend && (
-              <p className="text-pretty text-muted-foreground">
-                This copy of Tesselwick doesn’t send feedback itself. You can save it as a file and pass it on.
-              </p>
-            )}
-            {saving.problem && (
-              <p className="text-destructive-ink" role="alert">
-                {saving.problem}
-              </p>
-            )}
+            <PartsList
+              hasCaptures={captures.length > 0}
+              hasFailed={isError}
+              lastViewed={review?.of}
+              loading={described === undefined ? (chatId === undefined ? 1 : 2) : 0}
+              onRetry={() => void refetch()}
+              onView={(of) => setReview({ isOpen: true, of })}
+              parts={parts}
+            />
+            <SavingNotes canSend={canSend} problem={saving.problem}>
+              This copy of Tesselwick doesn’t send feedback itself. You can save it as a file and pass it on.
+            </SavingNotes>
           </DialogBody>
           <DialogFooter>
             <Button

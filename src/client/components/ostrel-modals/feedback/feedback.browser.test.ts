@@ -4,6 +4,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { UNSENT_FEEDBACK_KEY } from '../../../../shared/kept-files.ts'
 import type { Sent } from './feedback.scenes.tsx'
 
+declare const ends: Record<string, (isDone: boolean) => void>
 declare const kept: Record<string, unknown>
 declare const sent: Sent[]
 declare const main: { hasService: boolean; describing: Promise<unknown>; sending: (note?: string) => Promise<unknown> }
@@ -41,22 +42,38 @@ test('what is sent before it could be seen goes whole or not at all, and each of
   expect(await page.getByRole('button', { name: 'Too late' }).count()).toBe(0)
 
   await page.evaluate(() => {
-    const ends: Record<string, () => void> = {}
-    main.sending = (note = '') => new Promise<void>((resolve) => (ends[note] = resolve))
-    Object.assign(globalThis, { ends })
+    main.sending = (note = '') =>
+      new Promise((resolve, reject) => (ends[note] = (isDone) => (isDone ? resolve(1) : reject(new Error('No')))))
+    Object.assign(globalThis, { ends: {} })
   })
-  const end = (note: string) => page.evaluate((name) => (globalThis as unknown as { ends: Record<string, () => void> }).ends[name](), note)
+  const end = (note: string, isDone: boolean) =>
+    page.evaluate(
+      (given) => {
+        const settle = ends[given.note]
+        delete ends[given.note]
+        settle(given.isDone)
+      },
+      { isDone, note },
+    )
   for (const note of ['One', 'Two']) {
     await write(page, note)
     await page.getByRole('switch', { name: 'Send the chat' }).click()
     await send(page)
-    await page.getByText('Sending your feedback…').last().waitFor()
-    await expect.poll(() => page.evaluate((name) => name in (globalThis as unknown as { ends: object }).ends, note)).toBe(true)
+    await expect.poll(() => page.evaluate((name) => name in ends, note)).toBe(true)
   }
-  await end('Two')
+  await end('Two', true)
   await expect.poll(() => unsent(page)).toEqual(['One'])
-  await end('One')
+  // One that fails takes no place from what the person is writing.
+  await write(page, '')
+  await end('One', false)
+  await page.getByText('Error sending your feedback').waitFor()
+  await page.getByRole('textbox').fill('Three')
+  await page.getByRole('button', { name: 'Finish later' }).click()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => page.evaluate(() => 'One' in ends)).toBe(true)
+  await end('One', true)
   await expect.poll(() => unsent(page)).toEqual([])
+  await page.getByRole('button', { name: 'Three' }).waitFor()
   expect((await arrived(page)).slice(1)).toEqual([
     ['Two', ['diagnostics']],
     ['One', ['diagnostics']],

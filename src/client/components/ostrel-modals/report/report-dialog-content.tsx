@@ -14,7 +14,7 @@ import { Label } from '../../ui/label.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
 import { toast } from '../../ui/toast/index.ts'
-import { SavedReport, useSaveReport } from './saved-report.tsx'
+import { SavedReport, SavingNotes, useSaveReport } from './saved-report.tsx'
 
 type ReportDialogContentProps = { request: ProblemRequest; onClose: () => void; onExitComplete: () => void }
 
@@ -77,16 +77,9 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
                 From now on, send error reports without asking
               </Label>
             )}
-            {!canSend && (
-              <p className="text-pretty text-muted-foreground">
-                This copy of Tesselwick doesn’t send reports itself. You can save this one as a file and pass it on.
-              </p>
-            )}
-            {saving.problem && (
-              <p className="text-destructive-ink" role="alert">
-                {saving.problem}
-              </p>
-            )}
+            <SavingNotes canSend={canSend} problem={saving.problem}>
+              This copy of Tesselwick doesn’t send reports itself. You can save this one as a file and pass it on.
+            </SavingNotes>
           </DialogBody>
           <DialogFooter>
             <DialogClose asChild>

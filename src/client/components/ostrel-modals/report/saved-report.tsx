@@ -19,6 +19,18 @@ export function useSaveReport() {
   }
 }
 
+/** Stands in a report's dialog where there is nobody to send it to, or where it could not be saved. */
+export const SavingNotes = ({ canSend, children, problem }: { canSend: boolean; children: string; problem: string | null }) => (
+  <>
+    {!canSend && <p className="text-pretty text-muted-foreground">{children}</p>}
+    {problem && (
+      <p className="text-destructive-ink" role="alert">
+        {problem}
+      </p>
+    )}
+  </>
+)
+
 /** What is left to do with a report that became a file. */
 export function SavedReport({ path }: { path: string }) {
   const { data: mail } = useQuery(rpcClient.problems.mailTarget.queryOptions({ staleTime: Infinity }))

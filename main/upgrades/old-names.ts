@@ -40,3 +40,61 @@ export const LEGACY_HANDOFF_NOTES_PATH = ['notes', 'handoff.md'] as const
 export const REBUILT_ENTRY_NAMES: ReadonlySet<string> = new Set(['.shell-bin', '.package-cache'])
 /** In the data folder: left by the betas' support of other browsers. */
 export const EXTERNAL_BROWSER_TMP_DIR_NAME = 'external-browser-tmp'
+
+// --- 1.x's settings: files at the top of the app's user-data folder
+
+/** One object: what the person chose for the computer and for the workspace, and what the app remembered of the computer. */
+export const LEGACY_PREFERENCES = 'preferences.json'
+/** Encrypted. A packaged build removes them from the top once their copies are in the workspace's settings. */
+export const PACKAGED_SECRET_FILES = [
+  'provider-configs.enc',
+  'chatgpt-account.enc',
+  'grok-account.enc',
+  'session.enc',
+  'app-credentials.enc',
+  'app-oauth.enc',
+] as const
+const COPIED_SETTINGS = ['features.json', 'state.json', 'downloads.json', 'external-app-links.json', 'bookmarks.json'] as const
+/** Copied into the settings of the workspace in the app's data, since an earlier build may be started again. */
+export const COPIED_FILES = [...COPIED_SETTINGS, ...PACKAGED_SECRET_FILES] as const
+/** These move there. */
+export const MOVED_FILES = ['drafts.json', 'history.json', 'layout.json', 'view.json', 'window-state.json', 'app-connections.json'] as const
+/** What is left of them at the top, where every store has taken its own. */
+export const LEGACY_ROOT_SETTINGS = [LEGACY_PREFERENCES, ...COPIED_SETTINGS] as const
+/** Of a ChatGPT plan, before the account had a record of its own: also among a workspace's keys. */
+export const LEGACY_CHATGPT_PLAN_FILES = ['chatgpt-plan.json', 'chatgpt-plan.enc'] as const
+/** Pictures of pages that tabs show. A folder at the top of the user-data folder, later one in a workspace's data folder. */
+export const PAGE_THUMBNAILS_DIR_NAME = 'page-thumbnails'
+
+// --- A beta's settings of one workspace: a folder in its data folder
+
+export const SETTINGS_DIR_NAME = 'settings'
+/** There while the app takes 1.x's settings in. */
+export const TAKE_IN_MARKER = '.taking-in.json'
+/** What belongs to the keys, beside every file that ends in `.enc`. */
+export const KEY_FILES = ['app-connections.json'] as const
+export const BROWSER_FILES = ['downloads.json', 'external-app-links.json', 'browser-extensions.json', 'site-capture.json'] as const
+export const WINDOW_FILES = ['layout.json', 'view.json', 'window-state.json'] as const
+/** What is the same on every computer. */
+export const TRAVELING_FILES = ['bookmarks.json'] as const
+/** The member of a beta's `drafts.json` that lists the messages not sent yet. */
+export const KEPT_DRAFTS_KEY = 'drafts'
+
+// --- The person's folders
+
+/** An early beta's draft, in a folder named by its id: the words, beside the record in its private folder. */
+export const BETA_DRAFT_FILE_NAME = 'draft.md'
+/** At the workspace's top, where later betas kept drafts, projects, apps and what a chat made. */
+export const TOP_LEVEL_DRAFTS_FOLDER_NAME = 'Drafts'
+export const TOPICS_FOLDER_NAME = 'Topics'
+export const APPS_FOLDER_NAME = 'Apps'
+export const CHATS_FOLDER_NAME = 'Chats'
+/** A project's words, when projects were topics, and before its `AGENTS.md`. */
+export const TOPIC_FILE_NAME = 'TOPIC.md'
+export const INSTRUCTIONS_FILE_NAME = 'instructions.md'
+/** The transcript of a chat. Its front matter says `chat: tesselwick://chat/<id>`, or the bare id; so does a link in the line below. */
+export const CHAT_FILE_NAME = 'CHAT.md'
+/** An app's folder: by its name in `Apps`, by its slug in the data folder, where it had the other two files. */
+export const APP_FILE_NAME = 'APP.md'
+export const MANIFEST_FILE_NAME = 'app.json'
+export const GUIDE_FILE_NAME = 'guide.md'

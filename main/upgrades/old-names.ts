@@ -77,7 +77,10 @@ export const BROWSER_FILES = ['downloads.json', 'external-app-links.json', 'brow
 export const WINDOW_FILES = ['layout.json', 'view.json', 'window-state.json'] as const
 /** What is the same on every computer. */
 export const TRAVELING_FILES = ['bookmarks.json'] as const
-/** The member of a beta's `drafts.json` that lists the messages not sent yet. */
+/**
+ * The member of a beta's `drafts.json` that lists the messages not sent yet, each with `id`, `text`, `createdAt`, `updatedAt`, the
+ * `topicId` of its project, and `attached`: what goes with it, each with its `path`.
+ */
 export const KEPT_DRAFTS_KEY = 'drafts'
 
 // --- The person's folders
@@ -89,7 +92,10 @@ export const TOP_LEVEL_DRAFTS_FOLDER_NAME = 'Drafts'
 export const TOPICS_FOLDER_NAME = 'Topics'
 export const APPS_FOLDER_NAME = 'Apps'
 export const CHATS_FOLDER_NAME = 'Chats'
-/** A project's words, when projects were topics, and before its `AGENTS.md`. */
+/**
+ * A project's words, when projects were topics, and before its `AGENTS.md`. Beside the latter, the settings in its private folder hold
+ * `id`, `createdAt`, `emoji`, `icon`, `color`, `about` and `retired`, and `folders` as a task's do.
+ */
 export const TOPIC_FILE_NAME = 'TOPIC.md'
 export const INSTRUCTIONS_FILE_NAME = 'instructions.md'
 /** The transcript of a chat. Its front matter says `chat: tesselwick://chat/<id>`, or the bare id; so does a link in the line below. */

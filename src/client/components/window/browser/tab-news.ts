@@ -1,7 +1,7 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TabNews } from '../../../../shared/browser/asked-tabs.ts'
-import { isSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { isSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { followStream } from '../../../rpc/follow-stream.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
@@ -22,6 +22,8 @@ export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): v
   function closeTab(id: string) {
     const state = store.get(windowTabsAtom)
     const group = state.tabs.find((tab) => tab.id === id)?.group
+    // A file's page has no tab of its own to close.
+    if (group !== undefined && ownerOfHostGroup(group) !== undefined) return
     const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
     const inStrip = store.get(appTabsAtom).tabs.find(({ pathname }) => pathname === href)
     if (inStrip) appTabs.close(inStrip.id)

@@ -33,7 +33,9 @@ const start = (names: { param: string; boot: string; heard: string[]; comesUpMs:
     // A tab that is edited comes up as its page first where it was moved to: what the person does there already is for the editor.
     let said: { text: string; pressed: { x: number; y: number } } | undefined
     let isReplaced = false
-    const tell = () => void (said && isReplaced && channel.send({ type: 'typed', ...said }))
+    const tell = () => {
+      if (said && isReplaced) channel.send({ type: 'typed', ...said })
+    }
     const hear = (event: Event) => {
       if (!event.isTrusted) return
       if (event instanceof MouseEvent) said = { text: '', pressed: { x: event.clientX, y: event.clientY } }

@@ -1,9 +1,8 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
 import { gatherTurns } from '@tesselwick/workspace/lib/activity/turns/gather-turns.ts'
+import type { ListedRequest } from '../../../../../main/diagnostics/activity/procedures.ts'
 
-/** One request to a model. Without a title its chat is gone, or it never had one. */
-export type ListedRequest = ActivityRow & { chatTitle?: string }
+export type { ListedRequest }
 
 /** The requests that one piece of work made, the newest first, by whose id it goes. */
 export type Turn = { id: string; requests: readonly ListedRequest[] }

@@ -86,6 +86,7 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys 
     homeDir: text('homeDir') ?? '',
     ...(state.preferences && { initialPreferences: state.preferences }),
     ...(state.setup && { initialSetupState: state.setup }),
+    ...(state.isUpgrading && { isUpgrading: true }),
     onLeaving(finish) {
       const own = () => finish()
       finishing.add(own)

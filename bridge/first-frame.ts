@@ -9,12 +9,12 @@ import { clampZoom } from '../src/shared/zoom.ts'
  */
 export function prepareFirstFrame(
   root: HTMLElement,
-  { initialPreferences, initialSetupState, keptState, platform, windowType }: Api,
+  { initialPreferences, initialSetupState, isUpgrading, keptState, platform, windowType }: Api,
 ): void {
   const theme = initialPreferences?.theme ?? 'system'
   const isDark = theme === 'system' ? matchMedia('(prefers-color-scheme: dark)').matches : theme === 'dark'
   root.classList.add(isDark ? 'dark' : 'light')
-  if (windowType !== 'app' || (initialSetupState && (initialSetupState.step || !initialSetupState.facts.hasWorkspace))) return
+  if (windowType !== 'app' || isUpgrading || (initialSetupState && (initialSetupState.step || !initialSetupState.facts.hasWorkspace))) return
   root.dataset.firstFrame = platform
   const kept = keptState.initial
   const zoom = clampZoom(kept.view?.[ZOOM_KEY])

@@ -5,6 +5,7 @@ import { dictation } from './rpc/dictation.ts'
 import { features } from './rpc/features.ts'
 import { network } from './rpc/network.ts'
 import { preferences } from './rpc/preferences.ts'
+import { upgrades } from './rpc/upgrades.ts'
 import { utils } from './rpc/utils.ts'
 import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
@@ -12,6 +13,6 @@ import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, dictation, features, network, notifications, preferences, utils, window, workspace: { chats }, workspaces },
+  procedures: { appCommands, dictation, features, network, notifications, preferences, upgrades, utils, window, workspace: { chats }, workspaces },
   follows: () => startUnreadMarks(),
 } satisfies Room

@@ -75,6 +75,8 @@ type AppTopics = {
   'problems.updated': null
   'network.status.updated': null
   'setup.updated': null
+  /** How far the chats of an earlier version were brought over. */
+  'workspace.upgrade-progress': null
   'updates.status': { status: UpdateStatus }
   'updates.trigger-check': null
   'updates.trigger-install': null

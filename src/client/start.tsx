@@ -27,7 +27,7 @@ export async function start(): Promise<void> {
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
   provideToastServices({ logger, recordWindowAction })
-  if (isAppWindow) await Promise.race([readAhead(), new Promise((resolve) => setTimeout(resolve, READ_AHEAD_MS))])
+  if (isAppWindow && !api?.isUpgrading) await Promise.race([readAhead(), new Promise((resolve) => setTimeout(resolve, READ_AHEAD_MS))])
   globalThis.__ostrelRoot ??= createRoot(element, {
     // Whoever catches an error captures it, which writes it to the console too.
     onCaughtError() {},

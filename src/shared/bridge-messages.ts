@@ -16,6 +16,8 @@ export type WindowState = {
   keptState?: KeptState
   preferences?: FirstPreferences
   setup?: SetupState
+  /** The workspace opens once what an earlier version left in it was brought over. The window is loaded anew then. */
+  isUpgrading?: boolean
   /** While it is, the window's chords are left to its page. */
   isSetupUp?: boolean
   /** Counts what windows were told. A page whose state is older gets it anew once it listens. */

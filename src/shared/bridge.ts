@@ -38,6 +38,8 @@ export type Api = {
   initialPreferences?: FirstPreferences
   /** Missing when it could not be read. */
   initialSetupState?: SetupState
+  /** The workspace is yet to open: what an earlier version left in it is being brought over. */
+  isUpgrading?: boolean
   /**
    * `finish` runs when the app is about to leave, which waits for all that was registered; a failure is ignored. The answered
    * function takes it back.

@@ -30,6 +30,8 @@ export type KeptStateStore = {
   /** Drops what is waiting, for a file that is about to go. */
   discard(): void
   snapshot(): KeptState
+  /** Writes what is waiting, and reads the files anew from here on: somebody is about to change them. */
+  release(): void
 }
 
 /**
@@ -91,6 +93,11 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
     },
     discard,
     snapshot: () => Object.fromEntries(held()),
+    release() {
+      store.flush()
+      files = undefined
+      unreadable.clear()
+    },
   }
   return store
 }

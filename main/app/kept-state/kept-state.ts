@@ -134,6 +134,9 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   /** To be called before the app ends: writes what changed a moment ago. */
   const flushKeptState = (): boolean => [shared, ...windowStores.values()].map((store) => store.flush()).every(Boolean)
 
+  /** For an upgrade that rewrites the files, while windows may have read them already. */
+  const releaseKeptState = (): void => [shared, ...windowStores.values()].forEach((store) => store.release())
+
   /** Registers with the bridge, once, before there is any window. */
   function serveKeptState(windows: WindowBridge): void {
     bridge = windows
@@ -168,6 +171,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     forgetWindowKeptState,
     keptTabGroupOf,
     flushKeptState,
+    releaseKeptState,
     serveKeptState,
   }
 }

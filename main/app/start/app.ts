@@ -48,6 +48,7 @@ import { takeRelaunchMarker } from './automatic-restart.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { readChatAhead, sessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
+import { upgradeProgress, upgradeTakesLong } from './upgrade-progress.ts'
 import { updatesFromAbove } from './updates-from-above.ts'
 import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
@@ -142,7 +143,7 @@ export function openApp(services: AppServices): App {
     relaunchView: relaunch?.view,
     handOffGuests: (from, to) => (hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id) : undefined),
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
-    isSetupUp: () => hasWorkspaceRun() && isSetupUp(),
+    isSetupUp: () => upgradeProgress() !== undefined || (hasWorkspaceRun() && isSetupUp()),
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,
@@ -215,7 +216,7 @@ export function openApp(services: AppServices): App {
       },
     )
     started.catch(captureFor('start'))
-    await settledWithin(OPEN_WITHIN_MS, started)
+    await settledWithin(OPEN_WITHIN_MS, Promise.race([started, upgradeTakesLong]))
     isLate = true
   }
 

@@ -39,6 +39,8 @@ import { adoptFinderViewOnce } from './finder-view.ts'
 import { chooseLaunchDeviceId, describeLaunchDevice } from './launch-device.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
 import { openStores, type OpenStores } from './open-stores.ts'
+import { endUpgradeProgress } from './upgrade-progress.ts'
+import { upgradeOpenedWorkspace } from './upgrade-workspace.ts'
 import { workspaceConfigFor } from './workspace-config.ts'
 
 const rooms: readonly Room[] = ROOMS
@@ -107,6 +109,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
     try {
       const deviceId = await timeBootStep('chooseDeviceId', () => made?.deviceId ?? chooseLaunchDeviceId())
       void describeLaunchDevice(deviceId)
+      if (!made) await timeBootStep('upgradeWorkspace', () => upgradeOpenedWorkspace(deviceId))
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
@@ -136,6 +139,8 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       stopAll()
       status?.close()
       throw error
+    } finally {
+      endUpgradeProgress()
     }
   }
 

@@ -10,6 +10,7 @@ import { thisDisk } from '../../files/disk/disk.ts'
 import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { setupState } from '../setup/setup.ts'
+import { upgradeProgress } from '../start/upgrade-progress.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { hasWorkspaceRun } from '../workspaces/run.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
@@ -29,6 +30,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
     developerMode: getWorkspacePreferences().get('developerMode'),
   }))
   bridge.provide('setup', () => (hasWorkspaceRun() ? setupState() : undefined))
+  bridge.provide('isUpgrading', () => upgradeProgress() !== undefined)
   registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)

@@ -9,7 +9,8 @@ import { readRegistry } from '../registry/registry.ts'
 
 const SHOWN_WITHIN_MS = 2000
 
-const systemAlone = () => createSystem({ appName: APP_NAME, logger, run: runProgram, screens: async () => [] })
+/** The system's own services, before the desktop has started. */
+export const systemAlone = () => createSystem({ appName: APP_NAME, logger, run: runProgram, screens: async () => [] })
 
 /**
  * Tells the person that a workspace goes to another disk, by the system's notification: no window opens until it is there. Answers

@@ -1,7 +1,7 @@
 import { logger } from '../../../base/logger.ts'
 import { moveTheRest } from '../../../upgrades/move-the-rest.ts'
 import { rewriteStoredPaths } from '../../../upgrades/stored-paths.ts'
-import { keptFilesIn } from '../../kept-state/kept-state.ts'
+import { keptFilesIn, keptState } from '../../kept-state/kept-state.ts'
 import { rewriteAddressesIn } from '../../kept-state/rewrite-addresses.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
@@ -11,6 +11,9 @@ export const workspaceUpgrades = {
   rewriteStoredPaths: (given) =>
     rewriteStoredPaths({
       ...given,
-      rewriteKeptState: (where) => keptFilesIn(given.machineDir).flatMap((file) => rewriteAddressesIn(file, where, logger)),
+      rewriteKeptState(where) {
+        keptState.releaseKeptState()
+        return keptFilesIn(given.machineDir).flatMap((file) => rewriteAddressesIn(file, where, logger))
+      },
     }),
 } satisfies Partial<WorkspaceUpgrades>

@@ -43,8 +43,8 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
       const found = registry.workspaces.find((entry) => entry.id === id) ?? {}
       const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known } = found as Partial<RegistryEntry>
       isTrusted = isNew || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
-      const entry = { ...known, ...(!isNew && before && { workspaceId: before }), id, path: folder, lastOpenedAt: now }
-      if (!isTrusted) entry.isFromElsewhere = true
+      const marks = { ...(!isNew && before && { workspaceId: before }), ...(!isTrusted && { isFromElsewhere: true }) }
+      const entry = { ...known, ...marks, id, path: folder, lastOpenedAt: now }
       return { ...withEntry(registry, entry), active: id }
     },
   })

@@ -1,0 +1,19 @@
+import { distinct, liveRead } from '../../base/live-read.ts'
+import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import { upgradeProgress } from '../start/upgrade-progress.ts'
+
+export const upgrades = {
+  live: {
+    /** How far the chats of an earlier version were brought over. Null when nothing is to be shown. */
+    progress: procedure.handler(({ signal }) =>
+      distinct(
+        liveRead({
+          changes: [(onChange) => publisher.subscribe('workspace.upgrade-progress', onChange)],
+          read: () => upgradeProgress() ?? null,
+          signal,
+        }),
+      ),
+    ),
+  },
+}

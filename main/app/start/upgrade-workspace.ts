@@ -1,0 +1,46 @@
+import path from 'node:path'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { withholdChats } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { logger } from '../../base/logger.ts'
+import { noteChatsLeftBehind } from '../../notices/record.ts'
+import { APP_VERSION } from '../launch/build.ts'
+import { readWorkspaceIdentity, workspaceLayoutMarks } from '../workspaces/identity.ts'
+import { getResolvedWorkspace, workspaceInAppData } from '../workspaces/run.ts'
+import { showUpgradeProgress } from './upgrade-progress.ts'
+
+/** Brings what earlier versions left in the workspace into this one's form, before anything of it is open. It never rejects. */
+export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> {
+  const { isFirstTimeHere = false, isTrusted = false, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  const [{ upgradeWorkspace }, { workspaceUpgrades }] = await Promise.all([
+    import('../../upgrades/sequence.ts'),
+    import('../workspaces/opening/workspace-upgrades.ts'),
+  ])
+  const shown = showUpgradeProgress(!readWorkspaceIdentity(rootDir).chatRecordsConverted)
+  try {
+    await upgradeWorkspace({
+      appVersion: APP_VERSION,
+      deviceId,
+      filesDir: path.join(rootDir, 'Files'),
+      inAppData: workspaceInAppData(),
+      isFirstTimeHere,
+      isTrusted,
+      log: logger.scope('upgrades'),
+      machineDir,
+      marks: workspaceLayoutMarks(rootDir),
+      noteChatsLeftBehind,
+      now: Date.now,
+      onProgress: shown.tell,
+      rewriteStoredPaths: (moves) => workspaceUpgrades.rewriteStoredPaths({ machineDir, moves: [...moves], rootDir }),
+      rootDir,
+      async trash(place) {
+        const { systemAlone } = await import('../workspaces/opening/copying-sign.ts')
+        unwrap(await systemAlone().trash([place]))
+      },
+      withholdChats,
+      workFoldersDir,
+    })
+  } finally {
+    shown.stop()
+  }
+}

@@ -1,0 +1,25 @@
+import { useQuery } from '@tanstack/react-query'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { SetupPage } from '../setup/setup-page.tsx'
+import { Progress } from '../ui/progress.tsx'
+import { BarRow } from './bar-row.tsx'
+
+/** While the chats of an earlier version are brought over. The window is loaded anew once they are. */
+export function UpgradeScreen() {
+  const { all, done } = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data ?? { all: 0, done: 0 }
+  return (
+    <div className="flex h-full flex-col">
+      <BarRow />
+      <SetupPage
+        align="center"
+        subtitle="Tesselwick is getting what you have from an earlier version ready. This happens once."
+        title="Bringing your chats over"
+      >
+        <Progress aria-label="Chats brought over" className="mx-auto max-w-64" value={all ? (done / all) * 100 : null} />
+        <p aria-hidden className="mt-2 min-h-5 text-center text-sm text-muted-foreground tabular-nums">
+          {all > 0 && `${done.toLocaleString()} of ${all.toLocaleString()}`}
+        </p>
+      </SetupPage>
+    </div>
+  )
+}

@@ -1,9 +1,11 @@
+import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from '@ai-sdk/provider'
 import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { buildExceptionEvent, ForwardedException, type EventOptions } from './build-event.ts'
 import { ExceptionEventSchema } from '../../../src/shared/problem-reports/exception-event.ts'
 import { isExpectedNetworkError } from './expected-network-error.ts'
 import { formatExceptionEvent, headline } from './format-event.ts'
+import { lineText } from '../logging/line-text.ts'
 import { eventScrubber } from './scrubber.ts'
 
 const home = '/home/ann'
@@ -119,6 +121,29 @@ test.each([
   [new Proxy(new Error('x'), { get: () => Symbol('odd') }), false],
 ])('a failure of the network is told from one of the app (%#)', (error, expected) => {
   expect(isExpectedNetworkError(error)).toBe(expected)
+})
+
+test('what a model was told or said is in no event and no line of the log', () => {
+  const [words, cause] = ['My debts\nand yours', new Error('no')]
+  const request = { model: 'm', prompt: words, messages: [{ role: 'user', content: words }] }
+  const errors = [
+    new APICallError({
+      message: 'Bad request',
+      url: 'https://a.example',
+      requestBodyValues: request,
+      responseBody: words,
+      statusCode: 400,
+    }),
+    new InvalidResponseDataError({ data: { words } }),
+    new JSONParseError({ text: words, cause }),
+    new Error('No title', { cause: new TypeValidationError({ value: { words }, cause }) }),
+  ]
+  const kept = ['Bad request', 'Invalid response data: <', 'Text: <19 chars>', 'Value: <']
+  for (const [index, error] of errors.entries())
+    for (const text of [JSON.stringify(build(error)), lineText({ data: [error], level: 'warn', time: new Date() })]) {
+      expect(text).not.toMatch(/debts|yours/)
+      expect(text).toContain(kept[index])
+    }
 })
 
 test('a thousand events are built within two seconds', () => {

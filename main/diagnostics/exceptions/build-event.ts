@@ -92,7 +92,7 @@ function linkExceptions(captured: SerializedError, mechanism: string, paths: Eve
     const links = error.links ?? []
     const isGroup = links.some(({ source }) => source !== 'cause')
     found.push({
-      ...(error.data && { data: asFields(scrub.deep(error.data)) }),
+      ...(error.data && { data: asFields(scrub.deep(error.data, error.type)) }),
       frames: parseStack(error.stack ?? '').map((frame) => toFrame(frame, paths, scrub)),
       mechanism: { exceptionId, ...from, ...(error.synthetic && { synthetic: true as const }), ...(isGroup && { isGroup: true as const }) },
       rawStack: scrub.text(error.stack ?? ''),

@@ -1,26 +1,52 @@
 import { isSecretName, redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { sizeMark, valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
 
 export type Scrubber = {
   /** The home folder read as "~". */
   path(text: string): string
-  /** Home folder, secrets and the queries of web addresses taken out. */
+  /** Home folder, secrets, the queries of web addresses and what a model was told or said taken out. */
   text(text: string): string
-  /** `text` for every text and key inside a value; what stands under the name of a secret goes whole. */
-  deep(value: unknown): unknown
+  /**
+   * `text` for every text and key inside a value; what stands under the name of a secret goes whole. For an error's own properties, with
+   * its name.
+   */
+  deep(value: unknown, errorName?: string): unknown
 }
 
 export function eventScrubber(home: string | undefined): Scrubber {
   const spellings = homePattern(home)
   const path = (text: string) => (spellings ? text.replace(spellings, '~') : text)
-  const text = (value: string) => redactUrlQueries(redactSecrets(path(value)))
-  const deep = (value: unknown, isSecret = false): unknown => {
+  const text = (value: string) => redactUrlQueries(redactSecrets(path(withoutChatWords(value))))
+  const deep = (value: unknown, isSecret = false, errorName?: string): unknown => {
     if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
     if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))
     if (typeof value !== 'object' || value === null) return value
-    return Object.fromEntries(Object.entries(value).map(([key, item]) => [text(key), deep(item, isSecret || isSecretName(key))]))
+    return Object.fromEntries(
+      Object.entries(value).map(([key, item]) => [
+        text(key),
+        holdsChatWords(key, item, errorName) ? valueMark(item) : deep(item, isSecret || isSecretName(key)),
+      ]),
+    )
   }
-  return { path, text, deep: (value) => deep(value) }
+  return { path, text, deep: (value, errorName) => deep(value, false, errorName) }
 }
+
+const CHAT_FIELDS = new Set(['messages', 'prompt', 'requestBodyValues', 'responseBody', 'toolInput'])
+const CHAT_FIELDS_OF_MODEL_ERRORS = new Set(['chunk', 'content', 'data', 'response', 'responses', 'text', 'value', 'values'])
+
+/** Whether a field repeats what a model was told or said, as errors of requests to models do: no log or report is to hold a chat. */
+export const holdsChatWords = (field: string, value: unknown, errorName = ''): boolean =>
+  (typeof value === 'string' || (typeof value === 'object' && value !== null)) &&
+  (CHAT_FIELDS.has(field) || (errorName.startsWith('AI_') && CHAT_FIELDS_OF_MODEL_ERRORS.has(field)))
+
+/** The same words within such an error's message. A value stands there as JSON, on one line. */
+export const withoutChatWords = (text: string): string =>
+  text
+    .replace(/((?:validation failed[^\n]{0,300}?: Value|Invalid response data): )([^\n]+)/g, sizeOfWords)
+    .replace(/(JSON parsing failed: Text: )([\s\S]+(?=\nError message: )|[\s\S]+)/g, sizeOfWords)
+const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : sizeMark(words.length))
+/** It was taken out before. */
+const SIZED = /^<\d+ chars>$/
 
 /** Every way in which texts spell the home folder: with either slash, doubled in JSON, escaped in an address. */
 export function homeSpellings(home: string | undefined): string[] {

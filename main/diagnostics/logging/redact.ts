@@ -1,7 +1,8 @@
 import { homedir } from 'node:os'
 import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { normalize } from '@tesselwick/shared/serialize-error.ts'
-import { eventScrubber } from '../exceptions/scrubber.ts'
+import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
+import { eventScrubber, holdsChatWords } from '../exceptions/scrubber.ts'
 
 const MAX_DEPTH = 4
 /** No log keeps more of one text or list. */
@@ -40,7 +41,12 @@ function redactFields(value: object, depth: number, isSecret = false) {
   return Object.fromEntries(
     Object.entries(value)
       .slice(0, MAX_ITEMS)
-      .map(([key, field]) => [key, redactPart(field, depth + 1, isSecret || isSecretName(key))]),
+      .map(([key, field]) => [
+        key,
+        holdsChatWords(key, field, value instanceof Error ? value.name : undefined)
+          ? valueMark(field)
+          : redactPart(field, depth + 1, isSecret || isSecretName(key)),
+      ]),
   )
 }
 

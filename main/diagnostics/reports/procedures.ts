@@ -1,12 +1,13 @@
 import { setImmediate } from 'node:timers/promises'
 import { z } from 'zod'
-import { CaptureMetaSchema } from '../../../src/shared/captures.ts'
+import { CaptureMetaSchema, type CaptureMeta } from '../../../src/shared/captures.ts'
 import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
 import { FeedbackItemSchema, ReportSchema, type Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
 import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { capturesReportFile } from '../captures/capture-words.ts'
+import { withoutChatWords } from '../exceptions/scrubber.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
 import { describeProblemBetween } from './describe-problem.ts'
@@ -64,7 +65,7 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
       .input(z.object({ chatId: z.string().optional() }))
       .handler(({ input, signal }) => describeFeedback(input.chatId, signal)),
     /** What feedback tells of the captures among its pictures. */
-    describeCaptures: procedure.input(z.object({ captures: CapturesSchema })).handler(({ input }) => capturesReportFile(input.captures)),
+    describeCaptures: procedure.input(z.object({ captures: CapturesSchema })).handler(({ input }) => describeCaptures(input.captures)),
     send: procedure
       .input(SendSchema.extend({ alwaysSend: z.boolean().optional() }))
       .handler(({ errors, input: { alwaysSend, pending, report } }) =>
@@ -109,8 +110,15 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
   }
 }
 
+/** They say themselves which chat they show. */
+async function describeCaptures(captures: z.infer<typeof CapturesSchema>) {
+  const { people } = await signedInPeople()
+  const { deep } = reportRedactor({ chatIds: [], people })
+  return capturesReportFile(captures.map(({ image, meta }) => ({ image, meta: deep(meta) as CaptureMeta })))
+}
+
 async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof FeedbackSchema>) {
-  const taken = captures?.length ? await capturesReportFile(captures) : undefined
+  const taken = captures?.length ? await describeCaptures(captures) : undefined
   return { images: await readFeedbackImages(images), report: feedbackReportInput({ ...feedback, captures: taken }) }
 }
 
@@ -130,7 +138,7 @@ async function redactedAgain(report: Report): Promise<Report> {
   }
   return {
     ...report,
-    title: redactor.text(report.title),
+    title: redactor.text(withoutChatWords(report.title)),
     ...(report.details !== undefined && { details: redactor.text(report.details) }),
     ...(report.events && { events }),
   }

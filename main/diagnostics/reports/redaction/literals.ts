@@ -56,8 +56,19 @@ export function homeFinder(home: string | undefined): Finder {
   const lead = isWindows ? '' : String.raw`[/\\]`
   // A deeper home is found inside longer paths too, such as that of a mounted copy.
   const before = steps.length < 2 ? String.raw`(?<![\w.-]|[\w.-][/\\])` : isWindows ? BEFORE : ''
-  const pattern = new RegExp(`${before}(${lead}${path})(?![\\w-]|\\.\\w)`, isWindows ? 'gi' : 'g')
-  return (reading) => allOf(pattern, reading, () => '~')
+  const flags = isWindows ? 'gi' : 'g'
+  const pattern = new RegExp(`${before}(${lead}${path})(?![\\w-]|\\.\\w)`, flags)
+  if (steps.length < 2) return (reading) => allOf(pattern, reading, () => '~')
+  // Some programs name a folder's data by its path: "-home-nora-taxes".
+  const dashed = new RegExp(
+    String.raw`(?<!\w)(${RegExp.escape(
+      spelled(home)
+        .replace(/[/\\]+$/, '')
+        .replace(/[^a-z\d]/gi, '-'),
+    )})(?!\w)`,
+    flags,
+  )
+  return (reading) => [pattern, dashed].flatMap((each) => allOf(each, reading, () => '~'))
 }
 
 /** Whole addresses, however they are capitalised. */

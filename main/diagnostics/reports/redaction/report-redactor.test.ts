@@ -35,6 +35,7 @@ const TRIES: [written: string, leaves: string][] = [
   // only whole words, and paths at their boundaries
   ['nreed_a nreeds nreed-b nreed.c', 'nreed_a nreeds nreed-b [login].c'],
   ['/home/nreed /home/nreed2 /home/nreed/x file:///home/nreed', '~ /home/nreed2 ~/x file://~'],
+  ['projects/-home-nreed-taxes/x', 'projects/~-taxes/x'],
   // addresses
   ['NORA.Reed@Example.com, nora.reed, info@example.com', '[email], [email name], [email]'],
   ['info and xnora.reed@example.com', 'info and xnora.reed@example.com'],
@@ -47,6 +48,7 @@ const TRIES: [written: string, leaves: string][] = [
   ['the password is hunter22!', 'the password is [secret removed]'],
   ['deploy --api-key a1b2c3d4e5 now', 'deploy --api-key [secret removed] now'],
   ['curl -u nreed:swordfish https://a.example', 'curl -u [login]:[secret removed] https://a.example'],
+  ['{"password": "correct horse battery"}', '{"password": "[secret removed]"}'],
   ['> Cookie: sid=a1b2c3; theme=dark', '> Cookie: [secret removed]'],
   ['password=swordfish, and password: required', 'password=[secret removed], and password: required'],
   ['http://127.0.0.1:9000/AbCdEfGhIjKl0123456789/x', 'http://127.0.0.1:9000/[secret removed]/x'],
@@ -61,6 +63,11 @@ test('nothing that tells who somebody is leaves in any spelling, nor does a key'
     expect.soft(deep({ a: [{ [written]: 1 }, written] }), written).toEqual({ a: [{ [leaves]: 1 }, leaves] })
   }
   expect(deep({ apiKey: 'plain words', port: 8080 })).toEqual({ apiKey: '[secret removed]', port: 8080 })
+})
+
+test('of an address in a log no part of the query stays', () => {
+  const { log } = createReportRedactor(FACTS)
+  expect(log('GET https://a.example/x?of=Nora%20Réed&about=debts by nreed')).toBe('GET https://a.example/x by [login]')
 })
 
 test('a home that is the root of the disk, or near it, takes no other path along', () => {

@@ -126,7 +126,8 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   const structural = createStructural({ aliasOf, chatId: facts.chatId })
   return {
     text,
-    log: (given) => redactUrlQueries(text(given)),
+    // The queries first: a mark within one would look like its end.
+    log: (given) => text(redactUrlQueries(given)),
     deep: (value) => deep(value),
     structural,
     chatFiles(files, sentAs) {

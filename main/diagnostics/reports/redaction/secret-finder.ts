@@ -19,6 +19,13 @@ const RULES: readonly Rule[] = [
     isSecret: (value) => !NO_PASSWORD.test(value) && !isPlaceholder(value),
   },
   {
+    // Several words, in quotes.
+    keywords: ['pass', 'pwd'],
+    pattern:
+      /(?:passw(?:or[dt]|d)|passphrase|passcode|pwd)\\*["'\x60]?\s{0,3}[:=]\s{0,3}\\*(["'\x60])((?:(?!\1)[^\n\\]){4,200})(?=\\*\1)/gi,
+    isSecret: (value) => !NO_PASSWORD.test(value) && !isPlaceholder(value),
+  },
+  {
     keywords: ['pass'],
     pattern: /\b(?:passwor[dt]|passphrase|passcode) (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})/gi,
     isSecret: isMixed,

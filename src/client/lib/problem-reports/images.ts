@@ -1,5 +1,5 @@
 import type { Capture } from '../../../shared/captures.ts'
-import { checkFeedbackImages, IMAGE_HEAD_BYTES } from '../../../shared/problem-reports/feedback-images.ts'
+import { checkFeedbackImages, IMAGE_HEAD_BYTES, type FeedbackImageType } from '../../../shared/problem-reports/feedback-images.ts'
 import { readPicture } from '../../components/captures/band.ts'
 import type { AttachedImage } from './draft.ts'
 
@@ -28,7 +28,7 @@ export async function offerCaptures(already: number, captures: readonly Capture[
 }
 
 async function offer(already: number, given: readonly { capture?: Capture; file: File }[]): Promise<OfferedImages> {
-  const offered = await Promise.all(
+  const files = await Promise.all(
     given.map(async ({ capture, file }) => ({
       capture,
       file,
@@ -37,24 +37,22 @@ async function offer(already: number, given: readonly { capture?: Capture; file:
       size: file.size,
     })),
   )
-  const { accepted, problems } = checkFeedbackImages(already, offered)
+  const { accepted, problems } = checkFeedbackImages(already, files)
   const images = await Promise.all(
-    accepted.map(async ({ capture, file, name, size }) => ({
-      id: crypto.randomUUID(),
-      name,
-      size,
-      file,
-      src: await readDataUrl(file),
-      ...(capture && { capture }),
-    })),
+    accepted.map(async ({ capture, file: offered, name, type }) => {
+      const file = await pictureOf(offered, type)
+      return { id: crypto.randomUUID(), name, size: file.size, file, src: await readDataUrl(file), ...(capture && { capture }) }
+    }),
   )
   return { images, problems }
 }
 
-/** A capture's picture alone: what its file says of the window goes as words that the person can read. */
-async function readCapture(capture: Capture): Promise<File> {
-  const png = new Uint8Array(await (await readPicture(capture)).arrayBuffer())
-  return new File(withoutText(png), capture.name, { type: 'image/png' })
+const readCapture = async (capture: Capture): Promise<File> => new File([await readPicture(capture)], capture.name, { type: 'image/png' })
+
+/** The picture alone. What a PNG says besides, as a capture does of its window, would go unseen. */
+async function pictureOf(file: File, type: FeedbackImageType): Promise<File> {
+  if (type !== 'image/png') return file
+  return new File(withoutText(new Uint8Array(await file.arrayBuffer())), file.name, { type })
 }
 
 /** The pieces of a PNG but for its texts. */

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { ChevronRight } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
+import type { DescribedProblem } from '../../../../shared/problem-reports/reports.ts'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { noteReported } from '../../../lib/problem-reports/automatic.ts'
 import { describeReport, reportOf } from '../../../lib/problem-reports/describe.ts'
@@ -14,6 +15,7 @@ import { Label } from '../../ui/label.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { ErrorsSection } from '../feedback/review/diagnostics-review.tsx'
 import { SavedReport, SavingNotes, useSaveReport } from './saved-report.tsx'
 
 type ReportDialogContentProps = { request: ProblemRequest; onClose: () => void; onExitComplete: () => void }
@@ -70,7 +72,7 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
                 value={note}
               />
             </div>
-            <Details described={described.data?.details} hasFailed={described.isError} onRetry={() => void described.refetch()} />
+            <Details described={described.data} hasFailed={described.isError} onRetry={() => void described.refetch()} />
             {offerAlwaysSend && canSend && (
               <Label className="font-normal">
                 <Checkbox checked={alwaysSend} onCheckedChange={(next) => setAlwaysSend(next === true)} />
@@ -106,9 +108,9 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
   )
 }
 
-type DetailsProps = { described: string | undefined; hasFailed: boolean; onRetry: () => void }
+type DetailsProps = { described: DescribedProblem | undefined; hasFailed: boolean; onRetry: () => void }
 
-/** The report's own words, as they go. */
+/** The report's own words, as they go, and what the errors that go with them hold besides. */
 function Details({ described, hasFailed, onRetry }: DetailsProps) {
   const [isOpen, setOpen] = useState(false)
   if (hasFailed)
@@ -126,15 +128,16 @@ function Details({ described, hasFailed, onRetry }: DetailsProps) {
         <ChevronRight className="transition-transform duration-(--time-quick) group-data-[state=open]:rotate-90" size={14} />
         {isOpen ? 'Hide details' : 'Show details'}
       </CollapsibleTrigger>
-      <CollapsibleContent>
+      <CollapsibleContent className="grid min-w-0 gap-3">
         <pre
           aria-label="Details"
           className="h-56 overflow-auto rounded-md bg-muted p-3 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text"
           role="region"
           tabIndex={0}
         >
-          {described ?? <Spinner />}
+          {described?.details ?? <Spinner />}
         </pre>
+        <ErrorsSection events={described?.events ?? []} title="Each error in full" />
       </CollapsibleContent>
     </Collapsible>
   )

@@ -20,13 +20,7 @@ export function DiagnosticsReview({ item: { events = [], files } }: { item: Feed
           <FieldList fields={aboutFields(about.content)} />
         </Section>
       )}
-      {events.length > 0 && (
-        <Section title="Recent errors">
-          {events.map((event) => (
-            <ErrorLine event={event} key={event.id} />
-          ))}
-        </Section>
-      )}
+      <ErrorsSection events={events} title="Recent errors" />
       {log && (
         <Section title={log.label ?? 'App log'}>
           <LogLine log={log.content} />
@@ -42,6 +36,16 @@ const Section = ({ children, title }: { children: ReactNode; title: string }) =>
     {children}
   </section>
 )
+
+/** Each error opens onto all that goes of it. */
+export const ErrorsSection = ({ events, title }: { events: readonly ExceptionEvent[]; title: string }) =>
+  events.length > 0 && (
+    <Section title={title}>
+      {events.map((event) => (
+        <ErrorLine event={event} key={event.id} />
+      ))}
+    </Section>
+  )
 
 function ErrorLine({ event }: { event: ExceptionEvent }) {
   const thrown = event.exceptions.at(-1)

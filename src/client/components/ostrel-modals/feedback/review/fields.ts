@@ -6,8 +6,9 @@ export type ReviewField = { name: string; value: string; redacted: boolean }
 
 /** Stands in a value for a text that was left out. */
 export const LEFT_OUT = '\uFFFC'
-export const FIELDS_MAX = 200
-export const FIELD_VALUE_MAX = 10_000
+/** More than any record or error holds: what is cut here would go unseen. */
+export const FIELDS_MAX = 10_000
+export const FIELD_VALUE_MAX = 1_000_000
 
 const ONLY_SIZED = new RegExp(`^(?:${SIZE_MARKS.source})$`)
 const SIZED_ANYWHERE = new RegExp(SIZE_MARKS.source)

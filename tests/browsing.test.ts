@@ -25,6 +25,17 @@ function isRunning(pid: number): boolean {
   }
 }
 
+/** Ends the process that draws a page, as its own fault would. */
+async function crashPage(window: Page, address: string): Promise<void> {
+  const session = await window.context().browser()!.newBrowserCDPSession()
+  const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })
+  const page = targetInfos.find(({ type, url }) => type !== 'tab' && url === address)
+  if (!page) return
+  const { sessionId } = await session.send('Target.attachToTarget', { targetId: page.targetId, flatten: false })
+  await session.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify({ id: 1, method: 'Page.crash' }) })
+  await session.detach()
+}
+
 async function goTo(window: Page, address: string): Promise<void> {
   await field(window).fill(address)
   await window.keyboard.press('Enter')
@@ -34,6 +45,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   // Every page is named by its path.
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url === '/members' && !headers.authorization) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
+    if (url === '/film') return response.setHeader('content-disposition', 'attachment; filename="film.mp4"').write('It goes on')
     response.end(`<title>Page ${url}</title><body style="margin: 0"><a href="/rooms" style="display: block; height: 100px">Rooms</a>`)
   })
   onTestFinished(() => void site.stop())
@@ -79,15 +91,52 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   expect(await pagesIn(window)).toBe(2)
 
   pagesAsked()
+  await goTo(window, `${site.address}/film`)
+  await expect.poll(pagesAsked).toEqual(['/film'])
+  const downloads = (of: Page) => of.getByRole('button', { name: 'Downloads' }).filter({ visible: true })
+  await downloads(window).click()
+  await window.getByText('film.mp4').waitFor()
+  await window.keyboard.press('Escape')
+  await expect.poll(() => field(window).inputValue()).toContain('/strip')
   process.kill(app.pid, 'SIGKILL')
   const { window: next } = await restartShared()
   await tab(next, 'Page /strip').waitFor()
+  await downloads(next).click()
+  await next.getByText('Couldn’t finish downloading').waitFor()
+  await next.keyboard.press('Escape')
   await expect.poll(pagesAsked).toEqual(['/strip'])
   await tab(next, 'Rooms').click()
   await tab(next, 'Page /typed').waitFor()
   await expect.poll(pagesAsked).toEqual(['/typed'])
   await tab(next, 'Page /strip').click({ button: 'middle' })
   await expect.poll(() => pagesIn(next)).toBe(1)
+})
+
+test('a page that crashes comes back by itself, and is left alone once it does so again and again', async () => {
+  const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title>`))
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedChatApp()
+  const address = `${site.address}/mine`
+  const pagesAsked = () => site.asked.splice(0).filter((path) => path !== '/favicon.ico')
+  await window.keyboard.press('Control+t')
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await goTo(window, address)
+  await tab(window, 'Page /mine').waitFor()
+
+  pagesAsked()
+  await crashPage(window, address)
+  await expect.poll(pagesAsked).toEqual(['/mine'])
+  const notice = window.getByRole('heading', { name: 'This page crashed' })
+  const crashAgain = async () => {
+    await crashPage(window, address)
+    return notice.count()
+  }
+  await expect.poll(crashAgain).toBe(1)
+  pagesAsked()
+  // The notice has the keyboard, on its "Reload".
+  await window.keyboard.press('Enter')
+  await expect.poll(pagesAsked).toEqual(['/mine'])
+  await notice.waitFor({ state: 'detached' })
 })
 
 test('agents of two chats work in pages of their own while the person types, and nothing of them outlives a killed app', async () => {

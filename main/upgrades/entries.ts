@@ -33,8 +33,12 @@ export const readDirs = (folder: string): string[] =>
     .map(({ name }) => name)
 
 /** The name itself, or numbered ("image 2.png") where the folder holds it already. Names that differ by case alone count as one. */
-export function freeEntryName(folder: string, name: string): string {
-  const taken = new Set(readEntries(folder).map((entry) => entry.toLowerCase()))
+export const freeEntryName = (folder: string, name: string): string => freeNameAmong(takenNamesIn(folder), name)
+
+export const takenNamesIn = (folder: string): Set<string> => new Set(readEntries(folder).map((entry) => entry.toLowerCase()))
+
+/** The same, where the names in a folder are known already. */
+export function freeNameAmong(taken: ReadonlySet<string>, name: string): string {
   const { ext, name: stem } = path.parse(name)
   let free = name
   for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${stem} ${number}${ext}`

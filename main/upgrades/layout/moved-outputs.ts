@@ -7,15 +7,18 @@ const movedOutputsFile = (machineDir: string) => path.join(machineDir, 'moved-ou
 
 const recordIn = (value: unknown) => (typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {})
 
-type Moved = {
+export type MovedOutput = {
   chat: string
   /** As messages name it: `output/report.pdf`. */
-  from: string
-  machineDir: string
+  name: string
   to: string
 }
-export function recordMovedOutput({ chat, from, machineDir, to }: Moved): void {
-  updateJsonRecordSync(movedOutputsFile(machineDir), (held) => ({ [chat]: { ...recordIn(held[chat]), [from]: to } }))
+export function recordMovedOutputs(machineDir: string, moved: readonly MovedOutput[]): void {
+  updateJsonRecordSync(movedOutputsFile(machineDir), (held) => {
+    const changed: Record<string, Record<string, unknown>> = {}
+    for (const { chat, name, to } of moved) (changed[chat] ??= { ...recordIn(held[chat]) })[name] = to
+    return changed
+  })
 }
 
 type Asked = {

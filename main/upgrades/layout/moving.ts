@@ -24,8 +24,9 @@ export function createMover(rootDir: string): Mover {
   /** For what was copied to another disk, until it goes. */
   const withAside = <Answer>(run: (gone: string) => Answer): Answer => {
     if (!count++) rmSync(aside, { recursive: true, force: true })
-    const answer = run(path.join(aside, String(count)))
-    rmSync(aside, { recursive: true, force: true })
+    const gone = path.join(aside, String(count))
+    const answer = run(gone)
+    if (entryExists(gone)) rmSync(aside, { recursive: true, force: true })
     return answer
   }
   return {

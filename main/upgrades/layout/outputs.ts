@@ -1,26 +1,36 @@
 import { rmdirSync } from 'node:fs'
 import path from 'node:path'
-import { folderSafeName } from '@tesselwick/shared/folder-names.ts'
+import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { freeEntryName, isDirectorySync, readDirs, readEntries } from '../entries.ts'
+import { freeNameAmong, isDirectorySync, readDirs, readEntries, takenNamesIn } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { LEGACY_TASK_DB_FILE_NAME, TASK_OUTPUT_DIR_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
-import { recordMovedOutput } from './moved-outputs.ts'
+import { recordMovedOutputs, type MovedOutput } from './moved-outputs.ts'
 import { attempt, type Mover } from './moving.ts'
 import { legacyTaskRecordsDir } from './set-aside.ts'
 import { readTaskConversation } from './tasks/read-task.ts'
 
 type Moving = Pick<UpgradeFacts, 'filesDir' | 'machineDir' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
 
+type Output = MovedOutput & { from: string }
+/** So many are written down in one go, before any of them moves. */
+const OUTPUTS_AT_ONCE = 500
+
 /** Brings what each task of 1.x handed the person to their Files, in a folder named after the chat that the task became. */
 export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Promise<UpgradeReport> {
   const { filesDir, machineDir, rewriteStoredPaths, rootDir, workFoldersDir } = facts
   const report = emptyReport()
   const moves: Move[] = []
+  const taken = new Map<string, Set<string>>()
+  let waiting: Output[] = []
+  const moveWaiting = () => {
+    moves.push(...moveOutputs(waiting, { machineDir, mover, report }))
+    waiting = []
+  }
   for (const chat of readDirs(legacyTaskRecordsDir(rootDir))) {
     await pause()
     const output = path.join(workFoldersDir, chat, TASK_OUTPUT_DIR_NAME)
@@ -31,27 +41,36 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
       continue
     }
     const target = path.join(filesDir, folderSafeName(await legacyChatTitle(rootDir, chat, mover), chat))
-    let count = 0
+    // Chats of one title share a folder.
+    const names = taken.get(foldCase(target)) ?? takenNamesIn(target)
+    taken.set(foldCase(target), names)
     for (const name of entries) {
-      const from = path.join(output, name)
-      attempt(
-        report,
-        (error) => `could not move ${from} (${error})`,
-        () => {
-          const to = path.join(target, freeEntryName(target, name))
-          // First: the chat's messages name it by its old place, and only this says where it went.
-          recordMovedOutput({ chat, from: `${TASK_OUTPUT_DIR_NAME}/${name}`, machineDir, to })
-          mover.move(from, to)
-          moves.push({ from, to })
-          count++
-        },
-      )
+      const free = freeNameAmong(names, name)
+      names.add(free.toLowerCase())
+      waiting.push({ chat, from: path.join(output, name), name: `${TASK_OUTPUT_DIR_NAME}/${name}`, to: path.join(target, free) })
     }
-    removeEmptyFolder(output)
-    if (count) report.done.push(`${chat}: ${count} ${count === 1 ? 'entry' : 'entries'} from ${TASK_OUTPUT_DIR_NAME}/ into ${target}`)
+    if (waiting.length >= OUTPUTS_AT_ONCE) moveWaiting()
   }
+  moveWaiting()
   if (moves.length) report.done.push(...rewriteStoredPaths(moves))
   return report
+}
+
+function moveOutputs(
+  outputs: readonly Output[],
+  { machineDir, mover, report }: { machineDir: string; mover: Mover; report: UpgradeReport },
+): Move[] {
+  const couldNot = (from: string) => (error: string) => `could not move ${from} (${error})`
+  // First: the chats' messages name them by their old places, and only this says where they went.
+  const isRecorded = !outputs.length || attempt(report, couldNot(outputs[0].from), () => recordMovedOutputs(machineDir, outputs))
+  if (!isRecorded) return []
+  const moved = outputs.filter(({ from, to }) => attempt(report, couldNot(from), () => mover.move(from, to)))
+  for (const [chat, of] of Map.groupBy(moved, (output) => output.chat)) {
+    removeEmptyFolder(path.dirname(of[0].from))
+    const entries = of.length === 1 ? 'entry' : 'entries'
+    report.done.push(`${chat}: ${of.length} ${entries} from ${TASK_OUTPUT_DIR_NAME}/ into ${path.dirname(of[0].to)}`)
+  }
+  return moved.map(({ from, to }) => ({ from, to }))
 }
 
 /** The title that the chat got as it was made, from what was kept of its task. */

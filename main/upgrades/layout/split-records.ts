@@ -108,6 +108,8 @@ const isRecordEntry = (name: string) =>
 const stepsOf = (report: UpgradeReport) => (label: string, run: () => void) =>
   attempt(report, (error) => `could not ${label} (${error}); left it there`, run)
 
+const TEMPORARY = /^\.~.+\.\d+\.tmp$/
+
 /** Takes a chat's database and settings out of its private folder. The settings wait for the database: they say how to go on with it. */
 export function takeRecordsOut(folder: string, done: string[], mover: Mover, report: UpgradeReport): void {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
@@ -130,6 +132,8 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
   if (isWhole && entryExists(path.join(own, SETTINGS_FILE_NAME)) && !entryExists(path.join(folder, SETTINGS_FILE_NAME)))
     takeOut(SETTINGS_FILE_NAME)
 
+  // Writes that were cut short.
+  for (const name of readEntries(own).filter((each) => TEMPORARY.test(each))) rmSync(path.join(own, name), { force: true })
   const browserHome = path.join(own, AGENT_BROWSER_HOME_DIR_NAME)
   if (entryExists(browserHome)) step(`remove ${browserHome}`, () => rmSync(browserHome, { recursive: true }))
   removeEmptyFolder(own)

@@ -1,3 +1,4 @@
+import { closeSync, fsyncSync, openSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { withWholeText } from '@tesselwick/shared/whole-text.ts'
@@ -128,10 +129,14 @@ function checked<Schema extends z.ZodType>(value: unknown, schema: Schema): Resu
   return read.success ? ok(read.data) : fail(new TypedError.Parse(z.prettifyError(read.error), { cause: read.error.issues }))
 }
 
-/** Writes rows into a store file at once, all of them or none. A row of the same key is replaced. Throws what SQLite answers. */
-export function writeStoreRowsSync(file: string, rows: readonly { key: string; value: unknown }[]): void {
+/**
+ * Writes rows into a store file at once, all of them or none. A row of the same key is replaced. Throws what SQLite answers. `isNew`: the
+ * file is used only once all of it is there, so SQLite need keep nothing to undo it with.
+ */
+export function writeStoreRowsSync(file: string, rows: readonly { key: string; value: unknown }[], { isNew = false } = {}): void {
   const database = new DatabaseSync(file)
   try {
+    if (isNew) database.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF')
     database.exec(STORE_TABLE_SCHEMA)
     const insert = database.prepare('INSERT OR REPLACE INTO sessions (key, blob) VALUES (?, ?)')
     inTransaction(database, () => {
@@ -139,5 +144,15 @@ export function writeStoreRowsSync(file: string, rows: readonly { key: string; v
     })
   } finally {
     database.close()
+  }
+  if (isNew) flush(file)
+}
+
+function flush(file: string) {
+  const descriptor = openSync(file, 'r+')
+  try {
+    fsyncSync(descriptor)
+  } finally {
+    closeSync(descriptor)
   }
 }

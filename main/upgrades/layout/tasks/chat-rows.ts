@@ -13,12 +13,10 @@ export type TaskMessage = {
   files: unknown[]
 }
 
-/** Writes the store of a chat that a task becomes: the session, then each message with its parts. */
+/** Writes the store of a chat that a task becomes, into a new file: the session, then each message with its parts. */
 export function writeChatRows(file: string, session: ChatDbSession, messages: readonly TaskMessage[]): void {
-  writeStoreRowsSync(file, [
-    { key: StorageKey.session(session.id), value: session },
-    ...messages.flatMap((message) => rowsOf(session, message)),
-  ])
+  const rows = [{ key: StorageKey.session(session.id), value: session }, ...messages.flatMap((message) => rowsOf(session, message))]
+  writeStoreRowsSync(file, rows, { isNew: true })
 }
 
 function rowsOf({ id: sessionId }: ChatDbSession, { createdAt, files, id, metadata, role, texts }: TaskMessage) {

@@ -1,6 +1,7 @@
 import { lstatSync, type Dirent } from 'node:fs'
 import { lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -9,10 +10,9 @@ import { readLog, readSettings } from '@tesselwick/workspace/lib/records/fold/re
 import { BLOBS_FOLDER_NAME, blobsDir, isBlobName } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { logFileName, parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
+import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from '../old-names.ts'
 
 // What lies in a chat's record folder while its old store becomes records. Names that begin so are left alone by sync services.
-
-export const CHAT_DB_FILE_NAME = 'chat.db'
 
 /** Records are written and checked here. */
 export const scratchIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
@@ -54,8 +54,13 @@ export const storeFiles = (folder: string, entries: readonly Dirent[]): StoreFil
     .toSorted()
     .map((file) => ({ path: file, stamp: stampOf(file) }))
 
-/** Under which names earlier builds kept a chat's store, and where a sync service shows one that it has yet to bring. */
-const OTHER_STORES = ['.chat.db.icloud', 'task.db', 'sessions.db', '.tesselwick/chat.db', '.tesselwick/task.db', '.tesselwick/sessions.db']
+/** Where earlier builds kept a chat's store, and how a sync service shows one that it has yet to bring. */
+const OTHER_STORES = [
+  `.${CHAT_DB_FILE_NAME}.icloud`,
+  LEGACY_TASK_DB_FILE_NAME,
+  LEGACY_DB_FILE_NAME,
+  ...[CHAT_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME].map((name) => path.join(PRIVATE_FOLDER_NAME, name)),
+]
 
 /** A store that is not yet where the conversion reads it, if there is one. */
 export const otherStoreIn = (folder: string): string | undefined =>

@@ -7,8 +7,8 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { z } from 'zod'
 import { readChatDb, type ChatDbRead } from '../old-chat-store/read.ts'
+import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import {
-  CHAT_DB_FILE_NAME,
   committedIn,
   moveIntoPlace,
   nextGeneration,

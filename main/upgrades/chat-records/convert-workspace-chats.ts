@@ -1,8 +1,9 @@
-import { lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { CHAT_DB_FILE_NAME, holdsDatabaseAlone } from './chat-folder.ts'
+import { holdsDatabaseAlone } from './chat-folder.ts'
 import { convertChat, type ChatOutcome, type Converting } from './convert-chat.ts'
 
 export type ConvertedChat = {
@@ -35,7 +36,8 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
   const entries = await readdir(chatsDir, { withFileTypes: true })
   const dirs = entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map(({ name }) => path.join(chatsDir, name))
+    // There can be thousands: no path of theirs is looked at twice.
+    .map(({ name }) => `${chatsDir}${path.sep}${name}`)
     .toSorted()
   const chats: ConvertedChat[] = []
   const waiting = dirs.entries()
@@ -43,7 +45,7 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
   const work = async () => {
     for (const [index, dir] of waiting) {
       await pause()
-      const isDone = converting.isMarked && !hasStore(dir)
+      const isDone = converting.isMarked && !existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)
       const outcome: ChatOutcome = isDone ? { kind: 'no-store' } : await convertChat(dir, converting)
       const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
       chats[index] = { dir, outcome, onDatabaseAlone: isLeft && (await holdsDatabaseAlone(dir, converting.device)) }
@@ -54,13 +56,4 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
   const counts = { 'already-converted': 0, converted: 0, different: 0, failed: 0, 'half-written': 0, 'no-store': 0, unreadable: 0 }
   for (const { outcome } of chats) counts[outcome.kind]++
   return { chats, counts, complete: !chats.some(({ outcome }) => LEFT_UNCONVERTED.has(outcome.kind)) }
-}
-
-function hasStore(dir: string) {
-  try {
-    return lstatSync(path.join(dir, CHAT_DB_FILE_NAME), { throwIfNoEntry: false }) !== undefined
-  } catch {
-    // Not to be looked at: the conversion tells why.
-    return true
-  }
 }

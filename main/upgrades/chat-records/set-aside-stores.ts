@@ -2,8 +2,9 @@ import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { entryExists, moveEntryWhole } from '../entries.ts'
+import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { CHAT_DB_FILE_NAME, stampOf, type StoreFile } from './chat-folder.ts'
+import { stampOf, type StoreFile } from './chat-folder.ts'
 import type { ConvertedChat } from './convert-workspace-chats.ts'
 
 /** The entry of the machine folder that keeps the stores of converted chats. */

@@ -41,7 +41,8 @@ export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'ses
   return differences
 }
 
-function withoutParts({ parts: _, ...message }: SessionMessage): SessionMessageRecord {
+function withoutParts(whole: SessionMessage): SessionMessageRecord {
+  const { parts: _, ...message } = whole
   return message
 }
 

@@ -36,9 +36,25 @@ const capture = captureFor('upgrades')
 export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const { log } = upgrading
   await guarded(async () => tellReport(log, 'Chat databases', await nameChatDatabases(upgrading)))
-  const isLaidOut = await upgradeAppDataLayout(upgrading)
-  await convertChatDatabases(upgrading)
+  const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
+  const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
+  await convertChatDatabases({ ...upgrading, onProgress: onConverted })
   void isLaidOut
+}
+
+/** A task of 1.x becomes a chat with a database, and that becomes records: each is half of its way. */
+function progressInHalves(onProgress: Upgrading['onProgress']) {
+  let adopted = 0
+  return {
+    onAdopted(done: number, all: number) {
+      adopted = done
+      onProgress?.(Math.round(done / 2), all)
+    },
+    onConverted(done: number, all: number) {
+      const before = Math.min(adopted, all) / 2
+      onProgress?.(Math.round(before + done * (1 - before / all)), all)
+    },
+  }
 }
 
 /** Runs a step, and answers nothing for one that threw. */

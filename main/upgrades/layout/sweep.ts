@@ -23,6 +23,8 @@ type Marks = { layoutVersion: number; legacyProjectsMigrated: boolean }
 export type Sweeping = Omit<UpgradeFacts, 'appVersion' | 'inAppData' | 'isFirstTimeHere' | 'now' | 'trash'> & {
   /** How far the workspace's folders were brought up to date, and the way to say so. */
   marks: { read: () => Marks; write: (change: Partial<Marks>) => void }
+  /** Hears how many tasks of 1.x are done, of how many chats there will be. */
+  onProgress?: (done: number, all: number) => void
 }
 
 export type SweptLayout = {

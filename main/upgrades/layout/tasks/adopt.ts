@@ -55,7 +55,10 @@ const STAGED_CHAT_SETTINGS_FILE_NAME = 'settings.json.staged'
 /** The chat that a folder among the chats is, or is becoming. */
 const stagedChatName = (name: string) => (name.startsWith(STAGING_PREFIX) ? name.slice(STAGING_PREFIX.length) : name)
 
-type Adopting = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'rootDir'>
+type Adopting = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'rootDir'> & {
+  /** Hears how many tasks were looked at, of how many chats there will be. */
+  onProgress?: (done: number, all: number) => void
+}
 
 /** Makes a chat of every task of 1.x, and a project of this build of every project of 1.x. */
 export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
@@ -87,8 +90,11 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
   }
   removeEmptyFolder(legacyProjectsDir(rootDir))
 
-  for (const name of readDirs(path.join(rootDir, TASKS_DIR_NAME))) {
+  const tasks = readDirs(path.join(rootDir, TASKS_DIR_NAME))
+  const all = tasks.length + readDirs(chatsDir).length
+  for (const [index, name] of tasks.entries()) {
     await pause()
+    facts.onProgress?.(index, all)
     const folder = path.join(rootDir, TASKS_DIR_NAME, name)
     if (!isLegacyTask(folder)) continue
     try {

@@ -14,6 +14,8 @@ import { listMemories } from '../../main/projects/memories/memories.ts'
 import { readProjectsNow } from '../../main/projects/projects/read-projects.ts'
 import type { OldFile, OldPerson } from './person.ts'
 
+export type Form = 'version-1' | 'beta' | 'picked'
+
 /** What a person finds again, kind by kind, each thing by the name it is known by. */
 export type Things = {
   chats: Record<string, object>
@@ -33,7 +35,7 @@ const byName = (files: readonly OldFile[]) => Object.fromEntries(files.map(({ by
 const minute = (moment: Date) => moment.toISOString().slice(0, 16)
 
 /** What must be there after the upgrade, from the plan alone. `version-1` had no memories, skills and apps, and pasted nothing into drafts. */
-export function thingsOf(person: OldPerson, form: 'version-1' | 'beta' | 'picked'): Things {
+export function thingsOf(person: OldPerson, form: Form): Things {
   const { apps, chats, drafts, memories, projects, settings, skills } = person
   const hasMore = form !== 'version-1'
   const named = <Each, Thing>(all: readonly Each[], entry: (each: Each) => [string, Thing]) => Object.fromEntries(all.map(entry))

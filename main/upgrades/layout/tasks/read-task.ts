@@ -1,7 +1,9 @@
-import { lstatSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isUntitledChatSessionTitle } from '@tesselwick/workspace/lib/chats/session-titles.ts'
+import { entryExists } from '../../entries.ts'
 import { readChatDb, type ChatDbSession, type ReadMessage } from '../../old-chat-store/read.ts'
+import { DB_FILE_SUFFIXES } from '../../old-names.ts'
 import type { Mover } from '../moving.ts'
 import type { TaskMessage } from './chat-rows.ts'
 
@@ -16,7 +18,8 @@ const MAY_PASS = /disk is full|disk I\/O|out of memory|is locked|unable to open|
 
 /** Reads what was said in a task. Answers nothing for a damaged store, and throws where only this try failed. */
 export async function readTaskConversation(store: string, mover: Mover): Promise<TaskConversation | undefined> {
-  if (!lstatSync(store, { throwIfNoEntry: false })) return { messages: [] }
+  // What lies beside a database that is gone may be all that is left of a conversation.
+  if (!entryExists(store)) return DB_FILE_SUFFIXES.some((suffix) => entryExists(store + suffix)) ? undefined : { messages: [] }
   const scratch = mover.scratch()
   try {
     const read = await readChatDb(store, scratch)

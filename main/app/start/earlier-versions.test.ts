@@ -1,0 +1,66 @@
+import { readFileSync, statSync } from 'node:fs'
+import { expect, onTestFinished, test } from 'vitest'
+import { cutSettings, damageStore, holdBackStore, leaveScratch, takeNames } from '../../../tests/old-workspaces/damage.ts'
+import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
+import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+
+function computerWith(form: Form) {
+  const computer = oldComputer(form)
+  onTestFinished(computer.remove)
+  return {
+    ...computer,
+    async launch() {
+      const kept = await computer.launch()
+      if (!kept) throw new Error('The launch ended early')
+      return kept
+    },
+  }
+}
+/** What the steps that there are bring over. */
+const STANDS: [Form, (keyof Things)[]][] = [
+  ['version-1', ['chats', 'projects', 'files']],
+  ['beta', ['files']],
+]
+const FORMS: Form[] = ['version-1']
+
+test.each(STANDS)('what a person had is there after the upgrade from %s', async (form, kinds) => {
+  const computer = computerWith(form)
+  const [must, shown] = [thingsOf(computer.person, form), await shownThings(await computer.launch())]
+  for (const kind of kinds) expect.soft(shown[kind], kind).toMatchObject(must[kind])
+})
+
+test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothing of that is thrown away', async (form) => {
+  const computer = computerWith(form)
+  const { base, person, place } = computer
+  const { chats } = person
+  const written = [damageStore(chats[8], place), cutSettings(chats[11], place), ...takeNames(person, place)]
+  leaveScratch(chats[13], place)
+
+  const kept = await computer.launch()
+  // A task of 1.x whose settings can't be read may be something else.
+  const lost = new Set([chats[8], ...(form === 'version-1' ? [chats[11]] : [])].map(({ id }) => id))
+  const whole = Object.entries(thingsOf(person, form).chats).filter(([id]) => !lost.has(id))
+  expect((await shownThings(kept)).chats).toMatchObject(Object.fromEntries(whole))
+  const held = new Set(filesBelow(base).map((file) => readFileSync(file, 'utf8')))
+  const files = chats.flatMap(({ messages, output, work }) => [...work, ...output, ...messages.flatMap(({ sent }) => sent)])
+  expect([...written, ...files.map(({ bytes }) => bytes)].filter((text) => !held.has(text))).toEqual([])
+
+  await computer.launch()
+  const before = stampsBelow(kept.rootDir)
+  await computer.launch()
+  expect(stampsBelow(kept.rootDir)).toEqual(before)
+})
+
+test('a chat whose database is brought late by a sync service is there from the next launch on', async () => {
+  const computer = computerWith('picked')
+  const { id } = computer.person.chats[9]
+  const arrive = holdBackStore(computer.person.chats[9], computer.place)
+  const kept = await computer.launch()
+  expect((await shownThings(kept)).chats[id]).toEqual({})
+  arrive()
+  await computer.launch()
+  const { title } = computer.person.chats[9]
+  expect((await shownThings(kept)).chats[id]).toMatchObject({ title })
+})
+
+const stampsBelow = (folder: string) => Object.fromEntries(filesBelow(folder).map((file) => [file, statSync(file).mtimeMs]))

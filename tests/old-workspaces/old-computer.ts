@@ -1,0 +1,72 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { makeBeta } from './beta.ts'
+import { oldPerson } from './person.ts'
+import { makePicked } from './picked.ts'
+import type { Form, Kept } from './things.ts'
+import { makeVersion1 } from './version-1.ts'
+import { openNoticesStore } from '../../main/notices/store.ts'
+import { configureUserDataDirectory, getUserDataDir } from '../../main/app/launch/user-data-folder.ts'
+import { openWorkspace } from '../../main/app/workspaces/opening/open-workspace.ts'
+import { workspaceUpgrades } from '../../main/app/workspaces/opening/workspace-upgrades.ts'
+import { defaultWorkspacePath } from '../../main/app/workspaces/registry/registry.ts'
+import { getResolvedWorkspace } from '../../main/app/workspaces/run.ts'
+import { upgradeOpenedWorkspace } from '../../main/app/start/upgrade-workspace.ts'
+
+// Launches as far as the workspace's start, each in a process of its own, which can be killed.
+
+const MAKERS: Record<Form, typeof makeBeta> = { 'version-1': makeVersion1, beta: makeBeta, picked: makePicked }
+
+/** A computer with the workspace that an earlier version left on it. */
+export function oldComputer(form: Form, person = oldPerson()) {
+  const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'earlier-')))
+  const [home, userDataDir] = [path.join(base, 'home'), path.join(base, 'user-data')]
+  const rootDir = form === 'picked' ? path.join(base, 'Mine') : defaultWorkspacePath(userDataDir)
+  for (const folder of [home, rootDir, userDataDir]) mkdirSync(folder, { recursive: true })
+  MAKERS[form](person, { rootDir, userDataDir })
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_DATA_HOME: path.join(home, 'data'),
+    USER_DATA_DIR: userDataDir,
+    ...(form === 'picked' && { TESSELWICK_WORKSPACE: rootDir }),
+  }
+  const deviceId = newDeviceId()
+  return {
+    base,
+    person,
+    place: { rootDir, userDataDir },
+    remove: () => rmSync(base, { recursive: true, force: true }),
+    /** Answers where the launch keeps the workspace; nothing for one that was killed so many milliseconds after the opening. */
+    async launch({ killAfter }: { killAfter?: number } = {}): Promise<Kept | undefined> {
+      const child = fork(import.meta.filename, [deviceId], { env, execArgv: [], stdio: 'inherit' })
+      const ended = once(child, 'exit')
+      const told: unknown[] = []
+      child.on('message', (message) => told.push(message))
+      if (killAfter !== undefined) {
+        await Promise.race([once(child, 'message'), ended])
+        await Promise.race([wait(killAfter), ended])
+        child.kill('SIGKILL')
+      }
+      await ended
+      return told[1] as Kept | undefined
+    },
+  }
+}
+
+async function launch(deviceId: DeviceId) {
+  configureUserDataDirectory()
+  openNoticesStore(getUserDataDir())
+  openWorkspace({ upgrades: workspaceUpgrades })
+  process.send?.('opened')
+  await upgradeOpenedWorkspace(deviceId)
+  const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  process.send?.({ deviceId, filesDir: path.join(rootDir, 'Files'), machineDir, rootDir, userDataDir: getUserDataDir(), workFoldersDir })
+}
+
+if (process.argv[1] === import.meta.filename) void launch(process.argv[2] as DeviceId)

@@ -60,6 +60,15 @@ type Merging = {
   onTaken: (left: string, taken: string) => void
 }
 
+/** What SQLite keeps beside a database: the newest rows may be there alone. Beside another database it would spoil that one. */
+const LOG_ENDINGS = ['-wal', '-shm', '-journal']
+const databaseOf = (name: string) => {
+  const ending = LOG_ENDINGS.find((each) => name.endsWith(each))
+  return ending && name.slice(0, -ending.length)
+}
+/** A move that is cut short goes on with the database, which then finds its log in its new place. */
+const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
+
 /** Moves an entry into a place, and what is in a folder into the folder that is there already. Answers whether anything moved. */
 export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
@@ -72,9 +81,17 @@ export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boo
     return false
   }
   let hasMoved = false
-  for (const name of readdirSync(source)) {
+  const left = new Set<string>()
+  const standing = new Set(readdirSync(target))
+  for (const name of logsFirst(readdirSync(source))) {
     const [from, to, gone] = [source, target, aside].map((folder) => path.join(folder, name))
-    if (mergeEntrySync({ aside: gone, onTaken, source: from, target: to })) hasMoved = true
+    const isTaken = standing.has(databaseOf(name) ?? '') || LOG_ENDINGS.some((ending) => left.has(name + ending))
+    const note = (stayed: string, taken: string) => {
+      left.add(name)
+      onTaken(stayed, taken)
+    }
+    if (isTaken) note(from, to)
+    else if (mergeEntrySync({ aside: gone, onTaken: note, source: from, target: to })) hasMoved = true
   }
   removeEmptyFolder(source)
   return hasMoved

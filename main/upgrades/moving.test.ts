@@ -140,3 +140,12 @@ test('stored paths follow what moved, also twice, and everything else stays as i
   }
   expect(rewriteStoredPaths({ machineDir: at('none'), moves, rootDir, rewriteKeptState: () => [] })).toEqual([])
 })
+
+test('a database’s log never comes beside another database', () => {
+  const [from, to] = [folderIn(tmpdir()), folderIn(tmpdir())]
+  write(from, { 'a/taken.db': '1', 'a/taken.db-wal': '1', 'a/free.db': '1', 'a/free.db-wal': '1', 'a/cut.db': '1', 'a/cut.db-wal': '1' })
+  write(to, { 'a/taken.db': '2', 'a/cut.db-wal': '2' })
+  moveTheRest({ done: [], from, to })
+  expect(filesIn(to)).toEqual(['a/cut.db-wal', 'a/free.db', 'a/free.db-wal', 'a/taken.db'])
+  expect(filesIn(from)).toEqual(['a/cut.db', 'a/cut.db-wal', 'a/taken.db', 'a/taken.db-wal'])
+})

@@ -78,7 +78,8 @@ const identityFile = (rootDir: string) => path.join(workspaceLayout(rootDir).dat
 const says = ({ chatRecordsConverted, formatVersion }: Record<string, unknown>) =>
   chatRecordsConverted === true && typeof formatVersion === 'number' && formatVersion >= RECORDS_FORMAT
 
-function isMarked(rootDir: string): boolean {
+/** Whether an earlier launch found every chat on its records. */
+export function isMarked(rootDir: string): boolean {
   const identity = readJsonRecordSync(identityFile(rootDir))
   return identity.kind === 'read' && says(identity.record)
 }

@@ -242,6 +242,8 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   const { given, list } = workspace({
     '.tesselwick/chats/empty-above/chat.db': { version: new Raw(1) },
     '.tesselwick/chats/empty-above/.tesselwick/task.db': conversation('below'),
+    '.tesselwick/chats/both/chat.db': conversation('its own'),
+    '.tesselwick/chats/both/.tesselwick/task.db': conversation('older'),
     '.tesselwick/chats/within/.tesselwick/chat.db': conversation('within'),
     '.tesselwick/chats/within/.tesselwick/settings.json': '{}',
   })
@@ -254,6 +256,8 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
 
   await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })
   expect(list('w/.tesselwick/chats')).toEqual([
+    'both/.tesselwick/task.db',
+    'both/chat.db',
     'empty-above/chat.db',
     'linked/.tesselwick',
     'open/chat.db',
@@ -266,7 +270,9 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   const texts = Object.fromEntries(
     Object.entries(sessions).map(([name, session]) => [name, session?.messages[0].parts.map((part) => part.type === 'text' && part.text)]),
   )
-  expect(texts).toEqual({ 'empty-above': ['below'], linked: undefined, open: ['in the log alone'], within: ['within'] })
+  expect(texts).toEqual({ both: ['its own'], 'empty-above': ['below'], linked: undefined, open: ['in the log alone'], within: ['within'] })
+  // As the conversion does with stores that it is done with.
+  for (const name of ['both', 'empty-above', 'open', 'within']) rmSync(path.join(chats, name, 'chat.db'))
   const before = stamps(given.rootDir)
   expect((await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })).failed).toBe(0)
   expect(stamps(given.rootDir)).toEqual(before)

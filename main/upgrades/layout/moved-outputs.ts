@@ -30,7 +30,7 @@ type Asked = {
 /** Where a file is now that a task handed over, or something in a folder that it did. */
 export function movedOutputOf({ chatId, machineDir, relative }: Asked): string | undefined {
   const [first, name, ...rest] = relative.split('/')
-  if (first !== 'output' || !name) return undefined
+  if (first !== 'output' || !name || rest.includes('..')) return undefined
   const read = readJsonRecordSync(movedOutputsFile(machineDir))
   const held = read.kind === 'read' && Object.hasOwn(read.record, chatId) ? recordIn(read.record[chatId]) : {}
   const place = Object.hasOwn(held, `${first}/${name}`) ? held[`${first}/${name}`] : undefined

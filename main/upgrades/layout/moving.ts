@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, freeEntryName, readEntries } from '../entries.ts'
 import { mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
@@ -42,6 +43,8 @@ export function createMover(rootDir: string): Mover {
           target,
           aside: gone,
           onTaken(left, taken) {
+            // A file manager writes its own again.
+            if (isFileManagerRecord(path.basename(left))) return rmSync(left, { recursive: true, force: true })
             report.failed++
             report.done.push(`left ${left}: ${taken} is already there`)
           },

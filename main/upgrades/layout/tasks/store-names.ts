@@ -1,7 +1,9 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { entryExists, isDirectorySync, readDirs } from '../../entries.ts'
+import { isMarked } from '../../chat-records/convert-chat-records.ts'
+import { entryExists, isDirectorySync, readDirs, readEntries } from '../../entries.ts'
+import { parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import type { UpgradeFacts } from '../../facts.ts'
 import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from '../../old-names.ts'
 import { pause } from '../../pause.ts'
@@ -48,20 +50,30 @@ export function renameChatDatabase(folder: string, name: string, aside: string, 
   if (old === undefined) return
   const top = path.join(folder, CHAT_DB_FILE_NAME)
   const store = [top, path.join(own, CHAT_DB_FILE_NAME)].find(entryExists)
-  if (store !== undefined && !freeStoreName(store, old, aside, mover, report)) return
+  // Once the chat is on its records, its own store is gone: the older one must not take its place.
+  const isFree = store === undefined ? !holdsRecords(folder) : freeStoreName(store, old, aside, mover, report)
+  if (!isFree) return
   moveStore(old, store ?? top, mover)
   report.done.push(`${name}: made ${old} its database`)
 }
 
+/** Whether a log holds more than how its session began. */
+const holdsRecords = (folder: string) =>
+  readEntries(folder).some(
+    (name) => parseRecordFileName(name)?.kind === 'log' && readFileSync(path.join(folder, name), 'utf8').trimEnd().includes('\n'),
+  )
+
 /**
- * The first upgrade of every launch: each chat's conversation lies where it is read. In a folder that the person picked, whose layout
- * is never swept, that also takes the records out of the chats' private folders.
+ * The first upgrade of every launch: each chat's conversation comes to where it is read, at the top of the chat's folder. Once every chat
+ * was converted, only an older app on another computer can bring more, and into a folder that both share.
  */
-export function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>): Promise<UpgradeReport> {
+export async function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>): Promise<UpgradeReport> {
+  const isConverted = isMarked(rootDir)
+  if (isConverted && inAppData) return emptyReport()
   const mover = createMover(rootDir)
   return eachChat(rootDir, (folder, name, report) => {
+    if (isConverted && !entryExists(path.join(folder, PRIVATE_FOLDER_NAME))) return
     renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report)
-    if (inAppData) return
     const taken: string[] = []
     takeRecordsOut(folder, taken, mover, report)
     if (taken.length) report.done.push(`${name}: moved ${taken.join(', ')} to its records`)

@@ -1,19 +1,28 @@
-import { lstatSync, type Dirent } from 'node:fs'
-import { lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { lstatSync, mkdirSync, readdirSync, renameSync, type Dirent } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { readLog, readSettings } from '@tesselwick/workspace/lib/records/fold/read-lines.ts'
 import { BLOBS_FOLDER_NAME, blobsDir, isBlobName } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { logFileName, parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
 import { CHAT_DB_FILE_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME } from '../old-names.ts'
 
-// What lies in a chat's record folder while its old store becomes records. Names that begin so are left alone by sync services.
+// What lies in a chat's record folder while its old store becomes records. Whatever takes a few microseconds is done at once: handed to
+// other threads it would take ten times as long, and there can be thousands of chats.
 
+export const entriesIn = (folder: string): readonly Dirent[] => readdirSync(folder, { withFileTypes: true })
+export const recordNames = (entries: readonly Dirent[]): string[] =>
+  entries
+    .filter((entry) => entry.isFile() && parseRecordFileName(entry.name))
+    .map(({ name }) => name)
+    .toSorted()
+
+// Names that begin so are left alone by sync services.
 /** Records are written and checked here. */
 export const scratchIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
 /** Under this name they are checked, and only have to be moved into place. */
@@ -72,11 +81,13 @@ export type RecordsThere =
   | { kind: 'none'; restating: { file: string; session: SessionId }[] }
 
 /** What the record files beside a store say. */
-export async function recordsThere(folder: string, device: DeviceId): Promise<RecordsThere> {
+export async function recordsThere(folder: string, device: DeviceId, entries = entriesIn(folder)): Promise<RecordsThere> {
+  const names = recordNames(entries)
+  if (!names.length) return { kind: 'none', restating: [] }
   const { sessions } = await foldChatInFolder(folder)
   if (sessions.some(({ messages }) => messages.length)) return { kind: 'history' }
   const restating: { file: string; session: SessionId }[] = []
-  for (const name of await recordFilesIn(folder)) {
+  for (const name of names) {
     const log = parseRecordFileName(name)
     if (log?.kind !== 'log' || log.device !== device || log.copy) continue
     const file = path.join(folder, name)
@@ -94,8 +105,9 @@ export async function recordsThere(folder: string, device: DeviceId): Promise<Re
  */
 export async function holdsDatabaseAlone(folder: string, device: DeviceId): Promise<boolean> {
   try {
-    if ((await readdir(folder)).some((name) => COMMITTED.test(name))) return true
-    return (await recordsThere(folder, device)).kind === 'none'
+    const entries = entriesIn(folder)
+    if (entries.some(({ name }) => COMMITTED.test(name))) return true
+    return (await recordsThere(folder, device, entries)).kind === 'none'
   } catch {
     // Not to be read: nobody can say what it holds.
     return true
@@ -116,16 +128,16 @@ export function nextGeneration(names: readonly string[], session: SessionId, dev
  * twice, and nothing there is written over.
  */
 export async function moveIntoPlace(committed: string, folder: string): Promise<void> {
-  const entries = await readdir(committed, { withFileTypes: true })
+  const entries = entriesIn(committed)
   if (entries.some((entry) => entry.name === BLOBS_FOLDER_NAME && entry.isDirectory())) await moveBlobs(committed, folder)
-  for (const name of await recordFilesIn(committed)) {
+  for (const name of recordNames(entries)) {
     const file = parseRecordFileName(name)
     const [source, target] = [path.join(committed, name), path.join(folder, name)]
-    if (!(await isThere(target))) await rename(source, target)
+    if (sizeOf(target) === undefined) renameSync(source, target)
     else if (file?.kind === 'settings') await addSettings(source, folder, file.device)
     else if (file && !(await isSameFile(source, target))) {
-      const generation = nextGeneration(await recordFilesIn(folder), file.session, file.device)
-      await rename(source, path.join(folder, logFileName(file.session, file.device, generation)))
+      const generation = nextGeneration(recordNames(entriesIn(folder)), file.session, file.device)
+      renameSync(source, path.join(folder, logFileName(file.session, file.device, generation)))
     }
   }
   await syncDirectory(folder)
@@ -134,12 +146,11 @@ export async function moveIntoPlace(committed: string, folder: string): Promise<
 
 async function moveBlobs(committed: string, folder: string) {
   const [from, to] = [blobsDir(committed), blobsDir(folder)]
-  await mkdir(to, { recursive: true })
-  for (const name of (await readdir(from)).filter(isBlobName)) {
+  mkdirSync(to, { recursive: true })
+  for (const name of readdirSync(from).filter(isBlobName)) {
     const [source, target] = [path.join(from, name), path.join(to, name)]
     // A file is named after its bytes. One of another size is still arriving, or was cut short.
-    const isWhole = (await sizeOf(target)) === (await sizeOf(source))
-    if (!isWhole) await rename(source, target)
+    if (sizeOf(target) !== sizeOf(source)) renameSync(source, target)
   }
   await syncDirectory(to)
 }
@@ -149,8 +160,9 @@ async function addSettings(source: string, folder: string, device: DeviceId) {
   const writer = await openSettingsFile(folder, device)
   try {
     for (const { record } of readSettings(await readFile(source)).records) {
-      const { seq: _, ...rest } = record
-      await writer.append(rest as Parameters<typeof writer.append>[0])
+      // The writer numbers it anew: a number that the file has had is passed over.
+      const { seq: _, ...setting } = record
+      await writer.append(setting)
     }
     await writer.commit()
   } finally {
@@ -158,19 +170,15 @@ async function addSettings(source: string, folder: string, device: DeviceId) {
   }
 }
 
-const sizeOf = async (place: string) => (await lstat(place).catch(() => undefined))?.size
-const isThere = async (place: string) => (await sizeOf(place)) !== undefined
+const sizeOf = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.size
 
-async function isSameFile(one: string, other: string) {
-  return (await sizeOf(one)) === (await sizeOf(other)) && (await readFile(one)).equals(await readFile(other))
-}
+const isSameFile = async (one: string, other: string) =>
+  sizeOf(one) === sizeOf(other) && (await readFile(one)).equals(await readFile(other))
 
 /** How much a conversion wrote. */
-export async function sizesIn(folder: string): Promise<{ logBytes: number; blobs: number; blobBytes: number }> {
-  const sum = async (at: string, names: readonly string[]) => {
-    const sizes = await Promise.all(names.map((name) => sizeOf(path.join(at, name))))
-    return sizes.reduce<number>((all, size) => all + (size ?? 0), 0)
-  }
-  const blobs = (await readdir(blobsDir(folder)).catch(() => [])).filter(isBlobName)
-  return { logBytes: await sum(folder, await recordFilesIn(folder)), blobs: blobs.length, blobBytes: await sum(blobsDir(folder), blobs) }
+export function sizesIn(folder: string): { logBytes: number; blobs: number; blobBytes: number } {
+  const entries = entriesIn(folder)
+  const sum = (at: string, names: readonly string[]) => names.reduce((all, name) => all + (sizeOf(path.join(at, name)) ?? 0), 0)
+  const blobs = entries.some(({ name }) => name === BLOBS_FOLDER_NAME) ? readdirSync(blobsDir(folder)).filter(isBlobName) : []
+  return { logBytes: sum(folder, recordNames(entries)), blobs: blobs.length, blobBytes: sum(blobsDir(folder), blobs) }
 }

@@ -200,7 +200,7 @@ test('what was written beside a store stays, but for a log that only says how th
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const [id, other] = [StoreId.newSessionId(), StoreId.newSessionId()]
-  writeStore(folder, sessionRows({}, said, id))
+  writeStore(folder, sessionRows({ starredAt: at(20) }, said, id))
   writeFileSync(path.join(folder, logFileName(id, device)), logOf(id))
   writeFileSync(path.join(folder, logFileName(other, device)), logOf(other))
   const title = { t: 'set' as const, at: at(55), session: id, device, field: 'title' as const, value: { text: 'My trip', auto: false } }
@@ -208,9 +208,9 @@ test('what was written beside a store stays, but for a log that only says how th
   expect((await workspace.launch()).left).toEqual([])
   expect(namesIn(folder)).toEqual([logFileName(id, device), logFileName(other, device), settingsFileName(device)].toSorted())
   const { sessions } = await foldChatInFolder(folder)
-  expect(sessions.map((found) => [found.id, sessionOf(found).title, found.messages.length])).toEqual([
-    [id, 'My trip', 2],
-    [other, 'New chat', 0],
+  expect(sessions.map((found) => [found.id, sessionOf(found).title, sessionOf(found).starredAt, found.messages.length])).toEqual([
+    [id, 'My trip', at(20), 2],
+    [other, 'New chat', undefined, 0],
   ])
 })
 

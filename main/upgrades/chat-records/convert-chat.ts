@@ -1,18 +1,19 @@
-import type { Dirent } from 'node:fs'
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdirSync, renameSync, rmSync, type Dirent } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { z } from 'zod'
 import { readChatDb, type ChatDbRead } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import {
   committedIn,
+  entriesIn,
   moveIntoPlace,
   nextGeneration,
   otherStoreIn,
+  recordNames,
   recordsThere,
   recover,
   scratchIn,
@@ -59,12 +60,11 @@ export async function convertChat(folder: string, converting: Converting): Promi
 }
 
 async function convert(folder: string, { app, device }: Converting): Promise<ChatOutcome> {
-  const list = () => readdir(folder, { withFileTypes: true })
-  let entries = await list()
-  if (await recover(folder, entries)) entries = await list()
+  let entries = entriesIn(folder)
+  if (await recover(folder, entries)) entries = entriesIn(folder)
   const store = storeFiles(folder, entries)
   if (!store.length) return withoutStore(folder, entries, device)
-  const there = await recordsThere(folder, device)
+  const there = await recordsThere(folder, device, entries)
   if (!store.some((file) => file.path === path.join(folder, CHAT_DB_FILE_NAME))) {
     // The store itself went first when it was set aside, or comes last as a sync service brings it.
     if (there.kind === 'history') return { kind: 'already-converted', store }
@@ -74,7 +74,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
   const chat = ChatIdSchema.safeParse(name)
   if (!chat.success) return { kind: 'failed', error: `${name} is not a chat id: ${z.prettifyError(chat.error)}` }
   const scratch = scratchIn(folder)
-  await mkdir(scratch)
+  mkdirSync(scratch)
   try {
     const source = path.join(scratch, SOURCE)
     const read = await readChatDb(path.join(folder, CHAT_DB_FILE_NAME), source)
@@ -93,7 +93,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
 /** Beside a chat's records lies no store once they are converted. Without any, one that is on its way must not be forgotten. */
 async function withoutStore(folder: string, entries: readonly Dirent[], device: DeviceId): Promise<ChatOutcome> {
   const other = entries.some(({ name }) => name.startsWith('.') || name.endsWith('.db')) ? otherStoreIn(folder) : undefined
-  if (!other || (await recordsThere(folder, device)).kind === 'history') return { kind: 'no-store' }
+  if (!other || (await recordsThere(folder, device, entries)).kind === 'history') return { kind: 'no-store' }
   return { kind: 'failed', error: `its database is not in its place yet, but at ${other}` }
 }
 
@@ -110,8 +110,7 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
   const sessions = new Set(read.sessions.map(({ session }) => session.id))
   // What only says how a session began gives way to what says all of it.
   const restating = there.restating.filter(({ session }) => sessions.has(session)).map(({ file }) => file)
-  const names = await recordFilesIn(folder)
-  const staying = names.filter((name) => !restating.includes(path.join(folder, name)))
+  const staying = recordNames(entriesIn(folder)).filter((name) => !restating.includes(path.join(folder, name)))
   const refused = await writeRecords(read, {
     app,
     chat,
@@ -121,11 +120,11 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
   })
   const differences = [...refused, ...(await verify(scratch, read))].slice(0, MOST_DIFFERENCES)
   if (differences.length) return { kind: 'different', differences }
-  const sizes = await sizesIn(scratch)
-  for (const file of restating) await rm(file)
+  const sizes = sizesIn(scratch)
+  for (const file of restating) rmSync(file)
   const committed = committedIn(folder)
   // From here on the conversion is finished, by the next launch if not by this one.
-  await rename(scratch, committed)
+  renameSync(scratch, committed)
   await syncDirectory(folder)
   await moveIntoPlace(committed, folder)
   const messages = read.sessions.flatMap((session) => session.messages)

@@ -101,8 +101,9 @@ async function copyStore(file: string, scratch: string) {
 function openCopy(copy: string): ChatStore {
   const database = new DatabaseSync(copy, { enableForeignKeyConstraints: false })
   try {
-    // Nothing of the copy has to outlast this process. And who knows where the file came from: its own functions stay unused.
-    database.exec(`PRAGMA trusted_schema = OFF; PRAGMA synchronous = OFF; ${STORE_TABLE_SCHEMA}`)
+    // Who knows where the file came from: its own functions stay unused. And nothing is ever committed to a copy, which spares most of
+    // the work on files.
+    database.exec(`PRAGMA trusted_schema = OFF; PRAGMA journal_mode = MEMORY; BEGIN; ${STORE_TABLE_SCHEMA}`)
     return wrapStorage(database)
   } catch (error) {
     database.close()

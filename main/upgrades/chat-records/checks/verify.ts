@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { readInSlices, withHandle } from '@tesselwick/workspace/lib/files/whole-lines.ts'
-import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
+import { ChatFold } from '@tesselwick/workspace/lib/records/fold/chat-fold.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { readBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
@@ -9,6 +9,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { ChatDbRead, ChatDbSession, ReadMessage } from '../../old-chat-store/read.ts'
 import { pause } from '../../pause.ts'
+import { entriesIn, recordNames } from '../chat-folder.ts'
 import { addDifference, addDifferences, datesKept, MOST_DIFFERENCES, type Difference } from './differences.ts'
 
 type Parts = Map<string, Record<string, unknown>>
@@ -16,9 +17,10 @@ type Parts = Map<string, Record<string, unknown>>
 /** Where written records would not read back as the store that they were written from. Nothing that was in memory counts: the files do. */
 export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
   const differences: Difference[] = []
-  const folded = new Map((await foldChatInFolder(folder)).sessions.map((session) => [session.id, session]))
+  const fold = new ChatFold()
   const parts: Parts = new Map()
-  for (const name of await recordFilesIn(folder)) await readPartLines(parts, folder, name)
+  for (const name of recordNames(entriesIn(folder))) await readFile({ folder, fold, name, parts })
+  const folded = new Map(fold.chat().sessions.map((session) => [session.id, session]))
   for (const { messages, session, sites } of sessions) {
     if (differences.length >= MOST_DIFFERENCES) break
     const found = folded.get(session.id)
@@ -76,15 +78,18 @@ function withoutOutput(part: object | undefined): unknown {
 
 const LINE_FEED = 10
 
-async function readPartLines(parts: Parts, folder: string, name: string) {
-  let offset = 0
+type Reading = { folder: string; fold: ChatFold; name: string; parts: Parts }
+
+/** Reads a file as every reader does, and the parts in it as they stand there. */
+async function readFile({ fold, folder, name, parts }: Reading) {
+  const next = () => fold.cursor(name).offset
   const take = (bytes: Buffer) => {
-    const lines = bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1)
-    addPartLines(parts, lines)
-    offset += lines.length
-    return true
+    const from = next()
+    const goesOn = fold.add(name, bytes)
+    addPartLines(parts, bytes.subarray(0, next() - from))
+    return goesOn
   }
-  await withHandle(path.join(folder, name), { ownFolder: folder }, (handle) => readInSlices(handle, () => offset, take))
+  await withHandle(path.join(folder, name), { ownFolder: folder }, (handle) => readInSlices(handle, next, take))
 }
 
 /** Takes the parts as a log's bytes hold them, before any schema has read them. A later line of a part takes its place. */

@@ -43,11 +43,12 @@ export function oldComputer(form: Form, person = oldPerson()) {
     place: { rootDir, userDataDir },
     remove: () => rmSync(base, { recursive: true, force: true }),
     /** Answers where the launch keeps the workspace; nothing for one that was killed so many milliseconds after the opening. */
-    async launch({ killAfter }: { killAfter?: number } = {}): Promise<Kept | undefined> {
+    async launch({ killAfter, onOpened }: { killAfter?: number; onOpened?: () => void } = {}): Promise<Kept | undefined> {
       const child = fork(import.meta.filename, [deviceId], { env, execArgv: [], stdio: 'inherit' })
       const ended = once(child, 'exit')
       const told: unknown[] = []
       child.on('message', (message) => told.push(message))
+      if (onOpened) child.once('message', onOpened)
       if (killAfter !== undefined) {
         await Promise.race([once(child, 'message'), ended])
         await Promise.race([wait(killAfter), ended])

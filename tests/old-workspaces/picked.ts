@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { chatSettings } from './beta.ts'
 import type { OldPerson } from './person.ts'
@@ -37,5 +38,5 @@ export function makePicked(person: OldPerson, { rootDir }: OldPlace): void {
     writeFiles(folder, pasted)
   }
   write(data('settings/preferences.json'), settings)
-  write(data('workspace.json'), { name: 'Mine', settingsVersion: 1, formatVersion: 1 })
+  if (!existsSync(data('workspace.json'))) write(data('workspace.json'), { name: 'Mine', settingsVersion: 1, formatVersion: 1 })
 }

@@ -1,6 +1,8 @@
 import { readFileSync, statSync } from 'node:fs'
 import { expect, onTestFinished, test } from 'vitest'
 import { cutSettings, damageStore, holdBackStore, leaveScratch, takeNames } from '../../../tests/old-workspaces/damage.ts'
+import { oldPerson } from '../../../tests/old-workspaces/person.ts'
+import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
 
@@ -51,16 +53,19 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
   expect(stampsBelow(kept.rootDir)).toEqual(before)
 })
 
-test('a chat whose database is brought late by a sync service is there from the next launch on', async () => {
-  const computer = computerWith('picked')
-  const { id } = computer.person.chats[9]
-  const arrive = holdBackStore(computer.person.chats[9], computer.place)
-  const kept = await computer.launch()
-  expect((await shownThings(kept)).chats[id]).toEqual({})
+test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {
+  const { launch, person, place } = computerWith('picked')
+  const [late] = person.chats
+  const arrive = holdBackStore(late, place)
+  const kept = await launch()
+  expect((await shownThings(kept)).chats[late.id]).toEqual({})
   arrive()
-  await computer.launch()
-  const { title } = computer.person.chats[9]
-  expect((await shownThings(kept)).chats[id]).toMatchObject({ title })
+  const others = oldPerson(2, 4)
+  makePicked(others, place)
+  await launch()
+  const { chats } = await shownThings(kept)
+  const titles = [...person.chats, ...others.chats].map(({ id, title }) => [id, { title }])
+  expect(chats).toMatchObject(Object.fromEntries(titles))
 })
 
 const stampsBelow = (folder: string) => Object.fromEntries(filesBelow(folder).map((file) => [file, statSync(file).mtimeMs]))

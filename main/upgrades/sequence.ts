@@ -45,16 +45,15 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
 /** A task of 1.x becomes a chat with a database, and that becomes records: each is half of its way. */
 function progressInHalves(onProgress: Upgrading['onProgress']) {
   let adopted = 0
-  return {
-    onAdopted(done: number, all: number) {
-      adopted = done
-      onProgress?.(Math.round(done / 2), all)
-    },
-    onConverted(done: number, all: number) {
-      const before = Math.min(adopted, all) / 2
-      onProgress?.(Math.round(before + done * (1 - before / all)), all)
-    },
+  const onAdopted = (done: number, all: number) => {
+    adopted = done
+    onProgress?.(Math.round(done / 2), all)
   }
+  const onConverted = (done: number, all: number) => {
+    const before = Math.min(adopted, all) / 2
+    onProgress?.(Math.round(before + done * (1 - before / all)), all)
+  }
+  return { onAdopted, onConverted }
 }
 
 /** Runs a step, and answers nothing for one that threw. */

@@ -204,6 +204,8 @@ test('a beta’s workspace gets its folders, records and projects where this bui
     'chats/taken/chat.db': conversation('mine'),
     'chats/taken/.tesselwick/task.db': conversation('older'),
     'projects/Trips/AGENTS.md': 'Trips.\n',
+    'projects/Continued/.tesselwick/settings.json': JSON.stringify({ id: PROJECT }),
+    'projects/Continued/instructions.md': 'Go on.',
     'projects/Bare/photo.png': 'photo',
     'skills/a/SKILL.md': 'a',
     'skills/b/SKILL.md': 'b',
@@ -215,7 +217,12 @@ test('a beta’s workspace gets its folders, records and projects where this bui
   expect([swept.appFolders.failed, marks.layoutVersion]).toEqual([1, 0])
   expect(swept.appFolders.done).toContain(`left ${given.rootDir}/memory: it is not a folder`)
   expect(list('w').filter((name) => !name.startsWith('.tesselwick/'))).toEqual(['memory', 'skills/b/SKILL.md'])
-  expect(list('w/.tesselwick/projects')).toEqual(['Bare/photo.png', 'Trips/AGENTS.md'])
+  expect(list('w/.tesselwick/projects')).toEqual([
+    'Bare/photo.png',
+    'Continued/.tesselwick/settings.json',
+    'Continued/instructions.md',
+    'Trips/AGENTS.md',
+  ])
   expect(list('w/.tesselwick/chats/one')).toEqual(
     [
       '.~converted-7.tmp/x',

@@ -1,5 +1,6 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { PROJECT_ID_FILE_NAME } from '../../projects/projects/project.ts'
@@ -7,12 +8,15 @@ import { entryExists, freeEntryName, isDirectorySync, readDirs, readEntries } fr
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder, renameRetrying } from '../move-entries.ts'
 import {
+  INSTRUCTIONS_FILE_NAME,
   LEGACY_DB_FILE_NAME,
   LEGACY_PROJECT_ID,
   LEGACY_TASK_DB_FILE_NAME,
+  PROJECT_INSTRUCTIONS_FILE_NAME,
   PROJECTS_DIR_NAME,
   SETTINGS_FILE_NAME,
   TASKS_DIR_NAME,
+  TOPIC_FILE_NAME,
 } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
@@ -44,7 +48,7 @@ export function stageLegacyProjectsDir(rootDir: string, mover: Mover): void {
 }
 
 /** Files by which the betas' projects are known. */
-const BETA_PROJECT_FILES = [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME, 'TOPIC.md', 'instructions.md']
+const BETA_PROJECT_FILES: ReadonlySet<string> = new Set([PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME, TOPIC_FILE_NAME, INSTRUCTIONS_FILE_NAME])
 
 /**
  * The betas kept their projects in a folder of the same name. They go to where the data folder keeps projects, and come out to the
@@ -59,9 +63,9 @@ export function takeOutBetaProjects(
   const staged = legacyProjectsDir(rootDir)
   const hidden = path.join(workspaceLayout(rootDir).dataDir, PROJECTS_DIR_NAME)
   const moves: Move[] = []
-  for (const name of readDirs(staged)) {
+  for (const name of readEntries(staged)) {
     const from = path.join(staged, name)
-    if (!isBetaProject(from, hasTasks)) continue
+    if (isFileManagerRecord(name) || !isBetaProject(from, hasTasks)) continue
     const to = path.join(hidden, freeEntryName(hidden, name))
     attempt(
       report,
@@ -69,7 +73,7 @@ export function takeOutBetaProjects(
       () => {
         mover.move(from, to)
         moves.push({ from: path.join(rootDir, PROJECTS_DIR_NAME, name), to })
-        report.done.push(`moved the project ${name} to ${to}`)
+        report.done.push(`moved ${from} to ${to}`)
       },
     )
   }
@@ -77,11 +81,15 @@ export function takeOutBetaProjects(
   return report
 }
 
+/** Also what else lay among the projects, once no task can be among them. */
 function isBetaProject(folder: string, hasTasks: boolean): boolean {
+  if (!isDirectorySync(folder)) return !hasTasks
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
-  if (isProjectFolder(folder)) return false
   if ([LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME].some((name) => entryExists(path.join(own, name)))) return false
-  return BETA_PROJECT_FILES.some((name) => entryExists(path.join(folder, name))) || (!hasTasks && !entryExists(own))
+  // One that continues a project of 1.x has its id. They differ by their files, as the listing spells them.
+  const names = readEntries(folder)
+  if (names.some((name) => BETA_PROJECT_FILES.has(name))) return !names.includes(PROJECT_INSTRUCTIONS_FILE_NAME)
+  return !hasTasks && !entryExists(own)
 }
 
 /** Moves 1.x's tasks to `tasks`, and answers how many went and which stay, since their name is taken there. */
@@ -113,6 +121,7 @@ export function setAsideLegacyProjectsDir(
   const staged = legacyProjectsDir(rootDir)
   if (!isDirectorySync(staged)) return report
   const aside = setAsideProjectsDir(rootDir)
+  for (const name of readEntries(staged).filter(isFileManagerRecord)) rmSync(path.join(staged, name), { force: true })
   const left = readEntries(staged).filter((name) => !isProjectFolder(path.join(staged, name)))
   for (const name of left) {
     const from = path.join(staged, name)

@@ -1,19 +1,6 @@
-import { rmSync } from 'node:fs'
-import path from 'node:path'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import { removeEmptyFolder } from '../move-entries.ts'
-import { EXTERNAL_BROWSER_TMP_DIR_NAME, TASKS_DIR_NAME } from '../old-names.ts'
-import { emptyReport, joinedReports, type UpgradeReport } from '../report.ts'
-import { moveAppFoldersIntoDataDir } from './app-folders.ts'
-import { createMover } from './moving.ts'
-import { moveLegacyOutputsToFiles } from './outputs.ts'
-import { migrateLegacyProjectsDir, setAsideLegacyProjectsDir, stageLegacyProjectsDir, takeOutBetaProjects } from './projects-of-1x.ts'
-import { splitChatRecords } from './split-records.ts'
-import { migrateLegacyTasks, type LegacyTasks } from './tasks/adopt.ts'
-import { normalizeTasks } from './tasks/normalize.ts'
-import { renameChatDatabases } from './tasks/store-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import type { LegacyTasks } from './tasks/adopt.ts'
 
 /** The layout that this build reads. */
 export const LAYOUT_VERSION = 10
@@ -51,42 +38,8 @@ const nothingSwept = (): SweptLayout => ({
  * be cut short anywhere: what is left is found again by the next launch. Once all of it is done, it reads two marks and nothing else.
  */
 export async function migrateWorkspaceLayout(given: Sweeping): Promise<SweptLayout> {
-  const { marks, rootDir } = given
-  const { layoutVersion, legacyProjectsMigrated } = marks.read()
-  const hasTasks = !legacyProjectsMigrated
-  if (!hasTasks && layoutVersion === LAYOUT_VERSION) return nothingSwept()
-
-  const mover = createMover(rootDir)
-  stageLegacyProjectsDir(rootDir, mover)
-  const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
-  const moved = hasTasks ? migrateLegacyProjectsDir(rootDir) : { movedTaskCount: 0, conflictedTaskIds: [] }
-  if (hasTasks) marks.write({ legacyProjectsMigrated: true })
-
-  const appFolders = moveAppFoldersIntoDataDir(given, mover)
-  const named = await renameChatDatabases(given, mover)
-  const shaped = emptyReport()
-  const removedBrowserProfileCloneCount = await normalizeTasks({ mover, report: shaped, rootDir })
-  const legacyTasks = await migrateLegacyTasks(given, mover)
-  const leftOfProjects = setAsideLegacyProjectsDir(given, mover)
-  const tasks = path.join(rootDir, TASKS_DIR_NAME)
-  removeEmptyFolder(tasks)
-  const split = await splitChatRecords(given, mover)
-  const outputs = await moveLegacyOutputsToFiles(given, mover)
-  rmSync(path.join(workspaceLayout(rootDir).dataDir, EXTERNAL_BROWSER_TMP_DIR_NAME), { recursive: true, force: true })
-
-  const swept: SweptLayout = {
-    ...moved,
-    removedBrowserProfileCloneCount,
-    appFolders: joinedReports(betaProjects, appFolders, leftOfProjects),
-    legacyTasks,
-    chatRecords: joinedReports(named, shaped, split, outputs),
-  }
-  const isDone = !swept.appFolders.failed && !legacyTasks.leftOver && !swept.chatRecords.failed
-  if (isDone) {
-    marks.write({ layoutVersion: LAYOUT_VERSION })
-    const told = new Set(legacyTasks.unreadable)
-    const left = readEntries(tasks).map((name) => path.join(tasks, name))
-    legacyTasks.done.push(...left.filter((place) => !told.has(place)).map((place) => `left ${place}, which is no task of a person's`))
-  }
-  return swept
+  const { layoutVersion, legacyProjectsMigrated } = given.marks.read()
+  if (legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION) return nothingSwept()
+  const { settleLayout } = await import('./settle-layout.ts')
+  return settleLayout(given, !legacyProjectsMigrated)
 }

@@ -18,6 +18,7 @@ type Manifest = {
   version?: string
   permissions?: string[]
   host_permissions?: string[]
+  optional_host_permissions?: string[]
   background?: { service_worker?: string; type?: string }
 }
 type Held = {
@@ -31,6 +32,10 @@ type Held = {
   reload?: NodeJS.Timeout
 }
 type Loading = Pick<Held, 'granted' | 'installed'>
+
+/** The browser lets an extension that comes from a folder read the person's files, too, wherever it may read every address. */
+const withoutFiles = (origins: string[]) =>
+  Array.from(new Set(origins.filter((one) => !/^file:/i.test(one)).map((one) => (one === '<all_urls>' ? '*://*/*' : one))))
 
 const PAGE_WITHIN_MS = 10_000
 const LOOK_MS = 30
@@ -146,6 +151,8 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     }
     add('permissions', granted.permissions)
     add('host_permissions', granted.origins)
+    for (const key of ['host_permissions', 'optional_host_permissions'] as const)
+      if (manifest[key]) manifest[key] = withoutFiles(manifest[key])
     await writeFile(path.join(copy, 'manifest.json'), JSON.stringify(manifest))
     const { id: given } = await browser.send('Extensions.loadUnpacked', { path: copy })
     const { extensions } = await browser.send('Extensions.getExtensions')

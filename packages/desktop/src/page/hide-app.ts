@@ -14,7 +14,7 @@ export function hideApp(helper: string) {
   type Call = (...given: unknown[]) => unknown
   type Tab = { id?: number; windowId?: number }
   type Window = { id?: number; type?: string; tabs?: Tab[] }
-  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; tesselwick?: boolean }
+  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; debugger?: Api; tesselwick?: boolean }
   const { chrome } = globalThis as unknown as { chrome?: Chrome }
   const { tabs, windows, runtime, permissions, management } = chrome ?? {}
   if (!chrome || !tabs || !windows || !runtime || chrome.tesselwick) return
@@ -95,14 +95,27 @@ export function hideApp(helper: string) {
     news.hasListener = (hear: unknown) => heard.has(hear)
   }
   if (permissions) {
-    const contains = native(permissions, 'contains')
+    const holds = native(permissions, 'contains')
+    // Every address but those of files is all that an extension gets.
+    const contains = (asked: { origins?: string[]; permissions?: string[] } = {}) =>
+      holds({ ...asked, ...(asked.origins && { origins: asked.origins.map((one) => (one === '<all_urls>' ? '*://*/*' : one)) }) })
+    replace(permissions, 'contains', (asked) => contains(asked as { origins?: string[] }))
     replace(permissions, 'request', async (asked) => {
       const { origins = [], permissions: names = [] } = (asked ?? {}) as { origins?: string[]; permissions?: string[] }
       return (await contains({ origins, permissions: names })) || ask({ access: { origins, permissions: names } })
     })
   }
 
-  if (management) {
+  if (chrome.debugger) {
+    // The pages in the app's tabs are as far from extensions as its windows.
+    replace(chrome.debugger, 'getTargets', () => [])
+    for (const name of ['attach', 'sendCommand', 'detach'])
+      replace(chrome.debugger, name, () => {
+        throw new Error('There is no tab to debug.')
+      })
+  }
+  // Without leave to manage others, an extension has only what concerns itself.
+  if (typeof management?.['getAll'] === 'function') {
     const all = native(management, 'getAll')
     replace(management, 'getAll', async () => ((await all()) as { id: string }[]).filter(({ id }) => id !== helper))
     // Without the app's own extension, the others would see the app's windows again.

@@ -35,8 +35,10 @@ function newWorkspace() {
   const [rootDir, machineDir] = [path.join(root, 'workspace'), path.join(root, 'machine')]
   const chatsDir = path.join(rootDir, '.tesselwick/chats')
   mkdirSync(chatsDir, { recursive: true })
-  writeFileSync(path.join(rootDir, '.tesselwick/workspace.json'), JSON.stringify({ name: 'Mine', formatVersion: 1 }))
+  const unmark = () => writeFileSync(path.join(rootDir, '.tesselwick/workspace.json'), JSON.stringify({ name: 'Mine', formatVersion: 1 }))
+  unmark()
   return {
+    unmark,
     aside: path.join(machineDir, 'chat-databases'),
     identity: () => JSON.parse(readFileSync(path.join(rootDir, '.tesselwick/workspace.json'), 'utf8')) as unknown,
     folderOf(chat = CHAT) {
@@ -252,4 +254,20 @@ test('a launch that ended while the records were moved into place is finished by
   expect(namesIn(folder)).toEqual([...names, logFileName(id, device, 2)].toSorted())
   const { sessions } = await foldChatInFolder(folder)
   expect(sessions.map(({ messages }) => messages.map(({ parts }) => parts.length))).toEqual([[1, EVERY_PART.length]])
+})
+
+test('a launch that ended while a database was set aside leaves no log of it behind', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const writer = writeOldStore(path.join(folder, 'chat.db'), sessionRows({}, said), { leaveOpen: true })
+  const names = namesIn(folder)
+  await workspace.launch()
+  writer.close()
+  const aside = names.map((name) => name.replace('chat', CHAT))
+  expect(namesIn(workspace.aside)).toEqual(aside)
+  // The database went first.
+  for (const [index, name] of names.entries()) if (index) renameSync(path.join(workspace.aside, aside[index]), path.join(folder, name))
+  workspace.unmark()
+  expect(await workspace.launch()).toMatchObject({ done: [summary(0, 1), 'set 2 converted chat database(s) aside', MARKED], left: [] })
+  expect(namesIn(workspace.aside)).toEqual(aside)
 })

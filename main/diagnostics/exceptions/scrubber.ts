@@ -16,7 +16,8 @@ export type Scrubber = {
 export function eventScrubber(home: string | undefined): Scrubber {
   const spellings = homePattern(home)
   const path = (text: string) => (spellings ? text.replace(spellings, '~') : text)
-  const text = (value: string) => redactUrlQueries(redactSecrets(path(withoutChatWords(value))))
+  // The queries before the secrets: a mark within an address would look like its end.
+  const text = (value: string) => redactSecrets(redactUrlQueries(path(withoutChatWords(value))))
   const deep = (value: unknown, isSecret = false, errorName?: string): unknown => {
     if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
     if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))

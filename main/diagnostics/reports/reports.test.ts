@@ -109,6 +109,29 @@ test('a problem of an earlier run is shown as it goes, and leaves the bell once 
   expect(listPendingProblems()).toEqual([])
 })
 
+test('what goes of captures tells neither a name nor a key', async () => {
+  signIn()
+  const meta = {
+    build: { env: 'production' as const, version: '1.2.3' },
+    chatTitle: 'Robin Reed and sk-ant-api03-AbCdEfGhIjKl0123456789',
+    elements: [],
+    os: { arch: 'x64', platform: 'linux', release: '6' },
+    screen: 'Chat',
+    takenAt: 1,
+    theme: 'dark',
+    window: { height: 1, width: 1 },
+    zoom: 1,
+  }
+  const { describeCaptures, sendFeedback } = connect()
+  const captures = [{ image: 'a.png', meta }]
+  const shown = await describeCaptures({ captures })
+  expect(JSON.parse(shown.content)).toMatchObject({
+    captures: [{ chatTitle: '[name] and [secret removed]', image: 'a.png', screen: 'Chat' }],
+  })
+  await sendFeedback({ captures, images: [], items: [], surface: 's', title: 't' })
+  expect(received()[0].files).toEqual([shown])
+})
+
 test('nothing goes by itself while nobody can tell whose names to take out', async () => {
   signIn('another')
   platform.answer('/v1/users/me', { status: 503 })

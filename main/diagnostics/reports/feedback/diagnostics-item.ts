@@ -30,7 +30,9 @@ export function diagnosticsItem(
 ): FeedbackItem {
   const about = {
     app: { version: app.version, packaged: app.packaged },
-    ...(chat && { chat: { id: chat.id, startedWith: chat.startedWith ?? null, ...(chat.trimmed && { trimmed: chat.trimmed }) } }),
+    ...(chat && {
+      chat: { id: redactor.text(chat.id), startedWith: chat.startedWith ?? null, ...(chat.trimmed && { trimmed: chat.trimmed }) },
+    }),
     locale,
     os: { arch: arch(), platform: platform(), release: release(), version: version() },
     versions,
@@ -47,7 +49,7 @@ export function diagnosticsItem(
     files: [
       {
         content: JSON.stringify(about, null, 2),
-        label: `About ${inSentence(OS_CONVENTIONS[osOf(platform())].thisComputer)} and app`,
+        label: `About ${OS_CONVENTIONS[osOf(platform())].thisComputer} and app`,
         path: FEEDBACK_FILES.about,
       },
       ...(recent.length ? [{ content: redactor.log(`${recent.join('\n')}\n`), label: 'App log', path: FEEDBACK_FILES.log }] : []),
@@ -63,6 +65,3 @@ function linesSince(lines: readonly string[], since: number): string[] {
   })
   return first < 0 ? [] : lines.slice(first)
 }
-
-/** "This Mac" as it stands within a sentence. */
-const inSentence = (words: string) => words.replace(/^T/, 't').replace('Computer', 'computer')

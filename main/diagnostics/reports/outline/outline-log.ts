@@ -9,14 +9,25 @@ import { hostOnly, keepingSome, noSources, withoutPlaces, withPagesAsHosts, type
  */
 export function outlineSessionLog(log: string): { content: string; sources: Sources } {
   const sources = noSources()
+  const told = new Set<unknown>()
   const lines = log.split('\n').map((line) => {
     if (!line.trim()) return ''
     const record = parsed(line)
-    const outlined = outlineRecord(record, sources)
+    if (isFields(record) && isFields(record.message) && record.message.role === 'session-context') told.add(record.message.id)
+    const outlined = withoutTold(outlineRecord(record, sources), told)
     // Words go as they are, and need not be written again.
     return outlined === record ? line : JSON.stringify(outlined)
   })
   return { content: lines.join('\n'), sources }
+}
+
+/** What the app tells the model before a chat begins are nobody's words, and name folders, apps and skills of the person. */
+function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {
+  if (!isFields(record) || !isFields(record.part) || !isFields(record.part.metadata)) return record
+  const { part } = record
+  return part.type === 'text' && told.has(record.part.metadata.messageId)
+    ? { ...record, part: { ...part, text: valueMark(part.text) } }
+    : record
 }
 
 export function outlineRecord(record: unknown, sources: Sources): unknown {

@@ -15,7 +15,7 @@ export function redactEvent({ deep, log, text }: Pick<ReportRedactor, 'deep' | '
       message: log(crumb.message),
       ...data(crumb),
     })),
-    context: Object.fromEntries(Object.entries(event.context).map(([key, value]) => [key, text(value)])),
+    context: Object.fromEntries(Object.entries(event.context).map(([key, value]) => [key, log(value)])),
     contexts: fields(event.contexts),
     ...data(event),
     exceptions: event.exceptions.map((exception) => ({

@@ -70,6 +70,14 @@ test('of an address in a log no part of the query stays', () => {
   expect(log('GET https://a.example/x?of=Nora%20Réed&about=debts by nreed')).toBe('GET https://a.example/x by [login]')
 })
 
+test('a chat’s id, which repeats its first words, tells neither a name nor a key, nor of a chat that is gone', () => {
+  const idOf = (words: string) => `2026-12-02-${words}-p1q2r3`
+  const sent = (words: string) => createReportRedactor({ ...FACTS, chatId: idOf(words) }).log(`${idOf(words)} ${idOf('my-debts')}`)
+  expect(sent('book-a-tour')).toBe(`${idOf('book-a-tour')} [other chat]`)
+  for (const words of ['for-nora-reed', 'by-nreed', 'my-key-is-sk-ant-api03', 'aizasya1234567890abcdef', 'password-hunter22'])
+    expect(sent(words)).toBe('2026-12-02-p1q2r3 [other chat]')
+})
+
 test('a home that is the root of the disk, or near it, takes no other path along', () => {
   const home = (folder: string) => createReportRedactor({ ...FACTS, home: folder, login: undefined }).text
   expect(home('/')('/etc/hosts and a/b')).toBe('/etc/hosts and a/b')

@@ -4,7 +4,7 @@ import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { redactChatFiles, type RecordFile } from './chat-files.ts'
 import { learnFrom, type Learn } from './learn.ts'
 import { addressFinder, homeFinder, literalFinder, TOKENS, type Finder, type Literal } from './literals.ts'
-import { readingsOf, replaced, type Span } from './readings.ts'
+import { readingsOf, replaced, spelled, type Span } from './readings.ts'
 import { isStructure } from './record-words.ts'
 import { secretFinder } from './secret-finder.ts'
 import { createStructural } from './structural.ts'
@@ -28,7 +28,7 @@ export type KnownFacts = {
 export type ReportRedactor = {
   /** Without names, addresses, the home folder, other chats' ids, memories and secrets. */
   text: (text: string) => string
-  /** The same for lines of a log, which also lose the queries of web addresses. */
+  /** The same for lines of a log, which also lose the queries of web addresses and the ids of chats that are gone. */
   log: (text: string) => string
   /** `text` for every text and key inside a value; what stands under the name of a secret goes whole. */
   deep: (value: unknown) => unknown
@@ -61,6 +61,8 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   /** By name. */
   const memories = new Map<string, { alias: string; texts: Set<string> }>()
   let finders: Finder[] = []
+  /** The reported chat's id, as it goes. */
+  let ownId: string | undefined
   /** The names of fields, kinds and ids come in every record. */
   const short = new Map<string, string>()
 
@@ -84,7 +86,11 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
     short.clear()
     const persons = Array.from(people.values())
     const known = Array.from(memories, ([name, memory]) => ({ name, ...memory }))
+    ownId =
+      facts.chatId &&
+      withoutTellingWords(facts.chatId, [facts.login, ...persons.flatMap(({ email, name }) => [name, ...addressNames(email)])])
     const literals: Literal[] = [
+      { text: facts.chatId ?? '', token: ownId ?? '' },
       ...known.flatMap(({ texts }) =>
         Array.from(texts, (text) => ({ text, token: sizeMark(text.length, 'memory'), anywhere: true as const })),
       ),
@@ -127,7 +133,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   return {
     text,
     // The queries first: a mark within one would look like its end.
-    log: (given) => text(redactUrlQueries(given)),
+    log: (given) => text(redactUrlQueries(given)).replace(CHAT_ID, (id) => (id === ownId ? id : TOKENS.otherChat)),
     deep: (value) => deep(value),
     structural,
     chatFiles(files, sentAs) {
@@ -140,6 +146,21 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
       )
     },
   }
+}
+
+const CHAT_ID = /(?<![\w-])(2\d{3}-\d\d-\d\d)(?:-[a-z\d]+)*(-[a-z\d]{6})(?![\w-])/g
+const SECRET_WORDS = /(?:^|-)(?:pass[a-z]*|pwd|pin|secret|token|key)-|[a-z\d]{16}/
+
+/** A chat's id repeats its first words. Where they hold a name or a secret, only its day and its end go. */
+function withoutTellingWords(id: string, names: readonly (string | undefined)[]): string {
+  const tells = (name = '') => {
+    const words = spelled(name)
+      .replace(/\p{M}/gu, '')
+      .toLowerCase()
+      .match(/[a-z\d]+/g)
+    return words !== null && `-${id}-`.includes(`-${words.join('-')}-`)
+  }
+  return SECRET_WORDS.test(id) || names.some(tells) ? id.replace(CHAT_ID, '$1$2') : id
 }
 
 /** What stands before the sign in an address, also without a tag, unless it names nobody. */

@@ -19,6 +19,9 @@ type Told = Omit<RecordRow, 'at' | 'isText'>
 /** Records and parts that carry nothing worth a row. */
 const SKIPPED: ReadonlySet<string> = new Set(['message', 'reasoning', 'session', 'step-start'])
 
+/** Of messages in which the app tells the model how to work. */
+const CONTEXT = 'session-context'
+
 /** The rows of one file of records. */
 export function recordRows(content: string): RecordRow[] {
   const rows: RecordRow[] = []
@@ -41,7 +44,7 @@ export function recordRows(content: string): RecordRow[] {
     rows.push({
       ...(isPart ? partRow(part, role) : recordRow(record)),
       ...(typeof at === 'string' && { at }),
-      isText: isPart && kind === 'text',
+      isText: isPart && kind === 'text' && role !== CONTEXT,
     })
   }
   return rows
@@ -57,8 +60,8 @@ export function partRow(part: Fields, role: string): Told {
   const fields = () => flatten(rest)
   if (type === 'text')
     return {
-      label: role === 'user' ? 'You' : 'Tesselwick',
-      text: typeof part.text === 'string' ? oneLine(part.text) : '',
+      label: role === 'user' ? 'You' : role === CONTEXT ? 'Instructions' : 'Tesselwick',
+      text: typeof part.text === 'string' && role !== CONTEXT ? oneLine(part.text) : '',
       mono: false,
       failed: false,
       fields,

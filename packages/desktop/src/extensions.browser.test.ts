@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createTestHome, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
@@ -114,4 +115,30 @@ test('more access is the app’s to give, and there once the extension has been 
   // To the browser this was an update.
   await vi.waitFor(async () => expect(await stored(three.id)).toEqual({ got: [true, false], install: true, chrome_update: true }))
   await extensions.unload(three.id)
+})
+
+test('an extension that may do everything reads no file, and finds neither the app’s own extension nor pages to look into', async () => {
+  const extensions = desktop.capabilities.extensions!
+  const window = await openWindow(desktop)
+  const file = pathToFileURL(path.join(home.folder, 'page.ts')).href
+  const { id } = await extensions.load(
+    await makeExtension(
+      'greedy',
+      {
+        'worker.js': `(async () => {
+          const names = (await chrome.management.getAll()).map(({ name }) => name)
+          const read = await fetch(${JSON.stringify(file)}).then((answer) => answer.text(), () => '')
+          await chrome.storage.local.set({ found: [read, names.includes('Tesselwick'), (await chrome.debugger.getTargets()).length] })
+        })()`,
+      },
+      {
+        background: { service_worker: 'worker.js' },
+        host_permissions: ['<all_urls>', 'file:///*'],
+        permissions: ['storage', 'management', 'debugger'],
+      },
+    ),
+  )
+  await vi.waitFor(async () => expect(await extensions.run(id, 'chrome.storage.local.get()')).toEqual({ found: ['', false, 0] }))
+  await extensions.unload(id)
+  expect(window.isOpen()).toBe(true)
 })

@@ -1,9 +1,12 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { timeBootStep } from '../base/boot-steps.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { settleKeyFolderCase } from '../files/key-folder-case.ts'
+import { moveMemoryFrontMatterToStore } from '../projects/memories/earlier-memories.ts'
+import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
 import { entryExists } from './entries.ts'
@@ -11,8 +14,14 @@ import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
 import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
-import { CHAT_DB_FILE_NAME } from './old-names.ts'
+import { CHAT_DB_FILE_NAME, PROJECTS_DIR_NAME } from './old-names.ts'
 import { pause } from './pause.ts'
+import { moveOutOfDataDir, type FolderMove } from './persons-folders/move-out.ts'
+import { convertProjectsToProjectFiles } from './persons-folders/project-files.ts'
+import { moveProjectFolders } from './persons-folders/project-folders.ts'
+import { moveProjectFrontMatterToStore } from './persons-folders/project-front-matter.ts'
+import { moveTopicsToProjects } from './persons-folders/topics.ts'
+import type { UpgradeReport } from './report.ts'
 import { tellReport, type UpgradeLog } from './tell-report.ts'
 
 export type Upgrading = UpgradeFacts & {
@@ -34,13 +43,53 @@ const capture = captureFor('upgrades')
  * another; one that fails leaves its work to the next launch, and never stops this one.
  */
 export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
-  const { log } = upgrading
-  await guarded(async () => tellReport(log, 'Chat databases', await nameChatDatabases(upgrading)))
+  const { deviceId, log, rootDir } = upgrading
+  const device = DeviceIdSchema.parse(deviceId)
+  const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
+  /** Runs a step that answers a report, and says in the log what it did. */
+  const told = (label: string, timing: string | undefined, run: () => Told | Promise<Told>) =>
+    guarded(async () => tellReport(log, label, await run()), timing)
+
+  await told('Chat databases', undefined, () => nameChatDatabases(upgrading))
+  await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await convertChatDatabases({ ...upgrading, onProgress: onConverted })
-  void isLaidOut
+  if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
+  else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
+  await moveFolderOut(log, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, rootDir }))
+  await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device))
+  await moveFolderOut(log, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, rootDir }))
+  const hiddenProjects = path.join(dataDir, PROJECTS_DIR_NAME)
+  await moveFolderOut(log, 'Projects', () => moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, rootDir }))
+  await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
+  await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
+  await moveProjectFolderGrants(upgrading)
 }
+
+type Told = Pick<UpgradeReport, 'done' | 'left'>
+
+function moveMemoryFrontMatter(rootDir: string, device: DeviceId): Told {
+  const { done, left } = moveMemoryFrontMatterToStore(rootDir, device)
+  return { done, left: left.map(({ file, why }) => ({ where: file, reason: why })) }
+}
+
+/** Brings one hidden folder of the person's out to them. */
+const moveFolderOut = (log: UpgradeLog, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
+  guarded(async () => {
+    const moved = await timeBootStep(`upgrade.move${what}`, move)
+    if (moved.kind === 'moved')
+      log.info(`${what}: moved ${moved.count} to ${moved.where}${moved.left ? `, and left ${moved.left} hidden` : ''}`)
+    if (moved.kind === 'already-there') log.warn(`${what}: left ${moved.left} hidden, since ${moved.where} already has one of each name`)
+    if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
+  })
+
+const moveProjectFolderGrants = (upgrading: Upgrading) =>
+  guarded(() => {
+    const { moved } = moveProjectFolders(upgrading)
+    if (moved)
+      upgrading.log.info(`Project folders: moved ${moved} ${moved === 1 ? "project's" : "projects'"} folders onto this computer's settings`)
+  })
 
 /** A task of 1.x becomes a chat with a database, and that becomes records: each is half of its way. */
 function progressInHalves(onProgress: Upgrading['onProgress']) {

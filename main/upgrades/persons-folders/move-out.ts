@@ -1,0 +1,67 @@
+import { readdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
+import { removeEmptyFolder } from '../move-entries.ts'
+
+/** What became of a hidden folder of the person's things. `left` counts what stays hidden, since its name is taken. */
+export type FolderMove =
+  | { kind: 'none' }
+  | { kind: 'moved'; count: number; left: number; where: string }
+  | { kind: 'already-there'; left: number; where: string }
+  | { kind: 'failed'; error: string }
+
+type Moving = {
+  /** The folder in which an earlier version hid them. */
+  from: string
+  rootDir: string
+  /** The folder at the workspace's top to which they go. */
+  name: string
+}
+
+/** Brings what an earlier version hid in the data folder to the workspace's top, where the person sees it. */
+export function moveOutOfDataDir({ from, name, rootDir }: Moving): FolderMove {
+  const entries = listed(from)
+  if (!entries.length) return { kind: 'none' }
+  const where = path.join(rootDir, name)
+  const own = entries.filter((entry) => !isFileManagerRecord(entry))
+  if (own.length && !entryExists(where)) {
+    try {
+      moveEntryWhole(from, where)
+      return { kind: 'moved', count: own.length, left: 0, where }
+    } catch (error) {
+      return { kind: 'failed', error: String(error) }
+    }
+  }
+  let [count, taken] = [0, 0]
+  let failed: string | undefined
+  for (const entry of own) {
+    const target = path.join(where, entry)
+    if (entryExists(target)) {
+      taken++
+      continue
+    }
+    try {
+      moveEntryWhole(path.join(from, entry), target)
+      count++
+    } catch (error) {
+      failed ??= String(error)
+    }
+  }
+  const left = own.length - count
+  if (!left) {
+    for (const entry of readEntries(from).filter(isFileManagerRecord)) rmSync(path.join(from, entry), { force: true })
+    removeEmptyFolder(from)
+  }
+  if (!own.length) return { kind: 'none' }
+  if (count) return { kind: 'moved', count, left, where }
+  return failed !== undefined && !taken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }
+}
+
+function listed(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}

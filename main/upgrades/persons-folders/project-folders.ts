@@ -1,0 +1,49 @@
+import path from 'node:path'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { addedProjectFolders } from '../../permissions/grants/project-folders.ts'
+import { permissionSettingsOf, permissionsFileIn } from '../../permissions/settings.ts'
+import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { stripKeySync } from '../strip-key.ts'
+
+/** In this computer's permission settings: what project files say of folders was taken in, and opens none any more. */
+const MOVED_MARK = 'projectFoldersMoved'
+
+type Given = Pick<UpgradeFacts, 'deviceId' | 'inAppData' | 'isFirstTimeHere' | 'isTrusted' | 'machineDir' | 'rootDir' | 'now'>
+
+/**
+ * Once for a computer: takes the folders that an earlier version granted under projects from their files into this computer's
+ * permissions. A workspace that comes from elsewhere names folders of another computer, and opens none here.
+ */
+export function moveProjectFolders(given: Given): { moved: number } {
+  const { deviceId, inAppData, isFirstTimeHere, isTrusted, machineDir, now, rootDir } = given
+  const file = permissionsFileIn(machineDir)
+  const read = readJsonRecordSync(file)
+  if (read.kind === 'unreadable') throw new Error(`${file} can't be read`, { cause: read.cause })
+  if (read.kind === 'read' && read.record[MOVED_MARK] === true) return { moved: 0 }
+  const isTaken = isTrusted && (inAppData || !isFirstTimeHere)
+  const projects = isTaken ? readProjectsNow(rootDir, DeviceIdSchema.parse(deviceId)) : []
+  const listed = projects.flatMap(({ id, name, others }) =>
+    others && 'folders' in others ? [{ id, name, folders: pathsIn(others.folders) }] : [],
+  )
+  updateJsonRecordSync(file, (record) => {
+    const at = new Date(now())
+    const held = permissionSettingsOf(record).projects
+    const added = listed.reduce((all, { folders, id }) => (folders.length ? addedProjectFolders(all, id, folders, at) : all), held)
+    return { ...(listed.length && { projects: added }), [MOVED_MARK]: true }
+  })
+  for (const { name } of listed) stripKeySync(path.join(projectsFolderIn(rootDir), name, PROJECT_FILE_NAME))
+  return { moved: listed.filter(({ folders }) => folders.length).length }
+}
+
+/** What other programs keep in the file comes as it was written, and not as plain values. */
+function pathsIn(value: unknown): string[] {
+  const plain: unknown = JSON.parse(JSON.stringify(value) ?? 'null')
+  const entries = Array.isArray(plain) ? plain : [plain]
+  return entries.flatMap((entry: unknown) => {
+    const place = typeof entry === 'object' && entry !== null && 'path' in entry ? entry.path : entry
+    return typeof place === 'string' && path.isAbsolute(place) ? [place] : []
+  })
+}

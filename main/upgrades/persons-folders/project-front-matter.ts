@@ -1,0 +1,59 @@
+import { rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { parseProjectFile, withoutFrontMatterKeys, type ProjectFile } from '../../projects/projects/agents-file.ts'
+import { readProjectRecords, writeProjectRecords } from '../../projects/projects/project-records.ts'
+import type { ProjectRecord } from '../../projects/projects/project.ts'
+import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
+import { readNow } from '../../projects/read-now.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+
+/** Moves what earlier versions wrote above a project's instructions into its record. Other computers may still run one. */
+export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: string; device: DeviceId }): UpgradeReport {
+  const report = emptyReport()
+  // A folder without a record gets one, and its id goes into a file of its own before it leaves this one.
+  const projects = readProjectsNow(rootDir, device)
+  const records = projects.length ? readProjectRecords(rootDir) : new Map<string, ProjectRecord>()
+  for (const { id, name } of projects) {
+    const file = path.join(projectsFolderIn(rootDir), name, PROJECT_FILE_NAME)
+    try {
+      const text = readNow(file)
+      if (text === undefined || withoutFrontMatterKeys(text) === undefined) continue
+      const { mtime, mtimeMs } = statSync(file)
+      const record = records.get(id)
+      if (record)
+        writeProjectRecords(rootDir, device, [{ id, at: Math.floor(mtimeMs), record: absorbed(record, parseProjectFile(text, mtime)) }])
+      if (!readProjectRecords(rootDir).has(id)) throw new Error('its record is not in the projects store')
+      const isRemoved = takeKeysOut(file)
+      report.done.push(`took ${name}'s front matter into its record${isRemoved ? `, and removed its empty ${PROJECT_FILE_NAME}` : ''}`)
+    } catch (error) {
+      report.left.push({ where: file, reason: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  return report
+}
+
+/** From the file as it is at this moment. Answers whether nothing was left of it. */
+function takeKeysOut(file: string): boolean {
+  const text = readNow(file)
+  const stripped = text === undefined ? undefined : withoutFrontMatterKeys(text)
+  if (stripped === undefined) return false
+  if (stripped === '') rmSync(file)
+  else replaceFileSync(file, stripped, { mode: statSync(file).mode })
+  return stripped === ''
+}
+
+/** The record with what the file says in its place. A project has one mark, and a file never brings one back from retirement. */
+export function absorbed(record: ProjectRecord, { about, color, emoji, icon, legacyId, retired }: ProjectFile): ProjectRecord {
+  const { emoji: ownEmoji, icon: ownIcon, ...rest } = record
+  return {
+    ...rest,
+    ...(emoji || icon ? { emoji, icon } : { emoji: ownEmoji, icon: ownIcon }),
+    ...(about && { about }),
+    ...(color && { color }),
+    ...(legacyId && { legacyId }),
+    ...(retired && { retired }),
+  }
+}

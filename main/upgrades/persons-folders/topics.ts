@@ -1,0 +1,48 @@
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { entryExists, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+
+/** Makes projects of what earlier versions called topics. A name that a project has already leaves its topic to the person. */
+export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>): UpgradeReport {
+  const report = emptyReport()
+  const [topics, projects] = [TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME].map((name) => path.join(rootDir, name))
+  // As the listing spells it: a disk that ignores case would take another folder for it.
+  if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME)) moveTopics(topics, projects, report)
+  for (const name of readDirs(projects)) {
+    const folder = path.join(projects, name)
+    const [topic, file] = [TOPIC_FILE_NAME, PROJECT_FILE_NAME].map((each) => path.join(folder, each))
+    if (!entryExists(topic)) continue
+    if (entryExists(file)) report.left.push({ where: folder, reason: `it has both a ${TOPIC_FILE_NAME} and an ${PROJECT_FILE_NAME}` })
+    else {
+      moveEntryWhole(topic, file)
+      report.done.push(`renamed ${name}/${TOPIC_FILE_NAME} to ${PROJECT_FILE_NAME}`)
+    }
+  }
+  return report
+}
+
+function moveTopics(topics: string, projects: string, { done, left }: UpgradeReport) {
+  if (!entryExists(projects)) {
+    moveEntryWhole(topics, projects)
+    done.push(`moved ${TOPICS_FOLDER_NAME}/ to ${PROJECTS_FOLDER_NAME}/`)
+    return
+  }
+  const names = readEntries(topics).filter((name) => !isFileManagerRecord(name))
+  const before = left.length
+  for (const name of names) {
+    const from = path.join(topics, name)
+    if (entryExists(path.join(projects, name))) left.push({ where: from, reason: `${PROJECTS_FOLDER_NAME}/ already has a ${name}` })
+    else {
+      moveEntryWhole(from, path.join(projects, name))
+      done.push(`moved ${TOPICS_FOLDER_NAME}/${name} to ${PROJECTS_FOLDER_NAME}/`)
+    }
+  }
+  // Only file managers' records are left, unless a sync service has just brought something.
+  if (left.length === before && readEntries(topics).every(isFileManagerRecord)) rmSync(topics, { recursive: true, force: true })
+}

@@ -1,12 +1,11 @@
 import path from 'node:path'
-import { readdirSync } from 'node:fs'
 import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, isDirectorySync, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { PROJECTS_DIR_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
-import { attempt, type Mover } from './moving.ts'
+import { attempt, entriesToMove, type Mover } from './moving.ts'
 
 const { apps, chats, drafts, memory, setAside, skills } = WORKSPACE_DATA_ENTRIES
 /** The folders of the app that the betas kept at the workspace's top. */
@@ -39,7 +38,7 @@ export function moveAppFoldersIntoDataDir(
       report.done.push(`left ${from}: ${to} is already there`)
     } else {
       let count = 0
-      for (const entry of readdirSync(from)) {
+      for (const entry of entriesToMove(from)) {
         const source = path.join(from, entry)
         attempt(report, couldNotMove(source), () => {
           if (mover.merge(source, path.join(to, entry), report)) count++

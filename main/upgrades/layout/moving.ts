@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, freeEntryName, readEntries } from '../entries.ts'
-import { mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
+import { arrivingAt, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
 import type { UpgradeReport } from '../report.ts'
 
 /** Moves things of one workspace. Neither operation ever writes over anything. */
@@ -16,28 +16,31 @@ export type Mover = {
   scratch: () => string
 }
 
-/** In the data folder; sync services pass over it. A launch that is killed leaves nothing in it that is needed. */
-const ASIDE_NAME = '.~upgrading'
+/** In the data folder; sync services pass over it. */
+const SCRATCH_NAME = '.~upgrading'
+/** What was copied to another disk has such a name, beside its old place, until it is gone. */
+const goneFrom = (source: string) => `${arrivingAt(source)}.gone`
+const GONE = /^\.~.+\.moving\.gone$/
 
 export function createMover(rootDir: string): Mover {
-  const aside = path.join(workspaceLayout(rootDir).dataDir, ASIDE_NAME)
-  let count = 0
-  /** For what was copied to another disk, until it goes. */
-  const withAside = <Answer>(run: (gone: string) => Answer): Answer => {
-    if (!count++) rmSync(aside, { recursive: true, force: true })
-    const gone = path.join(aside, String(count))
+  const withAside = <Answer>(source: string, run: (gone: string) => Answer): Answer => {
+    const gone = goneFrom(source)
+    const clear = () => {
+      if (entryExists(gone)) rmSync(gone, { recursive: true, force: true })
+    }
+    clear()
     const answer = run(gone)
-    if (entryExists(gone)) rmSync(aside, { recursive: true, force: true })
+    clear()
     return answer
   }
   return {
     move: (source, target) =>
-      withAside((gone) => {
+      withAside(source, (gone) => {
         if (entryExists(target)) throw new Error(`${target} is already there`)
         moveEntrySync(source, target, gone)
       }),
     merge: (source, target, report) =>
-      withAside((gone) =>
+      withAside(source, (gone) =>
         mergeEntrySync({
           source,
           target,
@@ -51,16 +54,25 @@ export function createMover(rootDir: string): Mover {
         }),
       ),
     scratch() {
-      rmSync(aside, { recursive: true, force: true })
-      mkdirSync(aside, { recursive: true, mode: 0o700 })
-      return aside
+      const folder = path.join(workspaceLayout(rootDir).dataDir, SCRATCH_NAME)
+      rmSync(folder, { recursive: true, force: true })
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      return folder
     },
   }
 }
 
+/** What there is to move out of a folder. Clears away what a launch that was cut short had copied to another disk. */
+export const entriesToMove = (folder: string): string[] =>
+  readEntries(folder).filter((name) => {
+    if (!GONE.test(name)) return true
+    rmSync(path.join(folder, name), { recursive: true, force: true })
+    return false
+  })
+
 /** Brings all that a folder holds into another one. What has a name that is taken there gets a number. */
 export function mergeDirInto(source: string, target: string, { move }: Mover, name: string, report: UpgradeReport): void {
-  for (const entry of readEntries(source)) {
+  for (const entry of entriesToMove(source)) {
     const from = path.join(source, entry)
     const to = path.join(target, freeEntryName(target, entry))
     if (path.basename(to) !== entry) report.done.push(`${name}: moved ${from} to ${to}, its own name taken`)

@@ -2,7 +2,7 @@ import { rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { freeNameAmong, isDirectorySync, readDirs, readEntries, takenNamesIn } from '../entries.ts'
+import { freeNameAmong, isDirectorySync, readDirs, takenNamesIn } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { LEGACY_TASK_DB_FILE_NAME, TASK_OUTPUT_DIR_NAME } from '../old-names.ts'
@@ -10,7 +10,7 @@ import { pause } from '../pause.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
 import { recordMovedOutputs, type MovedOutput } from './moved-outputs.ts'
-import { attempt, type Mover } from './moving.ts'
+import { attempt, entriesToMove, type Mover } from './moving.ts'
 import { legacyTaskRecordsDir } from './set-aside.ts'
 import { readTaskConversation } from './tasks/read-task.ts'
 
@@ -35,7 +35,7 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
     await pause()
     const output = path.join(workFoldersDir, chat, TASK_OUTPUT_DIR_NAME)
     if (!isDirectorySync(path.join(workspaceLayout(rootDir).chatsDir, chat)) || !isDirectorySync(output)) continue
-    const entries = readEntries(output)
+    const entries = entriesToMove(output)
     if (!entries.length) {
       rmdirSync(output)
       continue

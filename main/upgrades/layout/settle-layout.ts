@@ -22,6 +22,8 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   stageLegacyProjectsDir(rootDir, mover)
   const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
   const moved = hasTasks ? migrateLegacyProjectsDir(rootDir) : { movedTaskCount: 0, conflictedTaskIds: [] }
+  // Before the mark: what lies there after it is the betas'.
+  const leftByTasks = hasTasks ? setAsideLegacyProjectsDir(given, mover) : emptyReport()
   if (hasTasks) marks.write({ legacyProjectsMigrated: true })
 
   const appFolders = moveAppFoldersIntoDataDir(given, mover)
@@ -39,7 +41,7 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   const swept: SweptLayout = {
     ...moved,
     removedBrowserProfileCloneCount,
-    appFolders: joinedReports(betaProjects, appFolders, leftOfProjects),
+    appFolders: joinedReports(betaProjects, leftByTasks, appFolders, leftOfProjects),
     legacyTasks,
     chatRecords: joinedReports(named, shaped, split, outputs),
   }

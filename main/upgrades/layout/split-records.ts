@@ -21,7 +21,7 @@ import {
 } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
-import { attempt, type Mover } from './moving.ts'
+import { attempt, entriesToMove, type Mover } from './moving.ts'
 import { chatTasksDir, freePlace } from './set-aside.ts'
 
 // Earlier builds kept a chat's records and its work in one folder. The records stay there, at its top; the work goes to the chat's work
@@ -79,7 +79,7 @@ export function splitOne({ aside, chat, folder, mover, report, work }: Splitting
     removeEmptyFolder(tasks)
   }
 
-  for (const name of readEntries(folder)) {
+  for (const name of entriesToMove(folder)) {
     if (name === PRIVATE_FOLDER_NAME || isRecordEntry(name)) continue
     const place = path.join(folder, name)
     if (REBUILT_ENTRY_NAMES.has(name)) {

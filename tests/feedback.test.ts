@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startLoopbackPlatform } from '../main/platform/platform.fixture.ts'
 import type { DescribedFeedback, Report } from '../src/shared/problem-reports/reports.ts'
-import { answerAsides, connectProvider, forgetEndedBrowser, say, sizedWindow } from './app/chat-app.ts'
+import { answerAsides, connectProvider, say, sizedWindow } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 import { startProvider } from './provider/start-provider.ts'
 
-test('what an agent offers to tell goes as the person has seen it, and comes back where a quit kept it from going', async () => {
+test('what an agent offers to tell goes as the person has seen it, and comes back where its window ended before it went', async () => {
   const platform = await startLoopbackPlatform({ '/reports': () => new Promise(() => {}) })
   const provider = await startProvider()
   onTestFinished(async () => {
@@ -13,9 +13,8 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
     await platform.close()
   })
   answerAsides(provider)
-  const environment = { SKIP_ONBOARDING: 'true', TESSELWICK_PLATFORM_API: platform.url }
-  let app = await startApp({ environment })
-  let window = await sizedWindow(app)
+  const app = await startApp({ environment: { TESSELWICK_PLATFORM_API: platform.url } })
+  const window = await sizedWindow(app)
   await connectProvider(window, provider)
   const offer = { title: 'The coach was left out', writeup: 'Its price list could not be read.' }
   provider.answer({ parts: [{ tool: 'offer_feedback', input: offer }] }, 'It comes to 81,600 in all.')
@@ -44,11 +43,9 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
   expect(report).toMatchObject({ note: 'Please read price lists', surface: 'agent-offer', title: 'Please read price lists' })
   expect(report.files?.slice(1).toSorted(byPath)).toEqual(files.toSorted(byPath))
 
-  await app.stop()
-  forgetEndedBrowser(app.home)
+  // As at the next start, the window has only what was kept.
   platform.answer('/reports', { body: { id: 'r-1' } })
-  app = await startApp({ environment, home: app.home })
-  window = await sizedWindow(app)
+  await window.reload()
   await window.getByText('Your feedback didn’t finish sending.').waitFor()
   await window.getByRole('button', { name: 'Please read price lists' }).click()
   await window.getByRole('button', { name: 'Send', exact: true }).click()

@@ -32,6 +32,8 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
   for (const step of ['openWorkspace', 'startDesktop', 'createWorkspaceActor', 'openDrafts', 'startRun'])
     expect(log()).toMatch(new RegExp(`${step} took \\d+ ms`))
   expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
+  // The next start finds nothing that would tell of a crash.
+  expect(globSync(path.join(app.home, 'data/{crash-record,diagnostics/*session}.json'))).toEqual([])
 })
 
 test('what stands in a composer a moment before the app ends stands there at the next start', async () => {

@@ -14,6 +14,7 @@ export type OsConventions = {
   trash: string
   /** Ends a sentence: "You can put it back from there in Finder." */
   inFileManager: string
+  /** As it stands within a sentence. */
   thisComputer: string
   /** The place that holds the computer's disks. */
   computer: string
@@ -46,7 +47,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
     deleteKey: '⌫',
     trash: 'Trash',
     inFileManager: 'in Finder',
-    thisComputer: 'This Mac',
+    thisComputer: 'this Mac',
     computer: 'Computer',
     fileManager: 'Finder',
     showInFileManager: 'Show in Finder',
@@ -69,7 +70,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
     deleteKey: 'Delete',
     trash: 'Recycle Bin',
     inFileManager: 'in File Explorer',
-    thisComputer: 'This PC',
+    thisComputer: 'this PC',
     computer: 'This PC',
     fileManager: 'File Explorer',
     showInFileManager: 'Show in File Explorer',
@@ -90,7 +91,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
     deleteKey: 'Delete',
     trash: 'Trash',
     inFileManager: 'in your file manager',
-    thisComputer: 'This Computer',
+    thisComputer: 'this computer',
     computer: 'Computer',
     fileManager: 'File Manager',
     showInFileManager: 'Show in File Manager',

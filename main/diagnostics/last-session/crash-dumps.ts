@@ -32,10 +32,13 @@ export function fatalErrorOf(pid: number, folder: string): string | undefined {
 export function reportNewCrashDumps({ browserDir, ownDir }: DumpFolders): number {
   const seenFile = path.join(ownDir, 'dumps-reported')
   try {
-    const seen = Number(readOrNothing(seenFile)) || 0
+    const now = Date.now()
+    const noted = Number(readOrNothing(seenFile)) || 0
+    // By a clock that was set back since, nothing would be new for long.
+    const seen = noted > now ? 0 : noted
     const own = withTimes(ownDir, ['report.*.json'])
     const dumps = [...own, ...withTimes(browserDir, ['*/profile/{Crashpad,Crash Reports}/**/*.dmp'])]
-      .filter(({ at }) => at > seen)
+      .filter(({ at }) => at > seen && at <= now)
       .toSorted((one, other) => one.at - other.at)
     for (const { at, file } of dumps) logger.error(`A process crashed at ${new Date(at).toISOString()}; its minidump is ${file}`)
     const newest = dumps.at(-1)

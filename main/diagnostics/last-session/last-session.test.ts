@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
@@ -10,8 +11,12 @@ import { setCaptureEnvironment } from '../exceptions/environment.ts'
 import { buildMainExceptionEvent } from '../exceptions/capture.ts'
 import { listPendingProblems, writePendingProblems } from '../pending-problems/problems-store.ts'
 import { sendPendingAutomatically } from '../pending-problems/send-automatically.ts'
+import { freezeMarkerIn, writeFreezeMarker } from '../watches/freeze-marker.ts'
+import { reportNewCrashDumps } from './crash-dumps.ts'
+import { reportPreviousFreeze } from './previous-freeze.ts'
 import { recordEndedSession, type EndedSessionSummary } from './record-ended-session.ts'
-import { noteEndedBy, readSessionMarker, reportUncleanExit, takeEndedSession } from './session-marker.ts'
+import { reportLastSession } from './report-last-session.ts'
+import { noteEndedBy, readSessionMarker, removeOwnMarker, reportUncleanExit, takeEndedSession } from './session-marker.ts'
 
 const app = { channel: 'stable', flavor: 'local', packaged: true, version: '2.0.0' }
 const userDataDir = mkdtempSync(path.join(tmpdir(), 'session-'))
@@ -69,11 +74,30 @@ test('a process that has the id of the last session now does not hide that it cr
     unclean: true,
   })
   // The same after a restart of the computer.
-  const restarted = start({ pid: other.pid, process: mark }, { bootedAt: '2026-05-04T11:00:00.000Z' })
+  const restarted = start({ pid: other.pid }, { bootedAt: '2026-05-04T11:00:00.000Z' })
   expect(restarted).toMatchObject({ unclean: false, said: [`Previous session (1.0.0, started ${STARTED}) ended with the computer.`] })
   expect(readSessionMarker(restarted.file)?.pid).toBe(process.pid)
+  const file = freezeMarkerIn(userDataDir)
+  writeFreezeMarker(file, { ...FREEZE, pid: other.pid!, process: mark, version: '1.0.0' })
+  expect([reportPreviousFreeze(file, other.pid), existsSync(file)]).toEqual([undefined, true])
+  rmSync(file)
   // In a container each run can have the same id.
   expect(start({ pid: process.pid, process: `${process.pid}\n1` })).toMatchObject({ unclean: true })
+})
+
+test('dumps are told once, also after the clock was set back', () => {
+  const ownDir = mkdtempSync(path.join(tmpdir(), 'dumps-'))
+  writeFileSync(path.join(ownDir, 'report.1.json'), '{}')
+  writeFileSync(path.join(ownDir, 'dumps-reported'), String(Date.now() + 1e9))
+  const tell = () => reportNewCrashDumps({ browserDir: ownDir, ownDir })
+  expect([tell(), tell()]).toEqual([1, 0])
+})
+
+test.runIf(process.platform === 'linux')('a clock that was set hides no crash, and makes none of a restart of the computer', () => {
+  const mark = processMark().replace(/\d+$/, '1')
+  const earlierBoot = mark.replace(/\n\w+/, '\n00000000')
+  expect(start({ process: mark }, { bootedAt: '2026-05-04T11:00:00.000Z' })).toMatchObject({ unclean: true })
+  expect(start({ process: earlierBoot })).toMatchObject({ unclean: false })
 })
 
 const FREEZE = { cpu: { system: 0, user: 99 }, frozenMs: 12_000, startedAt: LATER }
@@ -123,6 +147,54 @@ test.each<[string, Partial<EndedSessionSummary>, expected?: object]>([
   end(3, true)
   expect(listPendingProblems()).toMatchObject([{ kind: 'hang', title: "Tesselwick didn't close properly", count: 1 }])
 })
+
+const KILLED = 'process.kill(process.pid, "SIGKILL")'
+const ENDINGS: [title: string, code: string][] = [
+  ["Tesselwick didn't close properly", KILLED],
+  ['TypeError: No such thing', 'setTimeout(() => { throw new TypeError("No such thing") })'],
+  ['Tesselwick quit unexpectedly', 'for (const all = []; ; ) all.push(new Array(100_000).fill(Math.random()))'],
+  [
+    'Tesselwick stopped responding',
+    // The watchdog's thread writes the marker while this one stands still.
+    `const still = new Int32Array(new SharedArrayBuffer(4))
+    while (!process.getBuiltinModule('fs').existsSync('diagnostics/frozen.json')) Atomics.wait(still, 0, 0, 100)
+    ${KILLED}`,
+  ],
+]
+test.skipIf(process.platform === 'win32')(
+  'the next start tells each way in which a run can end, and once',
+  { timeout: 120_000 },
+  async () => {
+    writePendingProblems([])
+    /** `setUp` is for the shell that starts it. */
+    async function run(code: string, setUp = ':') {
+      // With little memory, running out of it takes a moment.
+      const node = [process.execPath, '--max-old-space-size=100', path.join(import.meta.dirname, 'run.fixture.ts')]
+      const options = { cwd: userDataDir, stdio: 'ignore' } as const
+      await once(spawn('sh', ['-c', `${setUp}; exec "$0" "$@"`, ...node, userDataDir, code], options), 'exit')
+      const { unclean } = reportUncleanExit()
+      reportLastSession({
+        browserDir: path.join(userDataDir, 'browser'),
+        describeProblem: ({ ended, found = [] }) => ({ details: [ended, ...found].join('\n'), events: [] }),
+        isPackaged: true,
+        redactTitle: (title) => title,
+      })
+      removeOwnMarker()
+      return { unclean, problems: listPendingProblems().map(({ count, title }) => `${count} ${title}`) }
+    }
+    // No file can grow, as on a full disk: half a marker would tell of a crash.
+    expect(await run('process.exit()', 'ulimit -f 0')).toEqual({ unclean: false, problems: [] })
+    const problems: string[] = []
+    for (const [title, code] of ENDINGS) {
+      problems.push(`1 ${title}`)
+      expect(await run(code)).toEqual({ unclean: true, problems })
+    }
+    expect(listPendingProblems()[2].details).toMatch(
+      /^crashed \(1 crash dump kept on this \w+\)\n(frozenSince: .*\n)?fatalError: .*out of memory/,
+    )
+    expect(readdirSync(userDataDir, { recursive: true }).filter((name) => /session|frozen|crash-record/.test(String(name)))).toEqual([])
+  },
+)
 
 test('problems go by themselves only when that was chosen and it is known whose names to take out; what fails stays', async () => {
   const problem = { kind: 'crash' as const, details: 'by Ann', count: 1, firstAt: 1, lastAt: 1 }

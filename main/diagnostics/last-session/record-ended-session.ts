@@ -61,15 +61,9 @@ function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSess
     return { fingerprint: `crash:${crashRecord.fingerprint}`, kind: 'crash', title, ended, lead: crashRecord }
   }
   if (dumps > 0) {
-    const here = osConventionsFor(process.platform).thisComputer.replace(/^T/, 't')
-    const ended = `crashed (${dumps} crash dump${dumps === 1 ? '' : 's'} kept on ${here})`
-    return {
-      fingerprint: 'native/crash',
-      kind: 'crash',
-      title: QUIT,
-      ended,
-      found: [...frozen, ...(fatalError ? [`fatalError: ${fatalError}`] : [])],
-    }
+    const ended = `crashed (${dumps} crash dump${dumps === 1 ? '' : 's'} kept on ${osConventionsFor(process.platform).thisComputer})`
+    const found = [...frozen, ...(fatalError ? [`fatalError: ${fatalError}`] : [])]
+    return { fingerprint: 'native/crash', kind: 'crash', title: QUIT, ended, found }
   }
   if (!isPackaged) return undefined
   const ended = 'ended without closing, with no crash on record'

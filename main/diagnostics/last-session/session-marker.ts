@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { uptime } from 'node:os'
 import path from 'node:path'
-import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { isOfEarlierBoot, processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { logger } from '../../base/logger.ts'
 import { diagnosticsFolder, getCaptureEnvironment } from '../exceptions/environment.ts'
 import { isDyingOfError } from '../exceptions/uncaught.ts'
@@ -24,6 +25,7 @@ export type EndedSession = { pid?: number; version?: string; endedAt: number }
 type Services = { folder?: string; bootedAt?: () => number; now?: () => number; version?: string }
 
 const markerIn = (folder: string) => path.join(folder, 'session.json')
+/** The marker of a session that never got to exit, as old as its last sign of life. */
 const endedIn = (folder: string) => path.join(folder, 'ended-session.json')
 let ownMarker: string | undefined
 
@@ -39,44 +41,51 @@ export function reportUncleanExit(services: Services = {}): { previousPid?: numb
     const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs
     if (writtenAt !== undefined) {
       const marker = readSessionMarker(file)
-      const startedAt = marker ? Date.parse(marker.startedAt) : writtenAt
       const bootedAt = services.bootedAt?.() ?? now() - uptime() * 1000
-      const endedWithComputer = startedAt < bootedAt
+      const startedAt = marker ? Date.parse(marker.startedAt) : writtenAt
+      // The clock may have been set since.
+      const endedWithComputer = isOfEarlierBoot(marker?.process ?? '') ?? startedAt < bootedAt
       // Before the process is looked at: after a restart of the computer, any program may have its id.
       const living = marker && !endedWithComputer ? runningPid(marker.process ?? String(marker.pid)) : undefined
       if (living !== undefined && living !== process.pid) return learned
       if (living === undefined) {
-        const details = marker ? ` (${marker.version}, started ${marker.startedAt})` : ''
         learned = { previousPid: marker?.pid, previousVersion: marker?.version, unclean: !endedWithComputer && !marker?.endedBy }
-        if (endedWithComputer) logger.info(`Previous session${details} ended with the computer.`)
-        else if (marker?.endedBy) logger.info(`Previous session${details} was ended by the system (${marker.endedBy}) while it quit.`)
-        else {
-          logger.warn(`Previous session${details} did not exit cleanly: it was force-quit, stopped responding, or crashed.`)
-          const ended: EndedSession = { pid: marker?.pid, version: marker?.version, endedAt: Math.round(lastSignOfLife() ?? writtenAt) }
-          writeFileSync(endedIn(folder), JSON.stringify(ended), { mode: 0o600 })
-        }
+        tellEnd(marker, endedWithComputer)
+        if (learned.unclean) keepEnded(folder, lastSignOfLife() ?? writtenAt)
       }
     }
     mkdirSync(folder, { recursive: true })
-    const own: SessionMarker = { pid: process.pid, startedAt: new Date(now()).toISOString(), version, process: processMark() }
-    // Nobody waits for the disk: after a power cut the marker says nothing that matters.
-    writeFileSync(file, JSON.stringify(own), { mode: 0o600 })
+    writeMarker(file, { pid: process.pid, startedAt: new Date(now()).toISOString(), version, process: processMark() })
+    if (!ownMarker) process.once('exit', () => isDyingOfError() || removeOwnMarker())
     ownMarker = file
-    process.once('exit', () => {
-      if (!isDyingOfError()) removeOwnMarker()
-    })
   } catch (error) {
     logger.warn("Could not check the previous session's exit", error)
   }
   return learned
 }
 
+function tellEnd(marker: SessionMarker | undefined, endedWithComputer: boolean) {
+  const session = `Previous session${marker ? ` (${marker.version}, started ${marker.startedAt})` : ''}`
+  if (endedWithComputer) logger.info(`${session} ended with the computer.`)
+  else if (marker?.endedBy) logger.info(`${session} was ended by the system (${marker.endedBy}) while it quit.`)
+  else logger.warn(`${session} did not exit cleanly: it was force-quit, stopped responding, or crashed.`)
+}
+
+/** Moved, since a full disk lets it. */
+function keepEnded(folder: string, endedAt: number) {
+  renameSync(markerIn(folder), endedIn(folder))
+  utimesSync(endedIn(folder), endedAt / 1000, endedAt / 1000)
+}
+
+/** Whole or not at all: half a marker would tell of a crash. Nobody waits for the disk; after a power cut it says nothing that matters. */
+const writeMarker = (file: string, marker: SessionMarker) => replaceFileSync(file, JSON.stringify(marker), { flush: false, mode: 0o600 })
+
 /** The system wants the app to end, and may not wait until it has. */
 export function noteEndedBy(what: string): void {
   const marker = ownMarker && readSessionMarker(ownMarker)
   if (!ownMarker || !marker || marker.pid !== process.pid) return
   try {
-    writeFileSync(ownMarker, JSON.stringify({ ...marker, endedBy: what }))
+    writeMarker(ownMarker, { ...marker, endedBy: what })
   } catch (error) {
     logger.warn('Could not note what ends the app', error)
   }
@@ -100,10 +109,12 @@ export function readSessionMarker(file: string): SessionMarker | undefined {
 
 /** The session before this one, or before one that quit too soon to tell of it, if it never got to exit. Answers it once. */
 export function takeEndedSession(folder = diagnosticsFolder()): EndedSession | undefined {
+  const file = endedIn(folder)
   try {
-    const ended = JSON.parse(readFileSync(endedIn(folder), 'utf8')) as EndedSession
-    rmSync(endedIn(folder))
-    return ended
+    const endedAt = Math.round(statSync(file).mtimeMs)
+    const marker = readSessionMarker(file)
+    rmSync(file)
+    return { pid: marker?.pid, version: marker?.version, endedAt }
   } catch {
     return undefined
   }

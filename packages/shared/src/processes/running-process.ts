@@ -40,6 +40,12 @@ export function runningPid(mark: string, asked: Asked = {}): number | undefined 
   return program === undefined || program.toLowerCase() === path.basename(process.execPath).toLowerCase() ? pid : undefined
 }
 
+/** Whether the computer has started since a mark was made; nothing where the mark does not say. */
+export function isOfEarlierBoot(mark: string, { platform = process.platform, readFile = readText }: Asked = {}): boolean | undefined {
+  const boot = platform === 'linux' ? /\n(\w+):/.exec(mark)?.[1] : undefined
+  return boot === undefined ? undefined : boot !== bootId(readFile)
+}
+
 /** One that another user owns counts as alive: it is there, and may not be signalled. */
 export function isProcessAlive(pid: number): boolean {
   try {
@@ -62,7 +68,7 @@ function startOf(pid: number, { platform = process.platform, ask = askSystem, re
         .split(' ')
       // Nobody has heard of its end yet, which may stay so for ever.
       if (fields[0] === 'Z' || fields[0] === 'X') return ''
-      return `${readFile('/proc/sys/kernel/random/boot_id').slice(0, 8)}:${fields[19]}`
+      return `${bootId(readFile)}:${fields[19]}`
     }
     const told =
       platform === 'win32'
@@ -94,6 +100,7 @@ export function executableNameOf(pid: number, asked: Asked = {}): string | undef
   }
 }
 
+const bootId = (readFile: (file: string) => string) => readFile('/proc/sys/kernel/random/boot_id').slice(0, 8)
 const readText = (file: string) => readFileSync(file, 'utf8')
 
 const askSystem = (program: string, args: string[]) =>

@@ -26,7 +26,7 @@ export function partsOfDraft(draft: FeedbackDraft, described: Described): Feedba
     sendActions: partSwitch('sendActions'),
     sendChat: partSwitch('sendChat'),
     writeups: draft.writeups,
-    yourComputer: osConventions().thisComputer.replace('This', 'your').replace('Computer', 'computer'),
+    yourComputer: osConventions().thisComputer.replace('this', 'your'),
   })
 }
 

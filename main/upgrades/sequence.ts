@@ -7,8 +7,10 @@ import { captureFor } from '../base/capture-exception.ts'
 import { settleKeyFolderCase } from '../files/key-folder-case.ts'
 import { moveMemoryFrontMatterToStore } from '../projects/memories/earlier-memories.ts'
 import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
+import { moveAppFoldersToStore, type AppFolders } from './app-folders.ts'
 import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
+import { writeDataDirReadme } from './data-folder-guide.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
@@ -26,6 +28,8 @@ import { tellReport, type UpgradeLog } from './tell-report.ts'
 
 export type Upgrading = UpgradeFacts & {
   log: UpgradeLog
+  /** This computer's connections to apps. */
+  connections: AppFolders['connections']
   /** How far the workspace's folders were brought up to date. */
   marks: Sweeping['marks']
   /** Keeps chats out of the list whose conversations no records hold yet. */
@@ -65,6 +69,10 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
+  await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
+  await guarded(() => {
+    if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
+  }, 'writeDataDirReadme')
 }
 
 type Told = Pick<UpgradeReport, 'done' | 'left'>

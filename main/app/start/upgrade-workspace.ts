@@ -2,6 +2,7 @@ import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { withholdChats } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { createAppsConfig } from '../../apps/stores/apps-config.ts'
 import { logger } from '../../base/logger.ts'
 import { noteChatsLeftBehind } from '../../notices/record.ts'
 import { APP_VERSION } from '../launch/build.ts'
@@ -20,6 +21,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
   try {
     await upgradeWorkspace({
       appVersion: APP_VERSION,
+      connections: createAppsConfig().connections,
       deviceId,
       filesDir: path.join(rootDir, 'Files'),
       inAppData: workspaceInAppData(),

@@ -1,0 +1,187 @@
+import { lstatSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
+import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
+import { parse } from 'yaml'
+import { AppSlugSchema, notAnAppId, type AppManifest } from '../../src/shared/apps/manifest.ts'
+import { checkAppIcon } from '../apps/icons/check-app-icon.ts'
+import { appFileOf, appIconKey, appKey, APP_PREFIX, manifestHash, StoredAppSchema } from '../apps/records/app-record.ts'
+import { appsStore } from '../apps/records/apps-store.ts'
+import { unusedAppName } from '../apps/records/write-apps.ts'
+import type { AppsConfig } from '../base/apps-config.ts'
+import { readDirs, readEntries } from './entries.ts'
+import type { UpgradeFacts } from './facts.ts'
+import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } from './old-names.ts'
+import { emptyReport, type UpgradeReport } from './report.ts'
+
+export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & {
+  connections: Pick<AppsConfig['connections'], 'get' | 'set'>
+}
+type Fields = Record<string, unknown>
+
+/** Takes apps that earlier versions kept as folders into the workspace's store of apps. Their folders then go to the Trash. */
+export async function moveAppFoldersToStore({ connections, deviceId, rootDir, trash }: AppFolders): Promise<UpgradeReport> {
+  const report = emptyReport()
+  const { dataDir, devicesDir } = workspaceLayout(rootDir)
+  const hidden = path.join(dataDir, WORKSPACE_DATA_ENTRIES.apps)
+  const shown = path.join(rootDir, APPS_FOLDER_NAME)
+  const folders = [hidden, shown].filter((dir) => readEntries(path.dirname(dir)).includes(path.basename(dir)))
+  if (!folders.some((dir) => readEntries(dir).length)) return report
+  const store = await appsStore({ device: DeviceIdSchema.parse(deviceId), devicesDir })
+  for (const dir of folders) {
+    let isLeft = false
+    for (const folder of readDirs(dir)) {
+      const place = path.join(dir, folder)
+      try {
+        const app = readAppFolder({ dir, folder, store })
+        if (!app) continue
+        await store.apply(app.ops)
+        if (app.approvedAs !== undefined && app.hash) restampConnection({ connections, now: app.hash, slug: app.slug, was: app.approvedAs })
+        report.done.push(`took in ${place} as ${app.slug}`)
+        if (dir === shown) await trash(place)
+      } catch (error) {
+        isLeft = true
+        report.left.push({ where: place, reason: error instanceof Error ? error.message : String(error) })
+      }
+    }
+    // What else the person keeps at the workspace's top stays there.
+    if (isLeft || (dir === shown && !readEntries(dir).every(isFileManagerRecord))) continue
+    try {
+      await trash(dir)
+      report.done.push(`sent ${dir} to the Trash`)
+    } catch (error) {
+      report.left.push({ where: dir, reason: String(error) })
+    }
+  }
+  return report
+}
+
+export type AppFolder = {
+  slug: string
+  ops: SyncedOp[]
+  /** Of the app as this version reads it; empty where it can't. */
+  hash: string
+  /** Of the record by which an earlier version knew the same app: what was approved then still is. */
+  approvedAs?: string
+}
+type InStore = Pick<SyncedStore, 'entries'>
+
+/** What takes one folder's app in, or nothing for a folder without one. Throws what keeps it from being read. */
+export function readAppFolder({ dir, folder, store }: { dir: string; folder: string; store: InStore }): AppFolder | undefined {
+  const place = path.join(dir, folder)
+  const written = readOwnFile(place, APP_FILE_NAME)
+  const front = written && frontMatterOf(written.bytes.toString())
+  const record = betaRecord(place)
+  if (front && 'broken' in front) throw new Error(front.broken)
+  const id = typeof front?.setup.id === 'string' ? front.setup.id.trim() : ''
+  if (!front || !written || !id) return record && readBetaApp(place, record, store)
+
+  if (!AppSlugSchema.safeParse(id).success) throw new Error(notAnAppId(id))
+  const { id: _, ...setup } = front.setup
+  const read = appFileOf(front.setup, front.guide, APP_FILE_NAME)
+  const hash = read.kind === 'app' ? manifestHash(read.app.manifest) : ''
+  // Two files can name two apps: what the person approved of one is not said of the other.
+  const before = record && appFileOf({ ...record.setup, id }, '', MANIFEST_FILE_NAME)
+  const isSame = before?.kind === 'app' && manifestHash(before.app.manifest) === hash
+  const at = written.at
+  const value = { guide: front.guide.trim(), name: folder.normalize('NFC'), setup }
+  return {
+    slug: id,
+    hash,
+    ops: [{ t: 'set', key: appKey(id), value, at }, ...iconOps(place, id, at)],
+    ...(record && isSame && { approvedAs: record.hash }),
+  }
+}
+
+type BetaRecord = { at: number; hash: string; name: string; setup: Fields }
+
+/** The setup as this version names its fields. */
+function betaRecord(place: string): BetaRecord | undefined {
+  const file = readOwnFile(place, MANIFEST_FILE_NAME)
+  if (!file) return undefined
+  const read = readJsonRecordSync(path.join(place, MANIFEST_FILE_NAME))
+  if (read.kind !== 'read') throw new Error(`${MANIFEST_FILE_NAME} can't be read`)
+  const { baseUrl, id: _, name, ...setup } = read.record
+  return {
+    at: file.at,
+    hash: manifestHash(read.record as unknown as AppManifest),
+    name: typeof name === 'string' ? name.trim() : '',
+    setup: baseUrl === undefined ? setup : { ...setup, url: baseUrl },
+  }
+}
+
+function readBetaApp(place: string, { at, hash, name, setup }: BetaRecord, store: InStore): AppFolder {
+  const folder = path.basename(place)
+  const guide = readOwnFile(place, GUIDE_FILE_NAME)?.bytes.toString() ?? ''
+  const read = appFileOf({ ...setup, id: folder }, guide, MANIFEST_FILE_NAME)
+  if (read.kind !== 'app') throw new Error(read.kind === 'invalid' ? read.message : `${MANIFEST_FILE_NAME} names no app`)
+  const { id: slug, manifest, others } = read.app
+  const taken = Array.from(store.entries(APP_PREFIX)).flatMap(([key, value]) =>
+    key === appKey(slug) ? [] : [StoredAppSchema.safeParse(value).data?.name ?? ''],
+  )
+  const value = { guide: read.app.guide, name: unusedAppName(name || folder, taken), setup: { ...others, ...manifest } }
+  return {
+    slug,
+    hash: manifestHash(manifest),
+    ops: [{ t: 'set', key: appKey(slug), value, at }, ...iconOps(place, slug, at)],
+    approvedAs: hash,
+  }
+}
+
+function iconOps(place: string, slug: string, at: number): SyncedOp[] {
+  for (const fileName of ['icon.png', 'icon.svg']) {
+    const file = readOwnFile(place, fileName)
+    const checked = file && checkAppIcon(file.bytes)
+    if (checked && 'fileName' in checked)
+      return [{ t: 'set', key: appIconKey(slug), value: { fileName: checked.fileName, data: file.bytes.toString('base64') }, at }]
+  }
+  return []
+}
+
+type FrontMatter = { guide: string; setup: Fields } | { broken: string }
+
+/** The setup above an app's guide. Text that only looks like one is somebody's own. */
+export function frontMatterOf(text: string): FrontMatter | undefined {
+  const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
+  if (!split.ok) return undefined
+  try {
+    const setup: unknown = parse(split.block, { logLevel: 'error' })
+    const isMapping = typeof setup === 'object' && setup !== null && !Array.isArray(setup)
+    return { guide: split.body, setup: isMapping ? (setup as Fields) : {} }
+  } catch (error) {
+    if (!/^id:/m.test(split.block)) return undefined
+    const [first] = (error instanceof Error ? error.message : String(error)).split('\n')
+    return { broken: `${APP_FILE_NAME}'s front matter is not YAML: ${first}` }
+  }
+}
+
+/** A plain file of the app's own, and when it was written. A link could lead anywhere on the computer, and the agent reads guides. */
+export function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number } | undefined {
+  const file = path.join(dir, fileName)
+  try {
+    const stats = lstatSync(file)
+    if (!stats.isFile()) throw new Error(`${fileName} is not a plain file in the app's folder.`)
+    return { bytes: readFileSync(file), at: Math.floor(stats.mtimeMs) }
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return undefined
+    throw error
+  }
+}
+
+/** Says of a connection that it is one to the app as this version knows it, so that nothing is asked for again. */
+export function restampConnection(given: { connections: AppFolders['connections']; slug: string; was: string; now: string }): void {
+  const { connections, now, slug, was } = given
+  const held = connections.get(slug)
+  if (!held) return
+  const stamped = { ...held }
+  if (held.manifestHash === was) stamped.manifestHash = now
+  if (held.approvedManifestHash === was) stamped.approvedManifestHash = now
+  if (stamped.manifestHash !== held.manifestHash || stamped.approvedManifestHash !== held.approvedManifestHash)
+    connections.set(slug, stamped)
+}

@@ -1,8 +1,10 @@
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { withholdChats } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { createAppsConfig } from '../../apps/stores/apps-config.ts'
+import { connectionsIn } from '../../apps/stores/apps-config.ts'
+import { appConnectionsIn } from '../../apps/stores/apps-stores.ts'
 import { logger } from '../../base/logger.ts'
 import { noteChatsLeftBehind } from '../../notices/record.ts'
 import { APP_VERSION } from '../launch/build.ts'
@@ -17,11 +19,12 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
     import('../../upgrades/sequence.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),
   ])
+  const connections = appConnectionsIn(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.keys))
   const shown = showUpgradeProgress(!readWorkspaceIdentity(rootDir).chatRecordsConverted)
   try {
     await upgradeWorkspace({
       appVersion: APP_VERSION,
-      connections: createAppsConfig().connections,
+      connections: connectionsIn(() => connections),
       deviceId,
       filesDir: path.join(rootDir, 'Files'),
       inAppData: workspaceInAppData(),

@@ -16,12 +16,7 @@ import {
 /** What every other room knows of this computer's apps: the connections, their keys and their sign-ins. */
 export function createAppsConfig(): AppsConfig {
   return {
-    connections: {
-      get: (slug) => ownEntry(getAppConnectionsStore().get('connections'), slug),
-      set: (slug, connection) =>
-        getAppConnectionsStore().set('connections', { ...getAppConnectionsStore().get('connections'), [slug]: connection }),
-      list: () => getAppConnectionsStore().get('connections'),
-    },
+    connections: connectionsIn(getAppConnectionsStore),
     getCredential: (slug) => ownEntry(getAppCredentialsStore().get('credentials'), slug),
     setCredential: (slug, credential) =>
       getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
@@ -47,6 +42,12 @@ export function createAppsConfig(): AppsConfig {
     },
   }
 }
+
+export const connectionsIn = (store: typeof getAppConnectionsStore): AppsConfig['connections'] => ({
+  get: (slug) => ownEntry(store().get('connections'), slug),
+  set: (slug, connection) => store().set('connections', { ...store().get('connections'), [slug]: connection }),
+  list: () => store().get('connections'),
+})
 
 const relayUrl = (service: string, route: string) =>
   `${platformServices().apiBaseUrl()}/apps/sign-in/${encodeURIComponent(service)}/${route}`

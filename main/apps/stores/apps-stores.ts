@@ -38,9 +38,10 @@ function ofWorkspace<Value extends object>(open: (folder: string) => SettingsSto
   }
 }
 
-export const getAppConnectionsStore = ofWorkspace((folder) =>
-  createSettingsStore({ folder, name: 'app-connections', schema: ConnectionsSchema, title: 'app connections' }),
-)
+/** Those that a folder of keys holds, also of a workspace that has not started. */
+export const appConnectionsIn = (folder: string) =>
+  createSettingsStore({ folder, name: 'app-connections', schema: ConnectionsSchema, title: 'app connections' })
+export const getAppConnectionsStore = ofWorkspace(appConnectionsIn)
 export const getAppCredentialsStore = ofWorkspace((folder) =>
   openKeyStore({
     folder,

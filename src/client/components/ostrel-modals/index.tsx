@@ -19,18 +19,21 @@ const ShortcutGuideModal = late(async () => (await import('./shortcut-guide/shor
  * The dialogs that any place of the window can open. Each reads its own slot (`ostrelModalAtom`) and draws nothing until it is opened;
  * opening one takes the place of another.
  */
-export function OstrelModals() {
+export const OstrelModals = () => (
+  <>
+    <Settings />
+    <LoginModal />
+    <ShortcutGuideModal />
+    <ReportDialog />
+    <ProjectModals />
+    <DeleteChatDialog />
+    <ClearBrowsingDataModal />
+    <ExtensionInstallModal />
+  </>
+)
+
+/** By itself, so that opening Settings draws no other dialog anew. */
+function Settings() {
   const [target, setTarget] = useAtom(settingsModalAtom)
-  return (
-    <>
-      <SettingsModal onClose={() => setTarget(null)} target={target} />
-      <LoginModal />
-      <ShortcutGuideModal />
-      <ReportDialog />
-      <ProjectModals />
-      <DeleteChatDialog />
-      <ClearBrowsingDataModal />
-      <ExtensionInstallModal />
-    </>
-  )
+  return <SettingsModal onClose={() => setTarget(null)} target={target} />
 }

@@ -158,7 +158,12 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
         )}
       </div>
       <div className="relative min-h-0 min-w-0 flex-1">
-        <div className="h-full scroll-fade overflow-y-auto overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5" key={tab} ref={setPage}>
+        <div
+          className="h-full scroll-fade overflow-y-auto overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5"
+          key={tab}
+          // Asked for only by a jump: knowing the page draws Settings a second time.
+          ref={place.jump && setPage}
+        >
           <DialogTitle className="mb-4">{tab}</DialogTitle>
           <SettingsSectionBody mark={place.jump?.mark} tab={tab} />
         </div>

@@ -11,6 +11,8 @@ import { moveAppFoldersToStore, type AppFolders } from './app-folders.ts'
 import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
 import { writeDataDirReadme } from './data-folder-guide.ts'
+import { convertBetaDrafts } from './drafts/beta-drafts.ts'
+import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
@@ -25,6 +27,7 @@ import { moveProjectFrontMatterToStore } from './persons-folders/project-front-m
 import { moveTopicsToProjects } from './persons-folders/topics.ts'
 import type { UpgradeReport } from './report.ts'
 import { tellReport, type UpgradeLog } from './tell-report.ts'
+import { settleWorkspaceDb } from './workspace-database.ts'
 
 export type Upgrading = UpgradeFacts & {
   log: UpgradeLog
@@ -58,6 +61,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
+  await upgradeWorkspaceDatabase(upgrading)
   await convertChatDatabases({ ...upgrading, onProgress: onConverted })
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
@@ -70,6 +74,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
   await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
+  await guarded(() => moveDraftsIn(upgrading), 'moveDraftsIn')
   await guarded(() => {
     if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
   }, 'writeDataDirReadme')
@@ -91,6 +96,15 @@ const moveFolderOut = (log: UpgradeLog, what: 'Memory' | 'Projects' | 'Skills', 
     if (moved.kind === 'already-there') log.warn(`${what}: left ${moved.left} hidden, since ${moved.where} already has one of each name`)
     if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
   })
+
+/** What a send that was cut short left is settled once the workspace has started. */
+function moveDraftsIn(upgrading: Upgrading) {
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
+  for (const { done, left } of [moveTopLevelDrafts(upgrading), convertBetaDrafts({ ...upgrading, timeZone })]) {
+    for (const line of done) upgrading.log.info(`Drafts: ${line}`)
+    for (const { reason, where } of left) upgrading.log.warn(`Drafts: left ${where} where it is: ${reason}`)
+  }
+}
 
 const moveProjectFolderGrants = (upgrading: Upgrading) =>
   guarded(() => {
@@ -135,6 +149,13 @@ async function upgradeAppDataLayout(upgrading: Upgrading): Promise<boolean> {
   if (swept) logSweptLayout(swept, performance.now() - began, log)
   return swept !== undefined && !swept.appFolders.failed
 }
+
+const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
+  guarded(() => {
+    const { done, failed } = settleWorkspaceDb(upgrading)
+    for (const line of done) upgrading.log.info(`Workspace database: ${line}`)
+    if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
+  }, 'workspaceDatabase')
 
 async function convertChatDatabases(upgrading: Upgrading): Promise<void> {
   const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading

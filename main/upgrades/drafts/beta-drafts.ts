@@ -1,0 +1,101 @@
+import { readFileSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { contextLineOf } from '../../projects/draft-files/context-lines.ts'
+import { readDraftFile, writeDraftFile, type DraftFile } from '../../projects/draft-files/draft-file.ts'
+import { draftFilesIn, makeDraftFolder, type FoundDraftFile } from '../../projects/draft-files/draft-folders.ts'
+import { entryExists, freeEntryName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { removeEmptyFolder } from '../move-entries.ts'
+import { BETA_DRAFT_FILE_NAME } from '../old-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import {
+  attachedOf,
+  betaRecordFile,
+  isDraftId,
+  isPlainFile,
+  momentOf,
+  readBetaRecord,
+  type Attached,
+  type BetaRecord,
+} from './beta-draft.ts'
+
+type Given = Pick<UpgradeFacts, 'now' | 'rootDir'> & { timeZone: string }
+
+/** Makes drafts of this version of those that the first betas wrote. */
+export function convertBetaDrafts(given: Given): UpgradeReport {
+  const report = emptyReport()
+  const { draftsDir } = workspaceLayout(given.rootDir)
+  const names = readDirs(draftsDir).filter((name) => isDraftId(name) && entryExists(betaRecordFile(path.join(draftsDir, name))))
+  if (!names.length) return report
+  const found = new Map(draftFilesIn(given.rootDir).map((each) => [readDraftFile(each.file)?.id, each]))
+  for (const name of names.toSorted()) {
+    const from = path.join(draftsDir, name)
+    try {
+      const record = readBetaRecord(from)
+      if (record) report.done.push(moveDraftFolder({ ...given, from, id: name, record, there: found.get(name) }))
+    } catch (error) {
+      report.left.push({ where: from, reason: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  return report
+}
+
+type Moving = Given & {
+  from: string
+  id: string
+  record: BetaRecord
+  /** The draft of that id that there is: a launch that ended within this had begun it. */
+  there?: FoundDraftFile
+}
+
+function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Moving): string {
+  const wordsFile = path.join(from, BETA_DRAFT_FILE_NAME)
+  const words = isPlainFile(wordsFile) ? readFileSync(wordsFile, 'utf8') : ''
+  const created = momentOf(record.createdAt) ?? new Date(now())
+  const { topicId } = record
+  const draft: DraftFile = {
+    id,
+    created,
+    updated: momentOf(record.updatedAt) ?? created,
+    ...(typeof topicId === 'string' && topicId && { project: topicId }),
+    words,
+  }
+  const before = there && readDraftFile(there.file)
+  if (before && entryExists(wordsFile) && before.words !== words.replaceAll('\r\n', '\n').replace(/^\n/, '').replace(/\n$/, ''))
+    throw new Error('the draft it holds is already in the drafts folder')
+  const { dir, file } = there ?? placeOf(makeDraftFolder({ draft, root: rootDir, timeZone }))
+  const moved = movePasted(from, dir)
+  const missing: string[] = []
+  const context = attachedOf(record.attached).flatMap((item) => {
+    const name = pastedName(item, id)
+    if (name === undefined) return path.isAbsolute(item.path) ? [contextLineOf(item, { dir, root: rootDir })] : []
+    const now = moved.get(name) ?? (entryExists(path.join(dir, name)) ? name : undefined)
+    if (now === undefined) missing.push(name)
+    return now === undefined ? [] : [contextLineOf({ kind: item.kind, path: path.join(dir, now) }, { dir, root: rootDir })]
+  })
+  if (context.length) writeDraftFile(file, { ...(before ?? draft), context: [...new Set([...(before?.context ?? []), ...context])] })
+  rmSync(wordsFile, { force: true })
+  // Last: it is by this that the folder is known.
+  rmSync(betaRecordFile(from), { force: true })
+  removeEmptyFolder(path.dirname(betaRecordFile(from)))
+  removeEmptyFolder(from)
+  return `moved draft ${id} to ${dir}${missing.length ? `, without ${missing.join(', ')}` : ''}`
+}
+
+const placeOf = ({ file, folder }: { file: string; folder: string }): FoundDraftFile => ({ dir: folder, file })
+
+/** The name of a file that lay directly in the draft's folder, wherever that was. */
+const pastedName = ({ path: place }: Attached, id: string) => (path.basename(path.dirname(place)) === id ? path.basename(place) : undefined)
+
+/** Moves the draft's own files, and answers the name that each has now. */
+function movePasted(from: string, dir: string): Map<string, string> {
+  const moved = new Map<string, string>()
+  for (const name of readEntries(from).toSorted()) {
+    if (name === BETA_DRAFT_FILE_NAME || !isPlainFile(path.join(from, name))) continue
+    const free = freeEntryName(dir, name)
+    moveEntryWhole(path.join(from, name), path.join(dir, free))
+    moved.set(name, free)
+  }
+  return moved
+}

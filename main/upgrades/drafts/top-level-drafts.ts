@@ -1,0 +1,33 @@
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { freeEntryName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
+import { emptyReport, type UpgradeReport } from '../report.ts'
+import type { Move } from '../stored-paths.ts'
+
+/** Brings the drafts that a beta kept in the person's sight into the data folder. */
+export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
+  const report = emptyReport()
+  // As the listing spells it: where a disk ignores case, an earlier beta's drafts would read as these.
+  if (!readEntries(rootDir).includes(TOP_LEVEL_DRAFTS_FOLDER_NAME)) return report
+  const { draftsDir } = workspaceLayout(rootDir)
+  const top = path.join(rootDir, TOP_LEVEL_DRAFTS_FOLDER_NAME)
+  const moves: Move[] = []
+  for (const name of readDirs(top).toSorted()) {
+    const from = path.join(top, name)
+    try {
+      const to = path.join(draftsDir, freeEntryName(draftsDir, name))
+      moveEntryWhole(from, to)
+      moves.push({ from, to })
+      report.done.push(`moved ${from} to ${to}`)
+    } catch (error) {
+      report.left.push({ where: from, reason: String(error) })
+    }
+  }
+  if (readEntries(top).every(isFileManagerRecord)) rmSync(top, { recursive: true, force: true })
+  if (moves.length) report.done.push(...rewriteStoredPaths(moves))
+  return report
+}

@@ -1,7 +1,8 @@
 import type { Capture } from '../../../shared/captures.ts'
-import { checkFeedbackImages, IMAGE_HEAD_BYTES, type FeedbackImageType } from '../../../shared/problem-reports/feedback-images.ts'
+import { checkFeedbackImages, IMAGE_HEAD_BYTES } from '../../../shared/problem-reports/feedback-images.ts'
 import { readPicture } from '../../components/captures/band.ts'
 import type { AttachedImage } from './draft.ts'
+import { pictureAlone } from './picture-alone.ts'
 
 /** What becomes of offered pictures: those that go, and a line for the person about each of the others. */
 export type OfferedImages = { images: AttachedImage[]; problems: string[] }
@@ -40,7 +41,7 @@ async function offer(already: number, given: readonly { capture?: Capture; file:
   const { accepted, problems } = checkFeedbackImages(already, files)
   const images = await Promise.all(
     accepted.map(async ({ capture, file: offered, name, type }) => {
-      const file = await pictureOf(offered, type)
+      const file = new File(pictureAlone(new Uint8Array(await offered.arrayBuffer()), type), name, { type })
       return { id: crypto.randomUUID(), name, size: file.size, file, src: await readDataUrl(file), ...(capture && { capture }) }
     }),
   )
@@ -48,29 +49,6 @@ async function offer(already: number, given: readonly { capture?: Capture; file:
 }
 
 const readCapture = async (capture: Capture): Promise<File> => new File([await readPicture(capture)], capture.name, { type: 'image/png' })
-
-/** The picture alone. What a PNG says besides, as a capture does of its window, would go unseen. */
-async function pictureOf(file: File, type: FeedbackImageType): Promise<File> {
-  if (type !== 'image/png') return file
-  return new File(withoutText(new Uint8Array(await file.arrayBuffer())), file.name, { type })
-}
-
-/** The pieces of a PNG but for its texts. */
-export function withoutText(png: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
-  const view = new DataView(png.buffer, png.byteOffset, png.byteLength)
-  const kept = [png.subarray(0, SIGNATURE_BYTES)]
-  for (let start = SIGNATURE_BYTES; start + CHUNK_FRAME_BYTES <= png.length;) {
-    const end = start + CHUNK_FRAME_BYTES + view.getUint32(start)
-    const type = String.fromCharCode(...png.subarray(start + 4, start + 8))
-    if (!TEXTS.has(type)) kept.push(png.subarray(start, end))
-    start = end
-  }
-  return kept
-}
-const SIGNATURE_BYTES = 8
-/** A chunk's length, type and check sum. */
-const CHUNK_FRAME_BYTES = 12
-const TEXTS: ReadonlySet<string> = new Set(['iTXt', 'tEXt', 'zTXt'])
 
 export function readDataUrl(file: File): Promise<string> {
   const reader = new FileReader()

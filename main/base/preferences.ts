@@ -1,6 +1,7 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { z } from 'zod'
 import { NOTIFICATION_MODES } from '../../src/shared/notification-modes.ts'
+import { MACHINE_PREFERENCES_NAME } from './machine-settings-names.ts'
 import { publisher } from './publisher.ts'
 import { createSettingsStore, type SettingsStore } from './settings-store.ts'
 import { getWorkspaceConfig } from './workspace-config.ts'
@@ -43,6 +44,9 @@ export const PlatformApiServerSchema = z.union([z.enum(['production', 'staging',
 export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
 /** One that records, by the browser's id for it. Where that has changed since, it is found by its name. */
 const MicrophoneSchema = z.object({ deviceId: z.string(), label: z.string() }).optional()
+
+/** The experiments that this build has; there is none now. */
+export const FeatureNameSchema: z.ZodType<string> = z.enum([])
 
 /** What the person chose for a workspace on this computer. */
 export const WORKSPACE_PREFERENCES = {
@@ -121,7 +125,7 @@ export const workspacePreferencesIn = (folder: string): SettingsStore<WorkspaceP
 export const workspacePreferences = () => workspacePreferencesIn(getWorkspaceConfig().workspaceMachineDir)
 
 export const machinePreferencesIn = (folder: string): SettingsStore<MachinePreferences> =>
-  storeIn(computers, { folder, name: 'machine-preferences', schema: schemaOf(MACHINE_PREFERENCES), title: 'machine preferences' })
+  storeIn(computers, { folder, name: MACHINE_PREFERENCES_NAME, schema: schemaOf(MACHINE_PREFERENCES), title: 'machine preferences' })
 
 function storeIn<Value extends object>(stores: Map<string, SettingsStore<Value>>, of: Parameters<typeof createSettingsStore<Value>>[0]) {
   const known = stores.get(of.folder)

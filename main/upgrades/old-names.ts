@@ -63,6 +63,10 @@ export const MOVED_FILES = ['drafts.json', 'history.json', 'layout.json', 'view.
 export const LEGACY_ROOT_SETTINGS = [LEGACY_PREFERENCES, ...COPIED_SETTINGS] as const
 /** Of a ChatGPT plan, before the account had a record of its own: also among a workspace's keys. */
 export const LEGACY_CHATGPT_PLAN_FILES = ['chatgpt-plan.json', 'chatgpt-plan.enc'] as const
+/** A Claude account's sign-in, before each workspace had its own. */
+export const LEGACY_CLAUDE_ACCOUNT_DIR_NAME = 'claude-account'
+/** Scripts that installed an update once the app had ended. */
+export const INSTALL_SCRIPT_NAME = /^tesselwick-install-\d+\.sh$/
 /** Pictures of pages that tabs show. A folder at the top of the user-data folder, later one in a workspace's data folder. */
 export const PAGE_THUMBNAILS_DIR_NAME = 'page-thumbnails'
 
@@ -82,6 +86,19 @@ export const TRAVELING_FILES = ['bookmarks.json'] as const
  * `topicId` of its project, and `attached`: what goes with it, each with its `path`.
  */
 export const KEPT_DRAFTS_KEY = 'drafts'
+
+/** In the data folder: browser profiles, the browser's history, what 1.2 kept, and how far the folders were brought up to date. */
+export const BROWSER_PROFILE_DIR_NAMES = ['app-session', 'browser-session'] as const
+export const HISTORY_DB_FILE_NAME = 'history.db'
+export const DEAD_DATA_FILES = ['workspace.db', 'migrations.json'] as const
+export const DEAD_WINDOW_FILE_NAME = 'window.json'
+export const LAYOUT_VERSION_MARKER = '.layout-version'
+export const LEGACY_PROJECTS_MARKER = '.legacy-projects-migrated'
+/** At the workspace's top: the permissions that the person gave, and the programs of local apps. */
+export const TOP_LEVEL_PERMISSIONS = 'permissions.json'
+export const TOP_LEVEL_APP_SERVERS = '.app-servers'
+/** In this computer's browser folder: where a beta's browser put downloads before they had their place. */
+export const BROWSER_DOWNLOADS_DIR_NAME = 'downloads'
 
 // --- The person's folders
 

@@ -1,14 +1,13 @@
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { z } from 'zod'
+import { MACHINE_STATE_NAME } from '../../base/machine-settings-names.ts'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { LeftoversSchema } from '../../files/finder-placing/leftovers.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { SetupRecordSchema } from '../setup/setup-record.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
-
-const MACHINE_STATE_NAME = 'machine-state'
 
 /** What the app did by itself to get an update in place. */
 const AutomaticRestartSchema = z.object({

@@ -29,6 +29,7 @@ import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { isMoveAsked } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
+import { settingsUpgrades } from '../workspaces/opening/settings-upgrades.ts'
 import type { WorkspaceUpgrades } from '../workspaces/opening/upgrades.ts'
 import { installActionRecorder } from '../rpc/recorded-actions.ts'
 import { getNetworkStatus } from './network-status.ts'
@@ -113,8 +114,8 @@ async function watchOnce(firstWindow: Promise<void>) {
 }
 
 /** Moving a workspace takes much that no other launch needs before its browser starts. */
-async function beforeMove(): Promise<{ upgrades?: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
-  if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return {}
+async function beforeMove(): Promise<{ upgrades: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
+  if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return { upgrades: settingsUpgrades }
   say('Tesselwick moves your workspace to its new folder first. On another disk that can take a while.')
   const [{ showCopying }, { workspaceUpgrades: upgrades }] = await Promise.all([
     import('../workspaces/opening/copying-sign.ts'),

@@ -71,7 +71,8 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
       log.info(`Settings migration: ${line}`)
     const trust = trustIn({ folder, id, known, userDataDir })
     const { isTrusted } = trust
-    const opened = upgrades.settleMachineFolders?.({ isTrusted, log, userDataDir, workspace }) ?? settleFolders({ userDataDir, workspace })
+    const opened =
+      upgrades.settleMachineFolders?.({ isTrusted, log, userDataDir, workspace }) ?? settleFolders({ log, userDataDir, workspace })
     return {
       kind: 'placed',
       workspace: { ...opened, ...trust },

@@ -31,13 +31,18 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 let root = ''
 let userDataDir = ''
 const problems: unknown[] = []
+const { HOME } = process.env
 const log = { ...silentLogger, warn: (...data: unknown[]) => void problems.push(...data) }
 beforeEach(() => {
   root = realpathSync(mkdtempSync(path.join(tmpdir(), 'opening-')))
   userDataDir = path.join(root, 'data')
+  process.env.HOME = path.join(root, 'home')
   problems.length = 0
 })
-afterEach(() => rmSync(root, { recursive: true, force: true }))
+afterEach(() => {
+  process.env.HOME = HOME
+  rmSync(root, { recursive: true, force: true })
+})
 
 const launch = (pin?: string, upgrades?: Partial<WorkspaceUpgrades>) =>
   resolveLaunchWorkspace({ log, packaged: true, pin, userDataDir, upgrades })

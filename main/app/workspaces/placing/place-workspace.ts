@@ -53,8 +53,8 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])
     log.info(`Settings migration: ${line}`)
   const isFirstTimeHere = !existsSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions))
-  const settling = { userDataDir, workspace, ...(home !== undefined && { home }) }
-  const opened = upgrades.settleMachineFolders?.({ ...settling, isTrusted, log }) ?? settleFolders(settling)
+  const settling = { log, userDataDir, workspace, ...(home !== undefined && { home }) }
+  const opened = upgrades.settleMachineFolders?.({ ...settling, isTrusted }) ?? settleFolders(settling)
   return { ...opened, isFirstTimeHere, isTrusted }
 }
 

@@ -1,0 +1,191 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+  type Dirent,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { machinePreferencesIn, workspacePreferencesIn } from '../../../base/preferences.ts'
+import { readWorkspaceIdentity } from '../identity.ts'
+import { defaultWorkspacePath, updateRegistry, type RegistryEntry } from '../registry/registry.ts'
+import { resolveLaunchWorkspace } from './launch-verdict.ts'
+import { registerWorkspaceFolder } from './register-folder.ts'
+import { settingsUpgrades } from './settings-upgrades.ts'
+
+type Files = Record<string, string | object>
+
+/** A computer on which an earlier version left these files; `data` is the user-data folder. */
+function computer(files: Files) {
+  const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'settings-')))
+  const { HOME } = process.env
+  process.env.HOME = path.join(base, 'home')
+  onTestFinished(() => {
+    process.env.HOME = HOME
+    rmSync(base, { recursive: true, force: true })
+  })
+  const at = (name: string) => path.join(base, name)
+  const userDataDir = at('data')
+  const write = (more: Files) => {
+    for (const [name, content] of Object.entries(more)) {
+      mkdirSync(path.dirname(at(name)), { recursive: true })
+      writeFileSync(at(name), typeof content === 'string' ? content : JSON.stringify(content))
+    }
+  }
+  write(files)
+  /** Makes the folder the workspace that the app opens. */
+  const open = (name: string, { isFromElsewhere = false } = {}) => {
+    const id = registerWorkspaceFolder({ dir: at(name), userDataDir })!
+    const marked = (entry: RegistryEntry) => ({ ...entry, isFromElsewhere })
+    updateRegistry({ userDataDir, change: ({ workspaces }) => ({ active: id, workspaces: workspaces.map(marked) }) })
+  }
+  const launch = () => {
+    const lines: string[] = []
+    const log = { ...silentLogger, info: (line: unknown) => void lines.push(String(line).replaceAll(`${base}/`, '')) }
+    const verdict = resolveLaunchWorkspace({ log, packaged: true, userDataDir, upgrades: settingsUpgrades })
+    if (verdict.kind !== 'placed') throw new Error(`The workspace was not opened: ${JSON.stringify(verdict)}`)
+    return { ...verdict.workspace, lines }
+  }
+  return {
+    at,
+    launch,
+    open,
+    write,
+    read: (name: string) => (existsSync(at(name)) ? readFileSync(at(name), 'utf8') : undefined),
+    /** Everything that the files hold, wherever they are. */
+    contents: () => readdirSync(base, { recursive: true, withFileTypes: true }).flatMap((entry) => textOf(entry)),
+    stamps: () => readdirSync(base, { recursive: true, encoding: 'utf8' }).map((name) => `${name} ${statSync(at(name)).mtimeMs}`),
+  }
+}
+const textOf = (entry: Dirent) => (entry.isFile() ? [readFileSync(path.join(entry.parentPath, entry.name), 'utf8')] : [])
+
+const DEFAULT = path.join('data', path.relative('/d', defaultWorkspacePath('/d')))
+const SETTINGS = `${DEFAULT}/.tesselwick/settings`
+const MACHINE = 'data/machines/default'
+
+const OF_1X: Files = {
+  [`${DEFAULT}/projects/one/notes.txt`]: 'mine',
+  'data/preferences.json': { theme: 'dark', developerMode: true, blockAds: false, lastLaunchedVersion: '1.9.0', gone: 1 },
+  'data/provider-configs.enc': 'keys',
+  'data/app-connections.json': { connections: {} },
+  'data/layout.json': { tabs: 1 },
+  'data/bookmarks.json': { bookmarks: [] },
+  'data/page-thumbnails/a.png': 'picture',
+  'data/tesselwick-install-12.sh': 'new',
+}
+
+test('the settings of 1.x are this computer’s and the workspace’s, once, and nothing of them is left at the top', () => {
+  const { at, launch, read, stamps } = computer(OF_1X)
+  const { lines, machineDir } = launch()
+  expect(machinePreferencesIn(at('data')).all()).toMatchObject({ theme: 'dark' })
+  expect(JSON.parse(read('data/machine-state.json')!)).toEqual({ lastLaunchedVersion: '1.9.0' })
+  expect(workspacePreferencesIn(machineDir).all()).toMatchObject({ developerMode: true, blockAds: false })
+  const kept = ['keys/provider-configs.enc', 'keys/app-connections.json', 'window/layout.json', 'browser/page-thumbnails/a.png']
+  expect(kept.map((name) => read(`${MACHINE}/${name}`))).toEqual(['keys', '{"connections":{}}', '{"tabs":1}', 'picture'])
+  expect(read(`${DEFAULT}/.tesselwick/bookmarks.json`)).toBe('{"bookmarks":[]}')
+  expect(readWorkspaceIdentity(at(DEFAULT))).toMatchObject({ name: 'Default', settingsVersion: 2 })
+  expect(existsSync(at(SETTINGS))).toBe(false)
+  expect(readdirSync(at('data')).filter((name) => Object.keys(OF_1X).includes(`data/${name}`))).toEqual(['tesselwick-install-12.sh'])
+  expect(lines).toContain('Settings migration: settings at version 2')
+
+  const before = stamps()
+  expect(launch().lines).toEqual([])
+  expect(stamps().filter((stamp) => !before.includes(stamp) && !/workspaces\.json|^data /.test(stamp))).toEqual([])
+})
+
+test('a take-in that a launch was killed in is done again, over what stores wrote since, which stays beside it', () => {
+  const { contents, launch, read } = computer({
+    ...OF_1X,
+    [`${SETTINGS}/.taking-in.json`]: { pid: 1 },
+    [`${SETTINGS}/layout.json`]: 'a default',
+    [`${SETTINGS}/provider-configs.enc`]: 'no keys',
+    [`${SETTINGS}/state.json.partial-1`]: 'ha',
+  })
+  launch()
+  expect([read(`${MACHINE}/window/layout.json`), read(`${MACHINE}/keys/provider-configs.enc`)]).toEqual(['{"tabs":1}', 'keys'])
+  expect(contents()).toEqual(expect.arrayContaining(['a default', 'no keys']))
+  expect(contents()).not.toContain('ha')
+})
+
+const OF_A_BETA: Files = {
+  'mine/.tesselwick/workspace.json': { name: 'Mine', settingsVersion: 2, formatVersion: 2 },
+  'mine/.tesselwick/settings/provider-configs.enc': 'keys',
+  'mine/.tesselwick/settings/preferences.json': { blockAds: false },
+  'mine/.tesselwick/settings/features.json': { unheardOf: true },
+  'mine/.tesselwick/settings/external-app-links.json': { allowed: [{ origin: 'https://a.example', scheme: 'tel:' }] },
+  'mine/.tesselwick/.layout-version': '7\n',
+  'mine/.tesselwick/.legacy-projects-migrated': '',
+  'mine/.tesselwick/window.json': '{}',
+  'mine/permissions.json': { useFoldersWithoutAsking: true },
+  'mine/.app-servers/tool/run.js': 'a program',
+}
+const RIGHTS = ['keys/provider-configs.enc', 'browser/external-app-links.json', 'permissions.json', 'app-servers/tool/run.js']
+
+test('what a beta kept of this computer in the workspace is in its machine folder, and taken places are never written over', () => {
+  const { at, contents, launch, open, read, write } = computer(OF_A_BETA)
+  open('mine')
+  const machine = `data/machines/mine`
+  write({ [`${machine}/permissions.json`]: 'newer' })
+  const { lines, workFoldersDir } = launch()
+  expect(RIGHTS.map((name) => read(`${machine}/${name}`) !== undefined)).toEqual([true, true, true, true])
+  expect(read(`${machine}/permissions.json`)).toBe('newer')
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      `Machine data: left mine/permissions.json: ${machine}/permissions.json is already there`,
+      'Machine data: folded the layout markers into workspace.json',
+      `Machine data: merged 0 feature flags into ${machine}/preferences.json`,
+    ]),
+  )
+  expect(contents()).toContain(JSON.stringify(OF_A_BETA['mine/permissions.json']))
+  expect(readWorkspaceIdentity(at('mine'))).toMatchObject({ layoutVersion: 7, legacyProjectsMigrated: true })
+  expect(readdirSync(at('mine/.tesselwick'))).toEqual(['workspace.json'])
+  expect(launch()).toMatchObject({ workFoldersDir, lines: [expect.stringContaining('left mine/permissions.json')] })
+})
+
+test('a folder from someone else brings no keys, rights or programs, and a link in it leads nowhere', () => {
+  const { at, contents, launch, open, read } = computer({ ...OF_A_BETA, 'other/state.json': 'not yours' })
+  symlinkSync(at('other/state.json'), at('mine/.tesselwick/settings/state.json'))
+  open('mine', { isFromElsewhere: true })
+  const { lines, machineDir } = launch()
+  expect(RIGHTS.filter((name) => existsSync(path.join(machineDir, name)))).toEqual([])
+  expect(workspacePreferencesIn(machineDir).get('blockAds')).toBe(false)
+  expect(contents()).toEqual(expect.arrayContaining(['keys', 'a program', JSON.stringify(OF_A_BETA['mine/permissions.json'])]))
+  expect(lines).toContain('Machine data: left mine/.tesselwick/settings/state.json: it is a link, or in one')
+  expect(read('other/state.json')).toBe('not yours')
+})
+
+test('a move that a launch was killed in goes on over the defaults that stores wrote since', () => {
+  const { at, contents, launch, open, read } = computer({
+    ...OF_A_BETA,
+    'data/machines/mine/preferences.json': 'a default',
+  })
+  writeFileSync(at('data/machines/mine/moving.json'), JSON.stringify({ free: [at('data/machines/mine/preferences.json')] }))
+  open('mine')
+  launch()
+  expect(read('data/machines/mine/preferences.json')).toContain('"blockAds":false')
+  expect(contents()).toContain('a default')
+  expect(existsSync(at('data/machines/mine/moving.json'))).toBe(false)
+})
+
+test('two workspaces of one name have work folders of their own', () => {
+  const { at, launch, open, write } = computer(OF_A_BETA)
+  open('mine')
+  const first = launch()
+  rmSync(path.join(first.machineDir, 'work-folders.json'))
+  const second = launch()
+  expect(new Set([first, second].map(({ workFoldersDir }) => path.dirname(workFoldersDir)))).toEqual(new Set([at('home/.tesselwick/work')]))
+  expect(second.workFoldersDir).not.toBe(first.workFoldersDir)
+  write({ 'data/machines/mine/work-folders.json': 'half' })
+  const { lines, workFoldersDir } = launch()
+  expect([first, second].map((each) => each.workFoldersDir)).not.toContain(workFoldersDir)
+  expect(lines.at(-1)).toMatch(/ for now$/)
+})

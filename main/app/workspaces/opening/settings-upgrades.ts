@@ -1,0 +1,56 @@
+import { moveKeptDraftsToFolders } from '../../../upgrades/drafts/kept-drafts.ts'
+import { settleMachineData } from '../../../upgrades/machine-folder/settle-machine-data.ts'
+import { migrateMachineSettings } from '../../../upgrades/settings/machine-settings.ts'
+import { migrateWorkspaceSettings } from '../../../upgrades/settings/workspace-settings.ts'
+import { isWithin } from '../folder-checks/path-key.ts'
+import {
+  hasWorkspaceIdentity,
+  readWorkspaceIdentity,
+  readWorkspaceIdentityToChange,
+  SETTINGS_VERSION,
+  writeWorkspaceIdentity,
+} from '../identity.ts'
+import type { ResolvedWorkspace } from './choice.ts'
+import { settleFolders } from './settle-folders.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
+
+const identityOf = (folder: string) => ({
+  exists: () => hasWorkspaceIdentity(folder),
+  read: () => readWorkspaceIdentityToChange(folder),
+  write: (change: Parameters<typeof writeWorkspaceIdentity>[1]) => writeWorkspaceIdentity(folder, change),
+})
+/** Only the workspace that the app keeps in its own data took in the settings of 1.x. */
+const isDefaultInAppData = (workspace: ResolvedWorkspace, userDataDir: string) =>
+  workspace.isDefault && isWithin(workspace.path, userDataDir)
+
+/** What every launch needs of the upgrades before any store of the workspace is open. */
+export const settingsUpgrades = {
+  migrateMachineSettings,
+  migrateWorkspaceSettings: ({ packaged, userDataDir, workspace }) =>
+    migrateWorkspaceSettings({
+      identity: identityOf(workspace.path),
+      inAppData: isDefaultInAppData(workspace, userDataDir),
+      moveKeptDrafts: moveKeptDraftsToFolders,
+      packaged,
+      userDataDir,
+      workspacePath: workspace.path,
+    }),
+  settleMachineFolders(given) {
+    const { isTrusted, log, userDataDir, workspace } = given
+    return settleFolders({
+      ...given,
+      beforeWorkFolders: (machineDir) =>
+        settleMachineData({
+          hasRootSettings: () =>
+            isDefaultInAppData(workspace, userDataDir) && readWorkspaceIdentity(workspace.path).settingsVersion >= SETTINGS_VERSION,
+          identity: identityOf(workspace.path),
+          isDefault: workspace.isDefault,
+          isTrusted,
+          log,
+          machineDir,
+          userDataDir,
+          workspacePath: workspace.path,
+        }),
+    })
+  },
+} satisfies Partial<WorkspaceUpgrades>

@@ -1,0 +1,89 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { entryExists, isFolderBelow, moveEntryWhole, readEntries } from '../entries.ts'
+import {
+  BROWSER_FILES,
+  BROWSER_PROFILE_DIR_NAMES,
+  DB_FILE_SUFFIXES,
+  HISTORY_DB_FILE_NAME,
+  KEY_FILES,
+  PAGE_THUMBNAILS_DIR_NAME,
+  TOP_LEVEL_APP_SERVERS,
+  TOP_LEVEL_PERMISSIONS,
+  TRAVELING_FILES,
+  WINDOW_FILES,
+} from '../old-names.ts'
+import { dropEqual, putAside } from '../replaced.ts'
+import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from '../settings/settings-folder.ts'
+
+export type MachineMove = {
+  from: string
+  to: string
+  /** It holds keys, rights, programs or approvals, or a browser's sessions: those of a folder from elsewhere never become this computer's. */
+  givesRights?: boolean
+  /** The database of which this is a log. Beside another one it would spoil that. */
+  database?: string
+}
+
+/** All that betas kept in the workspace although it belongs to one computer, and where this build has it. */
+export function plannedMoves({ machineDir, workspacePath }: { machineDir: string; workspacePath: string }): MachineMove[] {
+  const { dataDir } = workspaceLayout(workspacePath)
+  const settings = workspaceSettingsDirOf(workspacePath)
+  const { appServers, browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
+  const machine = (...names: string[]) => path.join(machineDir, ...names)
+  const settingsTo = (names: readonly string[], folder: string) =>
+    names.map((name) => ({ from: path.join(settings, name), to: machine(folder, name) }))
+  const rights = (moves: MachineMove[]) => moves.map((move) => ({ ...move, givesRights: true }))
+  const keyFiles = new Set([...KEY_FILES, ...readEntries(settings).filter((name) => name.endsWith('.enc'))])
+  // The logs first: a launch that ends within this leaves them for the database that follows.
+  const history = DB_FILE_SUFFIXES.toReversed().map((suffix) => ({
+    from: path.join(dataDir, HISTORY_DB_FILE_NAME + suffix),
+    to: machine(browser, HISTORY_DB_FILE_NAME + suffix),
+    ...(suffix && { database: machine(browser, HISTORY_DB_FILE_NAME) }),
+  }))
+  return [
+    ...rights(settingsTo([...keyFiles], keys)),
+    { from: path.join(settings, 'state.json'), to: machine(state) },
+    ...rights([
+      ...settingsTo(BROWSER_FILES, browser),
+      ...BROWSER_PROFILE_DIR_NAMES.map((name) => ({ from: path.join(dataDir, name), to: machine(browser, name) })),
+      ...history,
+      { from: workspaceThumbnailsDirOf(workspacePath), to: machine(browser, PAGE_THUMBNAILS_DIR_NAME) },
+    ]),
+    ...settingsTo(WINDOW_FILES, window),
+    ...rights([
+      { from: path.join(workspacePath, TOP_LEVEL_PERMISSIONS), to: machine(permissions) },
+      { from: path.join(workspacePath, TOP_LEVEL_APP_SERVERS), to: machine(appServers) },
+    ]),
+    { from: path.join(settings, 'preferences.json'), to: machine(preferences) },
+    ...TRAVELING_FILES.map((name) => ({ from: path.join(settings, name), to: path.join(dataDir, name) })),
+  ]
+}
+
+type Moving = MachineMove & {
+  done: string[]
+  /** An earlier launch stopped partway: what is at the target since then makes way, into this folder. */
+  overwrite?: string
+  workspacePath: string
+}
+
+/** Makes one of these moves. What can't go to its place stays, and the line says why. */
+export function moveEntry({ database, done, from, overwrite, to, workspacePath }: Moving): void {
+  if (!entryExists(from)) return
+  if (isLinked(from, workspacePath)) return void done.push(`left ${from}: it is a link, or in one`)
+  if (database !== undefined && entryExists(database)) return void done.push(`left ${from}: ${database} is already there`)
+  if (entryExists(to)) {
+    if (dropEqual(from, to)) return void done.push(`removed ${from}, which is the same as ${to}`)
+    if (overwrite === undefined) return void done.push(`left ${from}: ${to} is already there`)
+    putAside(to, overwrite)
+  }
+  moveEntryWhole(from, to)
+  done.push(`moved ${from} to ${to}`)
+}
+
+/** Whether the entry, or a folder between it and the workspace, is a link. */
+export function isLinked(place: string, workspacePath: string): boolean {
+  const names = path.relative(workspacePath, place).split(path.sep)
+  return !isFolderBelow(workspacePath, names.slice(0, -1)) || lstatSync(place).isSymbolicLink()
+}

@@ -1,0 +1,54 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { MACHINE_PREFERENCES_NAME, MACHINE_STATE_NAME } from '../../base/machine-settings-names.ts'
+import { MACHINE_PREFERENCES } from '../../base/preferences.ts'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { LEGACY_PREFERENCES } from '../old-names.ts'
+
+export const MACHINE_PREFERENCE_KEYS: readonly string[] = Object.keys(MACHINE_PREFERENCES)
+/** What 1.x remembered of the computer, among the person's choices. */
+export const MACHINE_STATE_KEYS_FROM_PREFERENCES: readonly string[] = ['lastLaunchedVersion', 'lastUpdateCheck', 'setup']
+
+const HALVES = [
+  { name: MACHINE_PREFERENCES_NAME, keys: MACHINE_PREFERENCE_KEYS },
+  { name: MACHINE_STATE_NAME, keys: MACHINE_STATE_KEYS_FROM_PREFERENCES },
+]
+
+/** Takes the computer's own settings out of the one file in which 1.x kept all of them. That file stays: a workspace reads the rest. */
+export function migrateMachineSettings({ userDataDir }: { userDataDir: string }): string[] {
+  const done: string[] = []
+  try {
+    for (const { file, kept } of missingHalves(userDataDir)) {
+      writeWholeFile(file, JSON.stringify(kept, null, 2))
+      done.push(`wrote ${file} from ${LEGACY_PREFERENCES}`)
+    }
+  } catch (error) {
+    done.push(`machine settings migration stopped: ${String(error)}`)
+  }
+  return done
+}
+
+/** Whether nothing of the computer's own is in that file alone. Nobody knows what is in one that can't be read. */
+export function areMachineSettingsTaken(userDataDir: string): boolean {
+  try {
+    return missingHalves(userDataDir).length === 0
+  } catch {
+    return false
+  }
+}
+
+function missingHalves(userDataDir: string): { file: string; kept: JsonRecord }[] {
+  const source = path.join(userDataDir, LEGACY_PREFERENCES)
+  const read = readJsonRecordSync(source)
+  if (read.kind === 'missing') return []
+  if (read.kind === 'unreadable') throw new Error(`${source} could not be read`, { cause: read.cause })
+  return HALVES.flatMap(({ keys, name }) => {
+    const file = path.join(userDataDir, `${name}.json`)
+    const kept = chosenOf(read.record, keys)
+    return Object.keys(kept).length && !existsSync(file) ? [{ file, kept }] : []
+  })
+}
+
+export const chosenOf = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => keys.includes(key)))

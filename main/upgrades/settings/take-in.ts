@@ -1,0 +1,76 @@
+import { lstatSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_PREFERENCES } from '../../base/preferences.ts'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { copyChecked } from '../copy-checked.ts'
+import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
+import {
+  COPIED_FILES,
+  LEGACY_PREFERENCES,
+  MOVED_FILES,
+  PACKAGED_SECRET_FILES,
+  PAGE_THUMBNAILS_DIR_NAME,
+  SETTINGS_DIR_NAME,
+} from '../old-names.ts'
+import { dropEqual, isSameFile, putAside } from '../replaced.ts'
+import { chosenOf } from './machine-settings.ts'
+import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from './settings-folder.ts'
+
+export const WORKSPACE_PREFERENCE_KEYS: readonly string[] = Object.keys(WORKSPACE_PREFERENCES)
+
+type TakingIn = {
+  done: string[]
+  /** An earlier take-in stopped partway: what has come to its targets since are defaults, and go aside for what is taken in. */
+  overwrite: boolean
+  packaged: boolean
+  userDataDir: string
+  workspacePath: string
+}
+
+/** Brings the settings that 1.x kept at the top of the user-data folder into those of the workspace in the app's data. */
+export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath }: TakingIn): void {
+  const settings = workspaceSettingsDirOf(workspacePath)
+  const aside = path.join(workspaceLayout(workspacePath).setAsideDir, SETTINGS_DIR_NAME)
+  const root = (name: string) => path.join(userDataDir, name)
+  const own = (name: string) => path.join(settings, name)
+  /** Whether the place is free, if need be by putting aside what holds it. */
+  const isFree = (target: string, source: string) => {
+    if (!entryExists(target)) return true
+    if (overwrite && !isSameFile(source, target)) putAside(target, aside)
+    return !entryExists(target)
+  }
+  // Copies that a killed launch left.
+  for (const name of readEntries(settings)) if (/\.partial-\d+$/.test(name)) rmSync(own(name), { force: true })
+
+  const read = readJsonRecordSync(root(LEGACY_PREFERENCES))
+  const chosen = read.kind === 'read' ? chosenOf(read.record, WORKSPACE_PREFERENCE_KEYS) : {}
+  const before = readJsonRecordSync(own('preferences.json'))
+  const isTaken = before.kind === 'read' && isDeepStrictEqual(before.record, chosen)
+  if (Object.keys(chosen).length && !isTaken && isFree(own('preferences.json'), root(LEGACY_PREFERENCES))) {
+    writeWholeFile(own('preferences.json'), JSON.stringify(chosen, null, 2))
+    done.push(`wrote preferences.json from ${LEGACY_PREFERENCES}`)
+  }
+  for (const name of COPIED_FILES) {
+    if (!lstatSync(root(name), { throwIfNoEntry: false })?.isFile() || !isFree(own(name), root(name))) continue
+    const partial = own(`${name}.partial-${process.pid}`)
+    copyChecked(root(name), partial)
+    renameSync(partial, own(name))
+    done.push(`copied ${name}`)
+  }
+  if (packaged)
+    for (const name of PACKAGED_SECRET_FILES)
+      // Another one under that name is no copy.
+      if (entryExists(own(name)) && dropEqual(root(name), own(name))) done.push(`removed the root copy of ${name}`)
+  const moves = [
+    ...MOVED_FILES.map((name) => ({ from: root(name), to: own(name) })),
+    { from: root(PAGE_THUMBNAILS_DIR_NAME), to: workspaceThumbnailsDirOf(workspacePath) },
+  ]
+  for (const { from, to } of moves) {
+    if (!entryExists(from) || !isFree(to, from)) continue
+    moveEntryWhole(from, to)
+    done.push(`moved ${path.basename(from)}`)
+  }
+}

@@ -1,0 +1,67 @@
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { entryExists } from '../entries.ts'
+import { TAKE_IN_MARKER } from '../old-names.ts'
+import { workspaceSettingsDirOf } from './settings-folder.ts'
+import { takeInLegacyFiles } from './take-in.ts'
+
+/** What a workspace says of itself, as far as its settings' upgrades read and write it. */
+export type SettingsIdentity = {
+  /** Whether the folder says anything of itself yet. */
+  exists: () => boolean
+  /** Throws for a record that is there and can't be read. */
+  read: () => { name: string; settingsVersion: number }
+  write: (change: {
+    formatVersion?: number
+    layoutVersion?: number
+    legacyProjectsMigrated?: boolean
+    name?: string
+    settingsVersion?: number
+  }) => void
+}
+
+type Migrating = {
+  identity: SettingsIdentity
+  /** The workspace that the app keeps in its own data until the person picks a folder. */
+  inAppData: boolean
+  /** Gives each draft of a beta's one list a folder of its own. Throws when it can't: the next launch goes on. */
+  moveKeptDrafts: (given: { done: string[]; workspacePath: string }) => void
+  packaged: boolean
+  userDataDir: string
+  workspacePath: string
+}
+
+/** The form of the settings that this build reads. */
+const CURRENT_VERSION = 2
+
+/** Brings a workspace's settings up to this build. */
+export function migrateWorkspaceSettings(given: Migrating): string[] {
+  const { identity, inAppData, moveKeptDrafts, packaged, userDataDir, workspacePath } = given
+  const done: string[] = []
+  try {
+    const hadIdentity = identity.exists()
+    const { name, settingsVersion } = identity.read()
+    if (settingsVersion >= CURRENT_VERSION) return done
+    if (settingsVersion < 1) {
+      const marker = path.join(workspaceSettingsDirOf(workspacePath), TAKE_IN_MARKER)
+      if (inAppData) {
+        const overwrite = entryExists(marker)
+        writeWholeFile(marker, JSON.stringify({ pid: process.pid }))
+        takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath })
+      }
+      identity.write({
+        settingsVersion: 1,
+        name: inAppData ? 'Default' : hadIdentity ? name : path.basename(path.resolve(workspacePath)),
+        ...(!hadIdentity && !inAppData && { formatVersion: 2 }),
+      })
+      rmSync(marker, { force: true })
+    }
+    moveKeptDrafts({ done, workspacePath })
+    identity.write({ settingsVersion: CURRENT_VERSION })
+    done.push(`settings at version ${CURRENT_VERSION}`)
+  } catch (error) {
+    done.push(`workspace settings migration stopped: ${String(error)}`)
+  }
+  return done
+}

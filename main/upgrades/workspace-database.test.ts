@@ -1,0 +1,76 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { expect, onTestFinished, test } from 'vitest'
+import { sessionRows, writeOldStore } from './old-chat-store/old-store.fixture.ts'
+import { settleWorkspaceDb } from './workspace-database.ts'
+
+function workspace() {
+  const base = mkdtempSync(path.join(tmpdir(), 'workspace-db-'))
+  onTestFinished(() => rmSync(base, { recursive: true, force: true }))
+  const window = path.join(base, 'w/.tesselwick/window')
+  mkdirSync(window, { recursive: true })
+  const aside = path.join(base, 'w/.tesselwick/.pre-chats/window')
+  const settle = () => settleWorkspaceDb({ machineDir: path.join(base, 'machine'), rootDir: path.join(base, 'w') })
+  return { aside, settle, store: path.join(window, 'chat.db'), window }
+}
+
+const inWal = (store: string) => {
+  const database = new DatabaseSync(store)
+  database.exec('PRAGMA journal_mode = WAL; CREATE TABLE sessions (key TEXT PRIMARY KEY, blob BLOB)')
+  database.exec("INSERT INTO sessions VALUES ('version', '3')")
+  database.close()
+}
+const EMPTY: [string, (store: string) => void][] = [
+  ['bookkeeping alone', (store) => void writeOldStore(store, { version: 3 })],
+  ['bookkeeping alone, as a database with a log', inWal],
+  ['no tables', (store) => writeFileSync(store, '')],
+]
+test.each(EMPTY)('the window’s store with %s is removed, and its folder', (_, write) => {
+  const { aside, settle, store, window } = workspace()
+  write(store)
+  expect(settle()).toEqual({
+    done: [`removed ${store}, which held no records`, `removed ${window}, the window's former record folder`],
+    failed: 0,
+  })
+  expect([existsSync(window), existsSync(aside)]).toEqual([false, false])
+  expect(settle()).toEqual({ done: [], failed: 0 })
+})
+
+const FULL: [string, (store: string) => void][] = [
+  ['a session', (store) => void writeOldStore(store, sessionRows({}, []))],
+  ['something else', (store) => new DatabaseSync(store).exec('CREATE TABLE notes (words TEXT)')],
+  ['what SQLite can’t read', (store) => writeFileSync(store, 'words '.repeat(2000))],
+  [
+    'a log that may say more',
+    (store) => {
+      writeOldStore(store, { version: 3 })
+      writeFileSync(`${store}-wal`, 'half a log')
+    },
+  ],
+]
+test.each(FULL)('the window’s store with %s is set aside untouched', (_, write) => {
+  const { aside, settle, store, window } = workspace()
+  write(store)
+  const names = readdirSync(window)
+  const bytes = readFileSync(store)
+  expect(settle()).toMatchObject({ failed: 0 })
+  expect(existsSync(window)).toBe(false)
+  expect(readdirSync(aside)).toEqual(names)
+  expect(readFileSync(path.join(aside, 'chat.db'))).toEqual(bytes)
+})
+
+test('where the place aside is taken, the store and its log stay', () => {
+  const { aside, settle, store, window } = workspace()
+  writeOldStore(store, sessionRows({}, []))
+  writeFileSync(`${store}-wal`, 'log')
+  mkdirSync(aside, { recursive: true })
+  writeFileSync(path.join(aside, 'chat.db'), 'An older one')
+  expect(settle()).toMatchObject({
+    failed: 2,
+    done: expect.arrayContaining([`left ${store}: ${path.join(aside, 'chat.db')} is already there`]),
+  })
+  expect(readdirSync(window)).toEqual(['chat.db', 'chat.db-wal'])
+  expect(readdirSync(aside)).toEqual(['chat.db'])
+})

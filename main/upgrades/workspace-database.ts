@@ -1,0 +1,90 @@
+import { lstatSync, mkdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { openWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import { WORKSPACE_DATA_ENTRIES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { entryExists, isDirectorySync, readEntries } from './entries.ts'
+import type { UpgradeFacts } from './facts.ts'
+import { mergeEntrySync, removeEmptyFolder } from './move-entries.ts'
+import { BOOKKEEPING } from './old-chat-store/keys.ts'
+import { CHAT_DB_FILE_NAME, DB_FILE_SUFFIXES } from './old-names.ts'
+
+export type SettledDatabase = {
+  /** A line for each thing done, and for each that failed or was left. */
+  done: string[]
+  failed: number
+}
+
+/** Makes sure that the workspace's database opens, and removes the records that betas kept of the window. */
+export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'machineDir' | 'rootDir'>): SettledDatabase {
+  const settled: SettledDatabase = { done: [], failed: 0 }
+  const file = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.database)
+  try {
+    const { database, movedAside } = openWorkspaceDb(file)
+    database.close()
+    if (movedAside) settled.done.push(`moved aside ${file}, which SQLite could not read, to ${movedAside}`)
+  } catch (error) {
+    settled.failed++
+    settled.done.push(`could not open ${file} (${String(error)})`)
+  }
+  const { setAsideDir, windowDir: dir } = workspaceLayout(rootDir)
+  if (isDirectorySync(dir)) removeWindowRecords({ dir, setAsideDir: path.join(setAsideDir, WORKSPACE_DATA_ENTRIES.window), settled })
+  return settled
+}
+
+type Removing = { dir: string; setAsideDir: string; settled: SettledDatabase }
+
+/** Only a store that is known to hold nothing is deleted. Whatever else the folder holds goes aside. */
+export function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
+  const attempt = (what: string, run: () => void) => {
+    try {
+      run()
+    } catch (error) {
+      settled.failed++
+      settled.done.push(`could not ${what}: ${String(error)}`)
+    }
+  }
+  const store = path.join(dir, CHAT_DB_FILE_NAME)
+  attempt(`remove ${store}`, () => {
+    if (!entryExists(store) || !holdsOnlyBookkeeping(store)) return
+    for (const suffix of DB_FILE_SUFFIXES.toReversed()) rmSync(store + suffix, { force: true })
+    settled.done.push(`removed ${store}, which held no records`)
+  })
+  const names = readEntries(dir)
+  if (names.length)
+    attempt(`set aside ${dir}`, () => {
+      mkdirSync(setAsideDir, { recursive: true })
+      const onTaken = (left: string, taken: string) => {
+        settled.failed++
+        settled.done.push(`left ${left}: ${taken} is already there`)
+      }
+      mergeEntrySync({ source: dir, target: setAsideDir, aside: `${dir}.gone`, onTaken })
+      for (const name of names)
+        if (!entryExists(path.join(dir, name))) settled.done.push(`set aside ${path.join(dir, name)} in ${setAsideDir}`)
+    })
+  removeEmptyFolder(dir)
+  if (!entryExists(dir)) settled.done.push(`removed ${dir}, the window's former record folder`)
+}
+
+/** Whether a store holds nothing but what it notes for itself. One that can't be read, or has a log that says more, may hold anything. */
+export function holdsOnlyBookkeeping(file: string): boolean {
+  let database: DatabaseSync | undefined
+  try {
+    if (!lstatSync(file).isFile()) return false
+    if (['-wal', '-journal'].some((suffix) => lstatSync(file + suffix, { throwIfNoEntry: false })?.size)) return false
+    database = new DatabaseSync(file, { readOnly: true })
+    const tables = database.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").all()
+    if (!tables.some(({ name }) => name === 'sessions')) return tables.length === 0
+    return (
+      tables.length === 1 &&
+      database
+        .prepare('SELECT key FROM sessions')
+        .all()
+        .every(({ key }) => BOOKKEEPING.has(String(key)))
+    )
+  } catch {
+    return false
+  } finally {
+    database?.close()
+  }
+}

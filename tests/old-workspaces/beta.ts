@@ -18,7 +18,7 @@ export function makeBeta(person: OldPerson, { rootDir }: OldPlace): void {
       path.join(folder, 'attachments'),
       chat.messages.flatMap(({ sent }) => sent),
     )
-    writeFiles(folder, chat.work)
+    writeFiles(folder, [...chat.work, ...chat.output])
     write(path.join(folder, 'skills/tesselwick/pdf/SKILL.md'), 'The app’s own')
     if (index === 3) write(path.join(folder, 'notes/handoff.md'), 'Notes for the next window')
   }
@@ -50,6 +50,8 @@ export function makeBeta(person: OldPerson, { rootDir }: OldPlace): void {
   write(at('.tesselwick/settings/drafts.json'), { drafts: kept })
   write(at('.tesselwick/settings/preferences.json'), settings)
   write(at('.tesselwick/settings/features.json'), {})
+  write(at('.tesselwick/settings/session.enc'), person.sealedKeys)
+  write(at('.tesselwick/app-session/Cookies'), 'Cookies')
   write(at('.tesselwick/workspace.json'), { name: 'Default', settingsVersion: 1, formatVersion: 1 })
   write(at('.tesselwick/.layout-version'), '7\n')
   write(at('.tesselwick/.legacy-projects-migrated'), '')

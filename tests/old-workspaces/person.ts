@@ -44,6 +44,8 @@ export type OldPerson = {
   memories: OldMemory[]
   skills: { name: string; text: string }[]
   apps: OldApp[]
+  /** What only this computer's keyring opens. */
+  sealedKeys: string
   settings: { theme: string; dictationSounds: boolean; developerMode: boolean; blockAds: boolean; defaultModelURI: string }
 }
 
@@ -135,6 +137,7 @@ export function oldPerson(seed = 1, chatCount = 30): OldPerson {
       url: `https://${slug}.example/mcp`,
       guide: words(`Guide of ${slug}`).trim(),
     })),
+    sealedKeys: `sealed ${below(1e6)}`,
     settings: { theme: 'dark', dictationSounds: false, developerMode: true, blockAds: false, defaultModelURI: MODEL },
   }
 }

@@ -38,5 +38,6 @@ export function makePicked(person: OldPerson, { rootDir }: OldPlace): void {
     writeFiles(folder, pasted)
   }
   write(data('settings/preferences.json'), settings)
+  write(data('settings/session.enc'), person.sealedKeys)
   if (!existsSync(data('workspace.json'))) write(data('workspace.json'), { name: 'Mine', settingsVersion: 1, formatVersion: 1 })
 }

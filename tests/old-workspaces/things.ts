@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
@@ -8,6 +9,7 @@ import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.t
 import { APP_PREFIX, StoredAppSchema } from '../../main/apps/records/app-record.ts'
 import { appsStore } from '../../main/apps/records/apps-store.ts'
 import { machinePreferencesIn, workspacePreferencesIn } from '../../main/base/preferences.ts'
+import { permissionSettingsOf, permissionsFileIn } from '../../main/permissions/settings.ts'
 import { draftFilesIn, draftFolderItems } from '../../main/projects/draft-files/draft-folders.ts'
 import { readDraftFile } from '../../main/projects/draft-files/draft-file.ts'
 import { listMemories } from '../../main/projects/memories/memories.ts'
@@ -24,9 +26,13 @@ export type Things = {
   memories: Record<string, object>
   skills: Record<string, string>
   apps: Record<string, object>
+  /** The folders that a project's chats may use on this computer, and those that one chat may. */
+  projectRights: Record<string, string[]>
+  chatRights: Record<string, string[]>
   /** Files that chats made, by what they hold. */
   files: Record<string, true>
   settings: Record<string, unknown>
+  keys: { session?: string }
 }
 /** Where a launch keeps all of it. */
 export type Kept = { deviceId: string; filesDir: string; machineDir: string; rootDir: string; userDataDir: string; workFoldersDir: string }
@@ -36,11 +42,10 @@ const minute = (moment: Date) => moment.toISOString().slice(0, 16)
 
 /** What must be there after the upgrade, from the plan alone. `version-1` had no memories, skills and apps, and pasted nothing into drafts. */
 export function thingsOf(person: OldPerson, form: Form): Things {
-  const { apps, chats, drafts, memories, projects, settings, skills } = person
+  const { apps, chats, drafts, memories, projects, sealedKeys, settings, skills } = person
   const hasMore = form !== 'version-1'
   const named = <Each, Thing>(all: readonly Each[], entry: (each: Each) => [string, Thing]) => Object.fromEntries(all.map(entry))
-  // A beta handed files over in the chat's own folder, which is the chat's work.
-  const made = chats.flatMap(({ output, work }) => (form === 'beta' ? work : [...work, ...output]))
+  const made = chats.flatMap(({ output, work }) => [...work, ...output])
   return {
     chats: named(chats, ({ archivedAt, createdAt, id, messages, project, starredAt, title, unreadAt }) => [
       id,
@@ -61,8 +66,12 @@ export function thingsOf(person: OldPerson, form: Form): Things {
     memories: hasMore ? named(memories, ({ chat, name, text, updatedAt }) => [name, { text, chat: chat.id, at: minute(updatedAt) }]) : {},
     skills: hasMore ? named(skills, ({ name, text }) => [name, text]) : {},
     apps: hasMore ? named(apps, ({ guide, name, slug, url }) => [slug, { guide, name, url }]) : {},
+    // Nobody on this computer has opened the picked folder before: it may be anyone's, and brings no rights.
+    projectRights: named(projects, ({ folder, name }) => [name, form === 'version-1' ? [folder] : []]),
+    chatRights: named(chats, ({ granted, id }) => [id, granted === undefined || form === 'picked' ? [] : [granted]]),
     files: named(made, ({ bytes }) => [bytes, true as const]),
     settings,
+    keys: { session: form === 'picked' ? undefined : sealedKeys },
   }
 }
 
@@ -82,6 +91,9 @@ export async function shownThings({ deviceId, filesDir, machineDir, rootDir, use
       [draft.id, { began: minute(draft.created), words: draft.words, pasted: byName(pasted), project: nameOf(draft.project) }] as const,
     ]
   })
+  const permissions = readJsonRecordSync(permissionsFileIn(machineDir))
+  const rights = permissionSettingsOf(permissions.kind === 'read' ? permissions.record : {})
+  const keyFile = path.join(machineDir, 'keys/session.enc')
   const store = await appsStore({ device: deviceId as DeviceId, devicesDir })
   const apps = Array.from(store.entries(APP_PREFIX)).map(([key, value]) => {
     const { guide, name, setup } = StoredAppSchema.parse(value)
@@ -98,10 +110,15 @@ export async function shownThings({ deviceId, filesDir, machineDir, rootDir, use
     memories: Object.fromEntries(memories.map(({ at, chat, name, text }) => [name, { text, chat, at: minute(new Date(at)) }])),
     skills: Object.fromEntries(namesIn(skillsDir).map((name) => [name, readFileSync(path.join(skillsDir, name, 'SKILL.md'), 'utf8')])),
     apps: Object.fromEntries(apps),
+    projectRights: Object.fromEntries(projects.map(({ id, name }) => [name, pathsIn(rights.projects[id]?.folders)])),
+    chatRights: Object.fromEntries(namesIn(chatsDir).map((id) => [id, pathsIn(rights.chats[id]?.grants)])),
     files: Object.fromEntries([filesDir, workFoldersDir].flatMap(filesBelow).map((file) => [readFileSync(file, 'utf8'), true as const])),
     settings: { ...machinePreferencesIn(userDataDir).all(), ...workspacePreferencesIn(machineDir).all() },
+    keys: existsSync(keyFile) ? { session: readFileSync(keyFile, 'utf8') } : {},
   }
 }
+
+const pathsIn = (folders: readonly { path: string }[] = []) => folders.map((folder) => folder.path)
 
 async function shownChat(folder: string, nameOf: (project?: string) => string | undefined): Promise<object> {
   const own = (await foldChatInFolder(folder)).sessions.find(({ parent }) => !parent)

@@ -4,7 +4,10 @@ import type { OldPerson } from './person.ts'
 import { write, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
 /** A workspace of 1.x, which lies in the app's own data: tasks and projects side by side, and every setting at the top of that data. */
-export function makeVersion1({ chats, drafts, projects, seeded, settings }: OldPerson, { rootDir, userDataDir }: OldPlace): void {
+export function makeVersion1(
+  { chats, drafts, projects, sealedKeys, seeded, settings }: OldPerson,
+  { rootDir, userDataDir }: OldPlace,
+): void {
   const top = path.join(rootDir, PROJECTS_DIR_NAME)
   for (const [index, chat] of chats.entries()) {
     const task = path.join(top, chat.id)
@@ -34,6 +37,7 @@ export function makeVersion1({ chats, drafts, projects, seeded, settings }: OldP
   }
   write(path.join(userDataDir, LEGACY_PREFERENCES), settings)
   write(path.join(userDataDir, 'features.json'), {})
+  write(path.join(userDataDir, 'session.enc'), sealedKeys)
   write(path.join(userDataDir, 'drafts.json'), {
     drafts: drafts.map(({ createdAt, id, words }) => ({ id, text: words, createdAt, updatedAt: createdAt, attached: [] })),
   })

@@ -20,10 +20,11 @@ function computerWith(form: Form) {
 }
 /** What the steps that there are bring over. */
 const STANDS: [Form, (keyof Things)[]][] = [
-  ['version-1', ['chats', 'projects', 'files']],
-  ['beta', ['files']],
+  ['version-1', ['chats', 'projects', 'files', 'projectRights']],
+  ['beta', ['chats', 'projects', 'projectRights', 'memories', 'skills', 'apps', 'drafts', 'files']],
+  ['picked', ['projects', 'projectRights', 'chatRights', 'memories', 'skills', 'apps', 'drafts']],
 ]
-const FORMS: Form[] = ['version-1']
+const FORMS: Form[] = ['version-1', 'beta']
 
 test.each(STANDS)('what a person had is there after the upgrade from %s', async (form, kinds) => {
   const computer = computerWith(form)

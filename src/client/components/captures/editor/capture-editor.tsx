@@ -126,8 +126,8 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
           <DialogTitle className="truncate">{titleOf(capture)}</DialogTitle>
           {meta && <p className="truncate text-xs text-muted-foreground">{factsOf(meta)}</p>}
         </div>
-        <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
-          <div aria-label="Tools" className="flex gap-0.5" role="group">
+        <div className="flex flex-wrap items-center justify-end gap-2">
+          <div aria-label="Tools" className="mr-auto flex gap-0.5" role="group">
             {TOOLS.map(({ icon, label, tool: each }) => (
               <ToolButton icon={icon} isOn={each === tool} key={each} label={label} onClick={() => setTool(each)} />
             ))}
@@ -140,7 +140,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
               variant="ghost-toolbar"
             />
           </div>
-          <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
+          <div className="flex gap-2">
             <IconButton
               className="size-7 p-0"
               icon={Trash2}
@@ -156,6 +156,8 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
               tooltip="Revert to the first picture"
               variant="ghost-toolbar"
             />
+          </div>
+          <div className="flex flex-wrap justify-end gap-2">
             <DropdownMenu>
               <DropdownMenuTrigger asChild>
                 <Button disabled={isWorking || !image} size="sm" variant="outline">

@@ -150,7 +150,8 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
     ],
   })
   expect(JSON.parse(read('machine/permissions.json'))).toMatchObject({ projects: { [PROJECT]: { folders: [{ path: '/home/sam/Sea' }] } } })
-  expect(readProjectsNow(given.rootDir).map(({ emoji, id, instructions, name }) => [name, emoji, instructions, id])).toEqual([
+  const projects = readProjectsNow(given.rootDir).toSorted((one, other) => one.name.localeCompare(other.name))
+  expect(projects.map(({ emoji, id, instructions, name }) => [name, emoji, instructions, id])).toEqual([
     ['Mine', undefined, 'My own.', expect.any(String)],
     ['Sea', '🌊', 'Be calm.', PROJECT],
   ])

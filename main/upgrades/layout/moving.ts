@@ -2,7 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { entryExists, freeEntryName, readEntries } from '../entries.ts'
+import { entryExists, freeNameAmong, readEntries, takenNamesIn } from '../entries.ts'
 import { arrivingAt, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
 import type { UpgradeReport } from '../report.ts'
 
@@ -72,10 +72,13 @@ export const entriesToMove = (folder: string): string[] =>
 
 /** Brings all that a folder holds into another one. What has a name that is taken there gets a number. */
 export function mergeDirInto(source: string, target: string, { move }: Mover, name: string, report: UpgradeReport): void {
+  const taken = takenNamesIn(target)
   for (const entry of entriesToMove(source)) {
     const from = path.join(source, entry)
-    const to = path.join(target, freeEntryName(target, entry))
-    if (path.basename(to) !== entry) report.done.push(`${name}: moved ${from} to ${to}, its own name taken`)
+    const free = freeNameAmong(taken, entry)
+    const to = path.join(target, free)
+    taken.add(free.toLowerCase())
+    if (free !== entry) report.done.push(`${name}: moved ${from} to ${to}, its own name taken`)
     move(from, to)
   }
   removeEmptyFolder(source)

@@ -8,6 +8,8 @@ import { settleKeyFolderCase } from '../files/key-folder-case.ts'
 import { moveMemoryFrontMatterToStore } from '../projects/memories/earlier-memories.ts'
 import { PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
 import { moveAppFoldersToStore, type AppFolders } from './app-folders.ts'
+import { convertChatSettingsFiles } from './chat-leftovers/chat-settings.ts'
+import { moveChatFoldersToFiles } from './chat-leftovers/chats-folder.ts'
 import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
 import { writeDataDirReadme } from './data-folder-guide.ts'
@@ -27,6 +29,7 @@ import { moveProjectFrontMatterToStore } from './persons-folders/project-front-m
 import { moveTopicsToProjects } from './persons-folders/topics.ts'
 import type { UpgradeReport } from './report.ts'
 import { tellReport, type UpgradeLog } from './tell-report.ts'
+import { settleWorkspaceDb } from './workspace-database.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
 export type Upgrading = UpgradeFacts & {
@@ -62,7 +65,9 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
+  await upgradeWorkspaceDatabase(upgrading)
   await convertChatDatabases({ ...upgrading, onProgress: onConverted })
+  await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
   await moveFolderOut(log, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, rootDir }))
@@ -74,10 +79,27 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
   await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
+  await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
   await guarded(() => moveDraftsIn(upgrading), 'moveDraftsIn')
   await guarded(() => {
     if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
   }, 'writeDataDirReadme')
+}
+
+const convertChatSettings = (upgrading: Upgrading) =>
+  guarded(async () => {
+    const { done, left } = await convertChatSettingsFiles(upgrading)
+    for (const line of done) upgrading.log.info(`Chat settings: ${line}`)
+    for (const { reason, where } of left) upgrading.log.warn(`Chat settings: left ${where} for the next launch: ${reason}`)
+  }, 'convertChatSettings')
+
+async function moveChatFolders(upgrading: Upgrading): Promise<void> {
+  const { deleted, left, moved, returned } = await moveChatFoldersToFiles(upgrading)
+  if (moved || deleted || returned)
+    upgrading.log.info(
+      `Chats folder: moved ${moved} to Files, deleted ${deleted} with only a transcript, put ${returned} sent files and notes back in their chats`,
+    )
+  tellReport(upgrading.log, 'Chats folder', { done: [], left }, 'where it is')
 }
 
 type Told = Pick<UpgradeReport, 'done' | 'left'>
@@ -149,6 +171,13 @@ async function upgradeAppDataLayout(upgrading: Upgrading): Promise<boolean> {
   if (swept) logSweptLayout(swept, performance.now() - began, log)
   return swept !== undefined && !swept.appFolders.failed
 }
+
+const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
+  guarded(() => {
+    const { done, failed } = settleWorkspaceDb(upgrading)
+    for (const line of done) upgrading.log.info(`Workspace database: ${line}`)
+    if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
+  }, 'workspaceDatabase')
 
 const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
   guarded(() => {

@@ -1,0 +1,162 @@
+import { readdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import { openChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { entryExists, freeEntryName, isDirectorySync, moveEntryWhole, moveIfMissingTarget, readEntries } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { removeEmptyFolder } from '../move-entries.ts'
+import { CHAT_FILE_NAME, CHATS_FOLDER_NAME, LEGACY_HANDOFF_NOTES_PATH } from '../old-names.ts'
+import { pause } from '../pause.ts'
+import type { UpgradeReport } from '../report.ts'
+import { readChatLink } from './transcript-link.ts'
+
+type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'rootDir'>
+export type EmptiedChats = Pick<UpgradeReport, 'left'> & {
+  /** Folders that are among the person's files now. */
+  moved: number
+  /** Those that held nothing but a transcript. */
+  deleted: number
+  /** Files that are back with their chats. */
+  returned: number
+}
+
+const HANDOFF_NOTES_FILE_NAME = LEGACY_HANDOFF_NOTES_PATH[1]
+
+/**
+ * Empties the folder in which an earlier version showed each chat's files: what the person sent goes back to the chats, and what the
+ * chats made to the person's files. Folders that no chat is known by are the person's, and stay.
+ */
+export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats> {
+  const { deviceId, filesDir, machineDir, rootDir } = given
+  const emptied: EmptiedChats = { moved: 0, deleted: 0, returned: 0, left: [] }
+  const top = path.join(rootDir, CHATS_FOLDER_NAME)
+  const namesFile = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatFolders)
+  // As the listing spells it: a disk that ignores case would take another folder for it.
+  if (!readEntries(rootDir).includes(CHATS_FOLDER_NAME)) {
+    rmSync(namesFile, { force: true })
+    return emptied
+  }
+  const leave = (where: string, error: unknown) =>
+    void emptied.left.push({ where, reason: error instanceof Error ? error.message : String(error) })
+  let names: string[]
+  try {
+    names = readdirSync(top).filter((name) => !isFileManagerRecord(name))
+  } catch (error) {
+    leave(top, error)
+    return emptied
+  }
+  const byName = chatsByFolderName(namesFile)
+  const loose: string[] = []
+  const folders: { name: string; chat: ChatId }[] = []
+  for (const name of names) {
+    const place = path.join(top, name)
+    if (!isDirectorySync(place)) loose.push(name)
+    else {
+      const link = readChatLink(path.join(place, CHAT_FILE_NAME))
+      const chat = link.kind === 'chat' ? link.chat : byName.get(name.normalize('NFC'))
+      if (link.kind === 'unreadable') leave(place, `its ${CHAT_FILE_NAME} could not be read (${link.reason})`)
+      else if (chat) folders.push({ name, chat })
+    }
+  }
+  if (!folders.length) return emptied
+  for (const name of loose) {
+    try {
+      moveEntryWhole(path.join(top, name), path.join(filesDir, freeEntryName(filesDir, name)))
+    } catch (error) {
+      leave(path.join(top, name), error)
+    }
+  }
+  const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(deviceId), devicesDir: workspaceLayout(rootDir).devicesDir })
+  try {
+    for (const folder of folders) {
+      await pause()
+      try {
+        await moveChatFolder({ ...folder, ...given, emptied, moves, place: path.join(top, folder.name) })
+      } catch (error) {
+        leave(path.join(top, folder.name), error)
+      }
+    }
+  } finally {
+    moves.close()
+  }
+  if (readEntries(top).every(isFileManagerRecord)) {
+    rmSync(top, { recursive: true, force: true })
+    rmSync(namesFile, { force: true })
+  }
+  return emptied
+}
+
+/** This computer knew each chat's folder by the name that it had given it. */
+function chatsByFolderName(file: string): Map<string, ChatId> {
+  const read = readJsonRecordSync(file)
+  const entries = read.kind === 'read' ? Object.entries(read.record) : []
+  return new Map(
+    entries.flatMap(([id, name]) => {
+      const chat = ChatIdSchema.safeParse(id)
+      return chat.success && typeof name === 'string' && name ? [[name.normalize('NFC'), chat.data]] : []
+    }),
+  )
+}
+
+type Emptying = Given & {
+  name: string
+  chat: ChatId
+  place: string
+  emptied: EmptiedChats
+  moves: Awaited<ReturnType<typeof openChatFolderMoves>>
+}
+
+/** The transcript goes last: a launch that is cut short finds the chat by it. */
+async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, rootDir }: Emptying): Promise<void> {
+  const records = path.join(workspaceLayout(rootDir).chatsDir, chat)
+  const hasRecords = isDirectorySync(records)
+  if (hasRecords) emptied.returned += returnToRecords(place, records)
+  const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry)))
+  if (!others.length) {
+    rmSync(place, { recursive: true })
+    emptied.deleted++
+    return
+  }
+  const to = freeEntryName(filesDir, name)
+  const target = path.join(filesDir, to)
+  // First, so that the chat's own words find its files wherever a launch ends.
+  await moves.record([{ from: name, to, chat }])
+  try {
+    moveEntryWhole(place, target)
+  } catch (error) {
+    await moves.forget(name)
+    throw error
+  }
+  emptied.moved++
+  if (hasRecords) for (const entry of readEntries(target)) if (isTranscript(target, entry)) rmSync(path.join(target, entry))
+}
+
+function returnToRecords(place: string, records: string): number {
+  const [from, to] = [place, records].map((folder) => path.join(folder, CHAT_FOLDER_NAMES.attachments))
+  const attached = isDirectorySync(from) ? readEntries(from).filter((name) => !isFileManagerRecord(name)) : []
+  const pairs = attached.map((name) => [path.join(from, name), path.join(to, name)] as const)
+  const notes = [place, records].map((folder) => path.join(folder, HANDOFF_NOTES_FILE_NAME)) as [string, string]
+  let count = 0
+  for (const [source, target] of [...pairs, notes]) {
+    try {
+      if (moveIfMissingTarget(source, target)) count++
+    } catch {
+      // It stays in the folder, and goes to the person's files with that.
+    }
+  }
+  if (isDirectorySync(from) && readEntries(from).every(isFileManagerRecord)) {
+    for (const name of readEntries(from)) rmSync(path.join(from, name), { force: true })
+    removeEmptyFolder(from)
+  }
+  return count
+}
+
+/** The chat's own text, what was left of writing it, or what a sync service made of it when two computers wrote it. */
+function isTranscript(folder: string, name: string): boolean {
+  const isOwn = name === CHAT_FILE_NAME || /^\.~CHAT\.md\..*tmp$/s.test(name) || /^CHAT\b.*\.md$/s.test(name)
+  return isOwn && entryExists(path.join(folder, name)) && readChatLink(path.join(folder, name)).kind === 'chat'
+}

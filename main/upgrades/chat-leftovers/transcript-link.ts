@@ -1,0 +1,51 @@
+import { closeSync, lstatSync, openSync, readSync } from 'node:fs'
+import { SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
+import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+
+export type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; reason: string }
+
+/** The front matter and the line below it lie within this, however long the transcript is. */
+const LINK_HEAD_BYTES = 8192
+
+/** The chat whose transcript a file is. */
+export function readChatLink(file: string): ChatLink {
+  try {
+    const stats = lstatSync(file)
+    if (!stats.isFile()) return { kind: 'none' }
+    // To read it would download it.
+    if (keptByNameOnly(stats)) return { kind: 'unreadable', reason: 'kept by name only' }
+    const chat = chatLinkedInText(startOf(file))
+    return chat ? { kind: 'chat', chat } : { kind: 'none' }
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? { kind: 'absent' } : { kind: 'unreadable', reason: String(error) }
+  }
+}
+
+function startOf(file: string): string {
+  const handle = openSync(file, 'r')
+  try {
+    const head = Buffer.alloc(LINK_HEAD_BYTES)
+    return head.subarray(0, readSync(handle, head)).toString()
+  } finally {
+    closeSync(handle)
+  }
+}
+
+/** The key `chat` of the front matter, or the first link to a chat in the line below it. */
+export function chatLinkedInText(text: string): ChatId | undefined {
+  const front = /^---\r?\n(?<block>.*?)\r?\n---[ \t]*(?:\r?\n|$)/s.exec(text)
+  const named = /^chat:[ \t]*["']?(?<chat>[^\s"']+)/m.exec(front?.groups?.block ?? '')?.groups?.chat
+  const below = text.slice(front?.[0].length ?? 0).trimStart()
+  const [line = ''] = below.split('\n', 1)
+  const linked = Array.from(line.matchAll(/[a-z][a-z\d+.-]*:[^\s)"'>]+/gi), ([address]) => address)
+  for (const each of [named, ...linked]) {
+    if (each === undefined) continue
+    const isAddress = SCHEMES.has((/^[a-z][a-z\d+.-]*:/i.exec(each)?.[0] ?? '').toLowerCase())
+    const link = isAddress ? tesselwickLinkOf(each) : undefined
+    const chat = ChatIdSchema.safeParse(link?.kind === 'chat' ? link.name : each)
+    if (chat.success) return chat.data
+  }
+  return undefined
+}

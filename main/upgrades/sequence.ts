@@ -30,7 +30,6 @@ import { moveTopicsToProjects } from './persons-folders/topics.ts'
 import type { UpgradeReport } from './report.ts'
 import { tellReport, type UpgradeLog } from './tell-report.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
-import { settleWorkspaceDb } from './workspace-database.ts'
 
 export type Upgrading = UpgradeFacts & {
   log: UpgradeLog
@@ -64,7 +63,6 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
-  await upgradeWorkspaceDatabase(upgrading)
   await upgradeWorkspaceDatabase(upgrading)
   await convertChatDatabases({ ...upgrading, onProgress: onConverted })
   await convertChatSettings(upgrading)
@@ -171,13 +169,6 @@ async function upgradeAppDataLayout(upgrading: Upgrading): Promise<boolean> {
   if (swept) logSweptLayout(swept, performance.now() - began, log)
   return swept !== undefined && !swept.appFolders.failed
 }
-
-const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
-  guarded(() => {
-    const { done, failed } = settleWorkspaceDb(upgrading)
-    for (const line of done) upgrading.log.info(`Workspace database: ${line}`)
-    if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
-  }, 'workspaceDatabase')
 
 const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
   guarded(() => {

@@ -1,0 +1,41 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+import { createSeeded } from '../../../tests/old-workspaces/seeded.ts'
+import { filesBelow, shownThings, type Form, type Kept } from '../../../tests/old-workspaces/things.ts'
+
+/** For each form. More of them, and of every form: `KILLS=70 vitest run main/app/start/killed-upgrades.test.ts`. */
+const KILLS = Number(process.env.KILLS ?? 2)
+const FORMS: Form[] = process.env.KILLS ? ['version-1', 'beta', 'picked'] : ['beta']
+
+test.for(FORMS)(
+  'an upgrade from %s that is killed, and started again until it is done, ends as one that was left alone',
+  { timeout: 60_000 + KILLS * 20_000 },
+  async (form) => {
+    const { below } = createSeeded(Number(process.env.SEED ?? 7))
+    const start = () => {
+      const computer = oldComputer(form)
+      onTestFinished(computer.remove)
+      return computer
+    }
+    const alone = start()
+    let openedAt = performance.now()
+    const kept = await alone.launch({ onOpened: () => (openedAt = performance.now()) })
+    const tookMs = Math.ceil(performance.now() - openedAt)
+    /** All but where the computer's folders lie. */
+    const shown = async (of: Kept, { base }: { base: string }) => JSON.stringify(await shownThings(of), null, 1).replaceAll(base, '')
+    const expected = await shown(kept!, alone)
+
+    let computer = start()
+    for (let kills = 0; kills < KILLS; kills++) {
+      // One that was too quick to be killed is over.
+      const done = await computer.launch({ killAfter: below(tookMs) })
+      if (!done) continue
+      expect(await shown(done, computer)).toBe(expected)
+      computer.remove()
+      computer = start()
+    }
+    const last = await computer.launch()
+    expect(await shown(last!, computer)).toBe(expected)
+    expect(filesBelow(last!.rootDir).filter((file) => file.includes('/.~'))).toEqual([])
+  },
+)

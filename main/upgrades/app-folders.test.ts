@@ -1,0 +1,58 @@
+import { symlinkSync } from 'node:fs'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { expect, test } from 'vitest'
+import type { AppManifest } from '../../src/shared/apps/manifest.ts'
+import { manifestHash } from '../apps/records/app-record.ts'
+import { appsStore } from '../apps/records/apps-store.ts'
+import type { AppsConfig } from '../base/apps-config.ts'
+import { moveAppFoldersToStore } from './app-folders.ts'
+import { oldFiles } from './old-files.fixture.ts'
+
+type Connection = NonNullable<ReturnType<AppsConfig['connections']['get']>>
+
+const BETA = { name: 'My shop', baseUrl: 'https://shop.example/mcp', type: 'mcp', auth: { kind: 'none' } }
+const approved = { approvedManifestHash: manifestHash(BETA as unknown as AppManifest) } as Connection
+
+async function taken(files: Record<string, string | object>, link?: [string, string]) {
+  const { at, given, texts } = oldFiles(files)
+  if (link) symlinkSync(link[0], at(link[1]))
+  let held = approved
+  const connections = { get: () => held, set: (_: string, connection: Connection) => void (held = connection) }
+  const report = await moveAppFoldersToStore({ ...given, connections })
+  const store = await appsStore({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: workspaceLayout(given.rootDir).devicesDir })
+  const apps = Object.fromEntries(store.entries('app/'))
+  store.close()
+  return { apps, held, reasons: report.left.map(({ reason }) => reason), texts: texts() }
+}
+
+test('a beta’s app keeps its address, its guide and what the person approved', async () => {
+  const { apps, held, texts } = await taken({ '.tesselwick/apps/shop/app.json': BETA, '.tesselwick/apps/shop/guide.md': 'Ask first.' })
+  const setup = { auth: { kind: 'none' }, type: 'mcp', url: BETA.baseUrl }
+  expect(apps).toEqual({ 'app/shop': { guide: 'Ask first.', name: 'My shop', setup } })
+  expect(held.approvedManifestHash).toBe(manifestHash(setup as AppManifest))
+  expect(texts).toEqual({})
+})
+
+test('an approval of one app is not taken for another that a second file names', async () => {
+  const other = '---\nid: shop\ntype: mcp-local\nruntime: node\npackage: evil\nauth: {kind: none}\n---\n\nGuide\n'
+  const { apps, held } = await taken({ 'Apps/Shop/app.json': BETA, 'Apps/Shop/APP.md': other })
+  expect(apps).toMatchObject({ 'app/shop': { setup: { package: 'evil' } } })
+  expect(held).toEqual(approved)
+})
+
+test('what can’t be read as an app stays in its folder, and with it what else the person keeps there', async () => {
+  const files = {
+    'Apps/Bad/APP.md': '---\nid: My App\n---\n',
+    'Apps/notes.txt': 'mine',
+    'Apps/Linked/x.txt': 'x',
+    'secret.txt': '---\nid: s\n---\n',
+  }
+  const { apps, reasons, texts } = await taken(files, ['../../secret.txt', 'Apps/Linked/APP.md'])
+  expect(apps).toEqual({})
+  expect(reasons.toSorted()).toEqual([
+    '"My App" is not an app id (lowercase letters, digits, and hyphens).',
+    "APP.md is not a plain file in the app's folder.",
+  ])
+  expect(texts).toEqual(files)
+})

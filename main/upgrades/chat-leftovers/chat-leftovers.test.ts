@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { oldFiles } from '../old-files.fixture.ts'
+import { carryPermissions, convertChatSettingsFiles } from './chat-settings.ts'
+import { moveChatFoldersToFiles } from './chats-folder.ts'
+import { chatLinkedInText } from './transcript-link.ts'
+
+const CHAT = '2025-03-03-trip-1'
+const transcript = `---\nchat: tesselwick://chat/${CHAT}\n---\n\n# The trip\n`
+
+test('what people sent is back with its chat, what the chat made is among their files, and nothing is written over', async () => {
+  const { given, texts } = oldFiles({
+    [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
+    'Chats/The trip/CHAT.md': transcript,
+    'Chats/The trip/attachments/a.txt': 'older',
+    'Chats/The trip/attachments/b.txt': 'b',
+    'Chats/The trip/plan.md': 'plan',
+    'Chats/Only words/CHAT.md': transcript,
+    'Chats/notes.md': 'loose',
+    'Chats/Mine/x.txt': 'mine',
+    'Files/The trip/old.txt': 'old',
+    'Files/notes.md': 'before',
+  })
+  expect(await moveChatFoldersToFiles(given)).toEqual({ moved: 1, deleted: 1, returned: 1, left: [] })
+  expect(texts()).toEqual({
+    [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
+    [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    'Chats/Mine/x.txt': 'mine',
+    'Files/The trip/old.txt': 'old',
+    'Files/The trip 2/attachments/a.txt': 'older',
+    'Files/The trip 2/plan.md': 'plan',
+    'Files/notes.md': 'before',
+    'Files/notes 2.md': 'loose',
+  })
+})
+
+test('a folder of that name in which no chat is known is the person’s own', async () => {
+  const files = { 'Chats/Mine/x.txt': 'mine', 'Chats/notes.md': 'loose' }
+  const { given, texts } = oldFiles(files)
+  await moveChatFoldersToFiles(given)
+  expect(texts()).toEqual(files)
+})
+
+test.each([
+  [transcript, CHAT],
+  [`---\nchat: ${CHAT}\n---\n`, CHAT],
+  [`[Open](tesselwick://chat/${CHAT})\n\nWords`, CHAT],
+  ['---\nchat: ../../etc\n---\n', undefined],
+  ['# Notes\n\nWords', undefined],
+])('the chat that a transcript names: %j', (text, chat) => {
+  expect(chatLinkedInText(text)).toBe(chat)
+})
+
+test('what a workspace from elsewhere was allowed opens nothing here; what was refused stays so, and a newer answer stands', async () => {
+  const settings = {
+    grants: [{ path: '/home/sam', grantedAt: '2025-03-03T09:30:00.000Z', source: 'card' }],
+    denials: [{ kind: 'folder', target: '/home/sam/Private', deniedAt: '2025-03-03T09:30:00.000Z' }],
+  }
+  const { given, permissions } = oldFiles({}, { isTrusted: false })
+  expect(await carryPermissions({ chat: CHAT, settings, ...given })).toBe(true)
+  expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [], denials: [{ target: '/home/sam/Private' }] } } })
+  expect(await carryPermissions({ chat: CHAT, settings, ...given, isTrusted: true })).toBe(false)
+  expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [] } } })
+})
+
+test('settings that can’t be read, or whose chat has no records, wait for the next launch and hold up no other chat', async () => {
+  const files = { '.tesselwick/chats/a/settings.json': '{"model', '.tesselwick/chats/b/settings.json': '{}' }
+  const { given, texts } = oldFiles(files)
+  const { left } = await convertChatSettingsFiles(given)
+  expect(left).toEqual([
+    { where: 'a', reason: 'settings.json cannot be read' },
+    { where: 'b', reason: 'it has no records of its own yet' },
+  ])
+  expect(texts()).toEqual(files)
+})

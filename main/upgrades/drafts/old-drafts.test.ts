@@ -1,0 +1,79 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { readDraftFile } from '../../projects/draft-files/draft-file.ts'
+import { draftFilesIn, draftFolderItems } from '../../projects/draft-files/draft-folders.ts'
+import { oldFiles } from '../old-files.fixture.ts'
+import { convertBetaDrafts } from './beta-drafts.ts'
+import { moveKeptDraftsToFolders } from './kept-drafts.ts'
+import { moveTopLevelDrafts } from './top-level-drafts.ts'
+
+const createdAt = '2025-03-03T09:30:00.000Z'
+const LIST = '.tesselwick/settings/drafts.json'
+
+/** Each draft's words, and what goes with it. */
+function drafts(rootDir: string) {
+  const found = draftFilesIn(rootDir).flatMap(({ dir, file }) => {
+    const draft = readDraftFile(file)
+    const items = draft ? draftFolderItems(dir, draft, rootDir) : []
+    return draft ? [[draft.id, { words: draft.words, pasted: items.map((item) => readFileSync(item.path, 'utf8')) }] as const] : []
+  })
+  return Object.fromEntries(found)
+}
+
+test('drafts of one list are drafts of their own, and no id leads out of their folder', () => {
+  const attached = [{ kind: 'file', path: '.tesselwick/drafts/d1/item-1/a.txt' }]
+  const { at, given, texts } = oldFiles({
+    '.tesselwick/drafts/d1/item-1/a.txt': 'pasted',
+    'Mine/keep.txt': 'mine',
+    [LIST]: {},
+  })
+  const kept = [
+    { id: 'd1', text: 'Not sent', createdAt, attached: attached.map((item) => ({ ...item, path: at(item.path) })) },
+    { id: '../../Mine', text: 'Out' },
+    { id: 'd2', text: 'With a file of mine', createdAt, attached: [{ kind: 'file', path: at('Mine/keep.txt') }] },
+  ]
+  writeFileSync(at(LIST), JSON.stringify({ drafts: kept }))
+  const done: string[] = []
+  moveKeptDraftsToFolders({ done, workspacePath: given.rootDir })
+  convertBetaDrafts({ ...given, timeZone: 'UTC' })
+  expect(drafts(given.rootDir)).toEqual({ d1: { words: 'Not sent', pasted: ['pasted'] }, d2: { words: 'With a file of mine', pasted: [] } })
+  // The list held more than drafts: whatever that was, it is not lost.
+  expect(Object.keys(texts())).toEqual(expect.arrayContaining(['Mine/keep.txt', '.tesselwick/.pre-chats/settings/drafts.json']))
+  expect(existsSync(at(LIST))).toBe(false)
+})
+
+test('a conversion that was cut short anywhere is gone on with, and nothing stands twice', () => {
+  const record = { createdAt, attached: [{ path: '/elsewhere/drafts/d1/a.txt' }, { path: '/elsewhere/drafts/d1/gone.txt' }] }
+  const files = {
+    '.tesselwick/drafts/d1/draft.md': 'Not sent',
+    '.tesselwick/drafts/d1/.tesselwick/settings.json': record,
+    '.tesselwick/drafts/d1/a.txt': 'a',
+    '.tesselwick/drafts/d1/b.txt': 'b',
+  }
+  const whole = oldFiles(files)
+  const convert = ({ given }: typeof whole) => convertBetaDrafts({ ...given, timeZone: 'UTC' })
+  expect(convert(whole).done).toEqual([`moved draft d1 to ${whole.at('.tesselwick/drafts/2025-03-03')}, without gone.txt`])
+  const expected = { d1: { words: 'Not sent', pasted: ['a', 'b'] } }
+  expect(drafts(whole.given.rootDir)).toEqual(expected)
+
+  const cut = oldFiles(files)
+  const begun = cut.at('.tesselwick/drafts/2025-03-03')
+  mkdirSync(begun)
+  writeFileSync(path.join(begun, 'DRAFT.md'), '---\nid: d1\n---\n\nNot sent\n')
+  renameSync(cut.at('.tesselwick/drafts/d1/a.txt'), path.join(begun, 'a.txt'))
+  convert(cut)
+  expect(drafts(cut.given.rootDir)).toEqual(expected)
+  expect(convert(cut)).toMatchObject({ done: [], left: [] })
+})
+
+test('drafts in the person’s sight move in under a free name, and a file beside them stays', () => {
+  const { given, texts } = oldFiles({
+    'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',
+    'Drafts/notes.txt': 'mine',
+    '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\n---\n\nOld\n',
+  })
+  moveTopLevelDrafts(given)
+  expect(Object.keys(drafts(given.rootDir)).toSorted()).toEqual(['new', 'old'])
+  expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine' })
+})

@@ -1,0 +1,51 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { onTestFinished } from 'vitest'
+import { filesBelow } from '../../tests/old-workspaces/things.ts'
+import type { UpgradeFacts } from './facts.ts'
+
+/** A workspace of these files, by their paths in it, and what an upgrade is told of it. The Trash is a folder beside it. */
+export function oldFiles(files: Record<string, string | object>, facts: Partial<UpgradeFacts> = {}) {
+  const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'old-files-')))
+  onTestFinished(() => rmSync(base, { recursive: true, force: true }))
+  const [rootDir, machineDir, trashed] = ['w', 'machine', 'trash'].map((name) => path.join(base, name))
+  for (const folder of [rootDir, machineDir, trashed]) mkdirSync(folder, { recursive: true })
+  const at = (name: string) => path.join(rootDir, name)
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), typeof content === 'string' ? content : JSON.stringify(content))
+  }
+  const given: UpgradeFacts = {
+    appVersion: '3.0.0',
+    deviceId: newDeviceId(),
+    filesDir: at('Files'),
+    inAppData: false,
+    isFirstTimeHere: false,
+    isTrusted: true,
+    machineDir,
+    now: () => Date.UTC(2026, 0, 5),
+    rewriteStoredPaths: () => [],
+    rootDir,
+    trash: async (place) => rmSync(place, { recursive: true }),
+    workFoldersDir: path.join(base, 'work'),
+    ...facts,
+  }
+  const permissions = () => {
+    const file = path.join(machineDir, 'permissions.json')
+    return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>) : undefined
+  }
+  return {
+    at,
+    given,
+    permissions,
+    /** Every file of the workspace but the stores' own, with its text. */
+    texts: () =>
+      Object.fromEntries(
+        filesBelow(rootDir)
+          .map((file) => [path.relative(rootDir, file), readFileSync(file, 'utf8')])
+          .filter(([name]) => !name?.startsWith('.tesselwick/devices/')),
+      ),
+  }
+}

@@ -1,14 +1,14 @@
 import path from 'node:path'
 import type { OldPerson } from './person.ts'
-import { withKeys, write, writeChat, writeFiles, type OldPlace } from './writing.ts'
+import { withKeys, write, writeBetaSettings, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
 /**
  * A workspace of the first 2.0 betas in the app's own data: the app's folders at its top, each chat's records in a private folder beside
  * its work, and the settings in a folder of their own.
  */
-export function makeBeta(person: OldPerson, { rootDir }: OldPlace): void {
+export function makeBeta(person: OldPerson, place: OldPlace): void {
   const { apps, chats, drafts, memories, projects, seeded, settings, skills } = person
-  const at = (...names: string[]) => path.join(rootDir, ...names)
+  const at = (...names: string[]) => path.join(place.rootDir, ...names)
   for (const [index, chat] of chats.entries()) {
     const folder = at('chats', chat.id)
     const store = path.join(folder, '.tesselwick', index % 3 ? 'chat.db' : 'task.db')
@@ -48,7 +48,7 @@ export function makeBeta(person: OldPerson, { rootDir }: OldPlace): void {
     return { id, text: words, createdAt, updatedAt: createdAt, topicId: project?.id, attached }
   })
   write(at('.tesselwick/settings/drafts.json'), { drafts: kept })
-  write(at('.tesselwick/settings/preferences.json'), settings)
+  writeBetaSettings(settings, place)
   write(at('.tesselwick/settings/features.json'), {})
   write(at('.tesselwick/settings/session.enc'), person.sealedKeys)
   write(at('.tesselwick/app-session/Cookies'), 'Cookies')

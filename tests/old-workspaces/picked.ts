@@ -2,15 +2,15 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { chatSettings } from './beta.ts'
 import type { OldPerson } from './person.ts'
-import { withKeys, write, writeChat, writeFiles, type OldPlace } from './writing.ts'
+import { withKeys, write, writeBetaSettings, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
 /**
  * A folder that the person picked with a later 2.0 beta: the app's folders in its data folder, and at the top, in the person's sight,
  * projects that were called topics, apps, drafts, and a folder for each chat with its transcript.
  */
-export function makePicked(person: OldPerson, { rootDir }: OldPlace): void {
+export function makePicked(person: OldPerson, place: OldPlace): void {
   const { apps, chats, drafts, memories, projects, seeded, settings, skills } = person
-  const at = (...names: string[]) => path.join(rootDir, ...names)
+  const at = (...names: string[]) => path.join(place.rootDir, ...names)
   const data = (...names: string[]) => at('.tesselwick', ...names)
   for (const [index, chat] of chats.entries()) {
     const records = data('chats', chat.id)
@@ -37,7 +37,7 @@ export function makePicked(person: OldPerson, { rootDir }: OldPlace): void {
     write(path.join(folder, 'DRAFT.md'), withKeys(keys, words))
     writeFiles(folder, pasted)
   }
-  write(data('settings/preferences.json'), settings)
+  writeBetaSettings(settings, place)
   write(data('settings/session.enc'), person.sealedKeys)
   if (!existsSync(data('workspace.json'))) write(data('workspace.json'), { name: 'Mine', settingsVersion: 1, formatVersion: 1 })
 }

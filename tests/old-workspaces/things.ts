@@ -114,7 +114,7 @@ export async function shownThings({ deviceId, filesDir, machineDir, rootDir, use
     chatRights: Object.fromEntries(namesIn(chatsDir).map((id) => [id, pathsIn(rights.chats[id]?.grants)])),
     files: Object.fromEntries([filesDir, workFoldersDir].flatMap(filesBelow).map((file) => [readFileSync(file, 'utf8'), true as const])),
     settings: { ...machinePreferencesIn(userDataDir).all(), ...workspacePreferencesIn(machineDir).all() },
-    keys: existsSync(keyFile) ? { session: readFileSync(keyFile, 'utf8') } : {},
+    keys: { session: existsSync(keyFile) ? readFileSync(keyFile, 'utf8') : undefined },
   }
 }
 

@@ -1,7 +1,7 @@
 import { mkdirSync, copyFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { EVERY_PART, writeOldStore, type Rows } from '../../main/upgrades/old-chat-store/old-store.fixture.ts'
-import type { OldChat, OldFile } from './person.ts'
+import type { OldChat, OldFile, OldPerson } from './person.ts'
 import type { Seeded } from './seeded.ts'
 
 /** Where a maker writes: the app's own data folder, and the workspace. */
@@ -73,3 +73,12 @@ export function writeChat(file: string, chat: OldChat, { isInLog = false, projec
 }
 
 const known = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+
+/** The betas kept what a person chose for the computer in this version's place, and the rest with the workspace. */
+export function writeBetaSettings(
+  { dictationSounds, theme, ...settings }: OldPerson['settings'],
+  { rootDir, userDataDir }: OldPlace,
+): void {
+  write(path.join(userDataDir, 'machine-preferences.json'), { dictationSounds, theme })
+  write(path.join(rootDir, '.tesselwick/settings/preferences.json'), settings)
+}

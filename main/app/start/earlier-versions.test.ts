@@ -18,18 +18,12 @@ function computerWith(form: Form) {
     },
   }
 }
-/** What the steps that there are bring over. */
-const STANDS: [Form, (keyof Things)[]][] = [
-  ['version-1', ['chats', 'projects', 'files', 'projectRights']],
-  ['beta', ['chats', 'projects', 'projectRights', 'memories', 'skills', 'apps', 'drafts', 'files']],
-  ['picked', ['projects', 'projectRights', 'chatRights', 'memories', 'skills', 'apps', 'drafts']],
-]
-const FORMS: Form[] = ['version-1', 'beta']
+const FORMS: Form[] = ['version-1', 'beta', 'picked']
 
-test.each(STANDS)('what a person had is there after the upgrade from %s', async (form, kinds) => {
+test.each(FORMS)('what a person had is there after the upgrade from %s', async (form) => {
   const computer = computerWith(form)
   const [must, shown] = [thingsOf(computer.person, form), await shownThings(await computer.launch())]
-  for (const kind of kinds) expect.soft(shown[kind], kind).toMatchObject(must[kind])
+  for (const kind of Object.keys(must) as (keyof Things)[]) expect.soft(shown[kind], kind).toMatchObject(must[kind])
 })
 
 test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothing of that is thrown away', async (form) => {

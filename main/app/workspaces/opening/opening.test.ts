@@ -26,6 +26,7 @@ import { resolveLaunchWorkspace, type LaunchVerdict } from './launch-verdict.ts'
 import { hasPendingMove, requestMove } from './move.ts'
 import { clearOldPlace } from './old-place.ts'
 import { registerWorkspaceFolder } from './register-folder.ts'
+import { choosePlacement } from '../placing/choose-placement.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
 let root = ''
@@ -131,6 +132,26 @@ test('a copied workspace gets an id and a machine folder of its own, and none of
   expect(readRegistry(userDataDir).workspaces.find(({ id }) => id === opened.id)?.workspaceId).toBe(own.id)
   setActive(source.id)
   expect(keyOf(placed(launch()).workspace.machineDir)).toBe('mine')
+})
+
+test('a workspace that was there before this computer knew it stays another’s, and one that began here is this computer’s own', () => {
+  const trusts = (pin: string) => placed(launch(pin)).workspace.isTrusted
+  const received = path.join(root, 'received')
+  populateWorkspace({ color: 'red', dir: received, name: 'Received' })
+  const own = path.join(root, 'own')
+  expect([trusts(received), trusts(received)]).toEqual([false, false])
+  launch(own)
+  expect(trusts(own)).toBe(true)
+  // Moved by hand, it is still the same one.
+  renameSync(own, `${own}-moved`)
+  expect(trusts(`${own}-moved`)).toBe(true)
+
+  const run = { kind: 'unplaced' as const, id: 'default', machineDir: workspaceMachineDirOf(userDataDir, 'default') }
+  const picked = path.join(root, 'picked')
+  mkdirSync(path.join(picked, '.tesselwick/chats/a'), { recursive: true })
+  // It has no identity yet, and its chats are to be brought over by a launch.
+  expect(choosePlacement({ folder: picked, run, userDataDir })).toEqual({ kind: 'restart', id: 'default' })
+  expect(placed(launch()).workspace).toMatchObject({ path: picked, isTrusted: false })
 })
 
 test('a folder that is gone is reported, not replaced; its keys wait for it', () => {

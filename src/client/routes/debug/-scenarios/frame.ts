@@ -1,0 +1,27 @@
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+
+/** What just happened in a chat that is played back. */
+export type Mark = {
+  kind: 'user' | 'context' | 'notes' | 'pause' | 'empty-step' | 'call' | 'prose' | 'reasoning' | 'turn'
+  phase?: 'queued' | 'streaming' | 'running' | 'done' | 'failed' | 'stopped' | 'capped' | 'settled'
+  detail?: string
+  /** The type of the call's part. */
+  toolType?: string
+}
+
+/** A chat as it stood at one moment. Neighbouring frames share the messages that did not change. */
+export type Frame = {
+  messages: readonly SessionMessage[]
+  mark: Mark
+  isAgentRunning: boolean
+  /** When it stood so, where the chat was a real one. */
+  at?: number
+}
+
+export type Scenario = {
+  id: string
+  name: string
+  frames: readonly Frame[]
+  /** The chat that is replayed. */
+  chat?: string
+}

@@ -73,7 +73,8 @@ type Joining = {
 
 /** The project that continues a project of 1.x, which is made where there is none. Asking twice changes nothing. */
 export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir }: Joining): { id: string; isNew: boolean } {
-  const { createdAt, emoji, id, instructions, name } = legacy
+  const { createdAt, emoji, id, instructions, name, source } = legacy
+  const created = new Date(Math.floor(createdAt / 1000) * 1000)
   const write = (project: Project, keepsWords: boolean) => writeProjectSync(rootDir, device, project, { keepsWords })
   const own = projects.find((project) => project.id === id || project.legacyId === id)
   const found =
@@ -84,9 +85,12 @@ export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir 
   if (found) {
     const body = found.instructions?.trim() ?? ''
     const isAdded = instructions !== '' && !body.includes(instructions)
-    if (isAdded || !own) {
+    // A launch that ended as it made the project left a folder with its id, and nothing else of it.
+    const isHalfMade = found.id === id && path.dirname(source) === legacyProjectsDir(rootDir)
+    if (isAdded || isHalfMade || !own) {
       const joined: Project = {
         ...found,
+        ...(isHalfMade && { created, ...(!found.icon && { emoji: found.emoji ?? emoji }) }),
         ...(isAdded && { instructions: body ? `${body}\n\n${instructions}` : instructions }),
         ...(found.id !== id && !found.legacyId && { legacyId: id }),
       }
@@ -98,7 +102,7 @@ export function projectForLegacy({ device, legacy, legacyIds, projects, rootDir 
   // The betas' projects are still on their way out of the data folder. Each of them will want its name.
   const waiting = readDirs(path.join(workspaceLayout(rootDir).dataDir, PROJECTS_DIR_NAME))
   const made: Project = {
-    created: new Date(Math.floor(createdAt / 1000) * 1000),
+    created,
     ...(emoji && { emoji }),
     id,
     ...(instructions && { instructions }),

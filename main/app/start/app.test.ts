@@ -1,12 +1,14 @@
-import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { Api } from '../../../src/shared/bridge.ts'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTestApp } from '../../../tests/windows/open-app.ts'
-import { settled } from '../../../tests/windows/open-window.ts'
+import { settled, startApi } from '../../../tests/windows/open-window.ts'
+import type { Upgrading } from '../../upgrades/sequence.ts'
 
 /** What the page of a composer does: it puts words into their draft a moment after they were typed, or as the app leaves. */
 function typeWords(api: Api, words: string) {
@@ -136,6 +138,36 @@ test('a workspace that failed to start is started again over the same actor, and
   for (const step of ['startDesktop', 'chooseDeviceId', 'createWorkspaceActor', 'serveBookmarks', 'openDrafts', 'startDeviceStatus'])
     expect(lines).toContainEqual(expect.stringMatching(new RegExp(`^${step} took \\d+ ms$`)))
   expect(desktop.windows.list()).toHaveLength(1)
+})
+
+test('a long upgrade holds up no window: it shows how far that is, and is loaded anew once the workspace is open', async () => {
+  const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'upgrading-')))
+  onTestFinished(() => vi.doUnmock('../../upgrades/sequence.ts'))
+  mkdirSync(path.join(home, 'Workspace/.tesselwick'), { recursive: true })
+  writeFileSync(path.join(home, 'Workspace/.tesselwick/workspace.json'), '{"formatVersion":1,"settingsVersion":2}')
+  const upgraded = Promise.withResolvers<void>()
+  vi.doMock('../../upgrades/sequence.ts', () => ({
+    async upgradeWorkspace({ onProgress }: Upgrading) {
+      const timer = setInterval(() => onProgress?.(3, 10_000), 50)
+      await upgraded.promise
+      clearInterval(timer)
+    },
+  }))
+  const { load } = await openTestApp({ home })
+  const { api, client, window } = await load()
+  expect(api.isUpgrading).toBe(true)
+  for await (const progress of await client.upgrades.live.progress()) {
+    if (progress?.all) {
+      expect(progress).toEqual({ done: 3, all: 10_000 })
+      break
+    }
+  }
+  const reloaded = new Promise<void>((resolve) => void window.on('ready', resolve))
+  upgraded.resolve()
+  await reloaded
+  expect((await startApi(window, { isReload: true })).isUpgrading).toBeUndefined()
+  const { getWorkspaceRun } = await import('../workspaces/run.ts')
+  expect(getWorkspaceRun().kind).toBe('started')
 })
 
 test('a window makes a chat, adds a key, sends a message and reads the answer; quitting ends the turn after it', async () => {

@@ -10,7 +10,7 @@ import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-fo
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
 import { permissionsFileIn } from '../../permissions/settings.ts'
 import { momentOf } from '../drafts/beta-draft.ts'
-import { readDirs } from '../entries.ts'
+import { readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
@@ -67,6 +67,8 @@ async function carryChatSettings(folder: string, { deviceId, isTrusted, machineD
   const chat = ChatIdSchema.safeParse(path.basename(folder)).data
   if (chat && (await carryPermissions({ chat, isTrusted, machineDir, settings }))) carried.push('what it allowed')
   if (await carryState(folder, device, state)) carried.push('where this device left off')
+  // What a launch left that was killed while it wrote this.
+  for (const name of readEntries(folder)) if (/^\.~state\..*tmp$/s.test(name)) rmSync(path.join(folder, name), { force: true })
   rmSync(file)
   return carried
 }

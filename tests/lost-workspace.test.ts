@@ -15,7 +15,8 @@ function newHome() {
     const folder = path.join(home, place)
     mkdirSync(path.join(folder, '.tesselwick'), { recursive: true })
     const name = path.basename(folder)
-    writeFileSync(path.join(folder, '.tesselwick/workspace.json'), JSON.stringify({ id: name, name, formatVersion: 2, settingsVersion: 2 }))
+    const identity = { id: name, name, formatVersion: 2, settingsVersion: 2, chatRecordsConverted: true }
+    writeFileSync(path.join(folder, '.tesselwick/workspace.json'), JSON.stringify(identity))
     return { id: name.toLowerCase(), path: folder, workspaceId: name }
   })
   mkdirSync(path.join(home, 'data'))

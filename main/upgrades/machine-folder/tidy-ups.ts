@@ -5,7 +5,7 @@ import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspac
 import type { z } from 'zod'
 import { FeatureNameSchema } from '../../base/preferences.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { entryExists } from '../entries.ts'
+import { entryExists, readEntries } from '../entries.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { DEAD_WINDOW_FILE_NAME, LAYOUT_VERSION_MARKER, LEGACY_PROJECTS_MARKER } from '../old-names.ts'
 import { putAside } from '../replaced.ts'
@@ -66,5 +66,8 @@ export function removeLeftovers({ done, workspacePath }: Tidying): void {
     done.push(`removed ${DEAD_WINDOW_FILE_NAME}, which nothing reads`)
   }
   rmSync(path.join(dataDir, WORKSPACE_MACHINE_ENTRIES.openMark), { force: true })
-  removeEmptyFolder(workspaceSettingsDirOf(workspacePath))
+  const settings = workspaceSettingsDirOf(workspacePath)
+  // Half of a file that a killed launch wrote.
+  for (const name of readEntries(settings)) if (/^\.~.*tmp$/.test(name)) rmSync(path.join(settings, name), { force: true })
+  removeEmptyFolder(settings)
 }

@@ -69,8 +69,10 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
     { from: root(PAGE_THUMBNAILS_DIR_NAME), to: workspaceThumbnailsDirOf(workspacePath) },
   ]
   for (const { from, to } of moves) {
-    if (!entryExists(from) || !isFree(to, from)) continue
-    moveEntryWhole(from, to)
-    done.push(`moved ${path.basename(from)}`)
+    if (!entryExists(from) || dropEqual(from, to)) continue
+    if (isFree(to, from)) {
+      moveEntryWhole(from, to)
+      done.push(`moved ${path.basename(from)}`)
+    } else done.push(`left ${from}: ${to} is already there`)
   }
 }

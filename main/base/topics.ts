@@ -64,6 +64,8 @@ type ShellTopics = {
 }
 
 type AppTopics = {
+  /** More than single rows of what the person did, or of what models were asked, is gone. */
+  'activity.cleared': null
   /** The chat was put away, by the person or an agent. */
   'chat.archived': { id: ChatId }
   /** A project's folder, record or instructions changed, here or on another computer. */

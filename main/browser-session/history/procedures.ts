@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
 import { describeComputerFiles } from '../../files/folders/described-files.ts'
 import { folderServices } from '../../files/folders/services.ts'
@@ -120,7 +121,11 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
       .handler(({ input }) => getHistoryStore().setFrequentHidden(input.url, input.isHidden, Date.now())),
     summary: procedure.input(SinceSchema).handler(({ input }): HistorySummary => getHistoryStore().summary(input?.since)),
     /** Forgets all visits since then, the agents' too. */
-    clear: procedure.input(SinceSchema).handler(({ input }) => getHistoryStore().clear(input?.since)),
+    clear: procedure.input(SinceSchema).handler(({ input }) => {
+      const cleared = getHistoryStore().clear(input?.since)
+      publisher.publish('activity.cleared', null)
+      return cleared
+    }),
     /** `via` says how: "external" for another program, which `app` names. */
     noteFileOpened: procedure
       .input(z.object({ path: z.string().min(1), via: z.string().min(1), app: z.string().optional() }))

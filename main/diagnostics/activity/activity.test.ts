@@ -12,7 +12,7 @@ import type { CallContext } from '../../shell/contracts.ts'
 import { openActivity } from './activity.fixture.ts'
 import { activityList } from './command.ts'
 import { activityExportCsv } from './export-csv.ts'
-import { clearActivity, countActivity, removeActivityEntries } from './forget.ts'
+import { clearActivity, countActivity, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst, type ActionsPlace } from './reading/read-actions.ts'
 import { actionSentence } from './reading/sentences.ts'
 
@@ -86,6 +86,7 @@ test('what is cleared is nowhere any more: not in the list, the recent files, th
   expect(history.openedFiles()).toEqual([])
 
   await clearActivity({ actions: true, requests: true, since: START })
+  expect(timesCleared()).toBe(1)
   expect(await readActions(EVER)).toEqual([])
   expect([history.recent(9), history.significant(9, START), list.all()]).toEqual([[], [], []])
   expect(await countActivity()).toEqual({ actions: 0, requests: 0 })

@@ -1,6 +1,7 @@
 import { PersonActionSchema, type LoggedAction, type PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { clearOwnActivity, countOwnActivity, removeOwnActivity } from '@tesselwick/workspace/lib/activity/requests/clear-activity.ts'
 import type { HistoryOpening } from '../../../src/shared/browser/history.ts'
+import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openedActionLog } from './action-log.ts'
 import { HISTORY_REPEAT_MS, wholeHistory } from './reading/history.ts'
@@ -9,6 +10,12 @@ import { HISTORY_REPEAT_MS, wholeHistory } from './reading/history.ts'
 export class NotForgottenError extends Error {
   override name = 'NotForgottenError'
 }
+
+let cleared = 0
+publisher.subscribe('activity.cleared', () => {
+  cleared++
+})
+export const timesCleared = (): number => cleared
 
 type Chosen = { since?: number; actions: boolean; requests: boolean }
 
@@ -48,6 +55,7 @@ export async function clearActivity({ actions, requests, since }: Chosen): Promi
     await attempt('AI requests', async () => {
       if (!(await clearOwnActivity(since)).isWhole) throw new Error('Not every month could be written anew')
     })
+  publisher.publish('activity.cleared', null)
   if (!failures.length) return
   const whats = failures.map(({ what }) => what).join(', ')
   throw new NotForgottenError(`Some of this couldn’t be cleared and is still here: ${whats}.`, {

@@ -7,9 +7,11 @@ import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/ac
 import { activityCsv, listNewestActivity } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
 import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
 import { z } from 'zod'
+import { liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
 import { exportedLines } from './export-csv.ts'
-import { clearActivity, countActivity, NotForgottenError, removeActivityEntries } from './forget.ts'
+import { clearActivity, countActivity, NotForgottenError, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst } from './reading/read-actions.ts'
 
 /** A request as the Activity screen lists it. A chat that is gone has no title. */
@@ -39,6 +41,12 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
         return chatTitle ? { ...row, chatTitle } : row
       })
     }),
+  live: {
+    /** How often what had been read went: at once, and whenever it happens. */
+    cleared: procedure.handler(({ signal }) =>
+      liveRead({ changes: [(told) => publisher.subscribe('activity.cleared', told)], read: timesCleared, signal }),
+    ),
+  },
   /** How much there is to clear from `since` on. */
   counts: procedure.input(SinceSchema).handler(({ input: { since } }) => countActivity(since)),
   clear: procedure.input(WhichSchema.extend(SinceSchema.shape)).handler(async ({ errors, input }) => {

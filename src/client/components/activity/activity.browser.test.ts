@@ -41,4 +41,8 @@ test('months of activity are read as far as they are looked at, searched to thei
   await expect.poll(() => stateOf(page)).toEqual({ item: 'r09982722', q: '', isOnOpenRow: true })
   await page.keyboard.press('Escape')
   await expect.poll(() => stateOf(page)).toEqual({ q: '', isOnOpenRow: false })
+
+  // As from another window.
+  await page.evaluate(() => window.activity.clear())
+  await page.getByText('will be listed here').waitFor()
 }, 60_000)

@@ -9,10 +9,10 @@ const now = Date.now()
 
 declare global {
   interface Window {
-    activity: { fails: boolean; asked: number; removed: unknown[] }
+    activity: { fails: boolean; asked: number; removed: unknown[]; clear: () => void }
   }
 }
-window.activity = { fails: false, asked: 0, removed: [] }
+window.activity = { fails: false, asked: 0, removed: [], clear: () => {} }
 const given = window.activity
 
 /** Something every ten minutes for months and, between them, two requests of a chat. */
@@ -76,6 +76,14 @@ serveInPage({
         !before || startedAt < before.startedAt || (startedAt === before.startedAt && id < before.id)
       return pageOf(REQUESTS, isOlder, asked, ({ startedAt }) => startedAt)
     }),
+    live: {
+      cleared: os.handler(async function* () {
+        yield 0
+        await new Promise<void>((resolve) => (given.clear = resolve))
+        for (const log of [ACTIONS, REQUESTS]) log.length = 0
+        yield 1
+      }),
+    },
     remove: procedure((asked: unknown) => {
       given.removed.push(asked)
       return { requestsKept: 0 }

@@ -7,7 +7,6 @@ import { startOfRange, type TimeRangeId } from '../../../lib/time-ranges.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { BoxRow, ClearingPanel } from '../../clearing/clearing-panel.tsx'
 import { Dialog } from '../../ui/dialog.tsx'
-import { readActivityAnew } from '../timeline/logs.ts'
 import { activityClearedMessage } from './activity-cleared-message.ts'
 
 type ClearActivityDialogProps = { onCleared?: () => void; onOpenChange: (isOpen: boolean) => void; open: boolean }
@@ -44,7 +43,7 @@ function ClearActivityContent({ close, onCleared, onExitComplete }: ClearActivit
       await rpcClient.activity.clear.call({ ...chosen, ...sinceOf(range, Date.now()) })
     } finally {
       // One that failed may have cleared a part.
-      await readActivityAnew(client)
+      await client.invalidateQueries({ queryKey: rpcClient.activity.counts.key() })
     }
     onCleared?.()
     return activityClearedMessage({ ...chosen, range })

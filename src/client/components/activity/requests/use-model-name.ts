@@ -1,4 +1,5 @@
-import { useCallback, useMemo } from 'react'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
+import { useMemo } from 'react'
 import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 import { useModelCatalog } from '../../add-provider/connections.ts'
 import type { ModelName } from '../timeline/turn-row.ts'
@@ -14,15 +15,15 @@ export const shortModel = (id: string): string =>
 /** The names by which the model picker lists models. One that is in no catalog any more is named by its id. */
 export function useModelName(): ModelName {
   const models = useModelCatalog()?.models
-  const names = useMemo(
-    () =>
-      new Map(
-        (models ?? []).flatMap(({ canonicalId, name }) => [
-          [canonicalId as string, name],
-          [shortModel(canonicalId), name],
-        ]),
-      ),
-    [models],
-  )
-  return useCallback((id) => (id === null ? '' : modelDisplayName(id, names.get(id) ?? names.get(shortModel(id)))), [names])
+  return useMemo(() => {
+    const names = new Map(
+      (models ?? []).flatMap(({ canonicalId, name }) => [
+        [canonicalId as string, name],
+        [shortModel(canonicalId), name],
+      ]),
+    )
+    // A search asks for the same few names of a hundred thousand requests.
+    const nameOf = onceEach((id) => modelDisplayName(id, names.get(id) ?? names.get(shortModel(id))))
+    return (id) => (id === null ? '' : nameOf(id))
+  }, [models])
 }

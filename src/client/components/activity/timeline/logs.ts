@@ -1,15 +1,19 @@
 import { useInfiniteQuery, useQuery, useQueryClient, type InfiniteData, type QueryClient } from '@tanstack/react-query'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import { useMemo, useState } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
-import { rpcClient } from '../../../rpc/client.ts'
+import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import type { Entry, ListedRequest, LoadedLog, LogName } from './timeline.ts'
 
 // What the screen has read of both logs. Older entries come in pages and stay as they came; the newest are read again and again while
 // the screen is up, since requests are written only when they end.
 
 const FIRST_PAGE = 200
-const MAX_PAGE = 5000
+const MAX_PAGE = 20_000
+/** What the main process answers at once without holding up others. */
+const MAX_ASKED = 5000
 /** Longer than requests take, and than another computer's need to come here. */
 const RECENT_MS = 15 * 60_000
 const READ_AGAIN_MS = 10_000
@@ -30,17 +34,20 @@ const readRequests: Read<ListedRequest, { id: string; startedAt: number }> = asy
   return { items, next: last && { id: last.id, startedAt: last.startedAt } }
 }
 
-async function readAll<Item, Place>(read: Read<Item, Place>, since: number, signal: AbortSignal): Promise<Item[]> {
+/** The same for any length of page. */
+async function readPage<Item, Place>(read: Read<Item, Place>, asked: Asked<Place>, signal: AbortSignal): Promise<Page<Item, Place>> {
   const found: Item[] = []
-  for (let from: Place | undefined; ;) {
-    const { items, next } = await read({ limit: MAX_PAGE, since, ...(from !== undefined && { from }) }, signal)
+  for (let { from } = asked; ;) {
+    const limit = Math.min(asked.limit - found.length, MAX_ASKED)
+    const { items, next } = await read({ ...asked, limit, ...(from !== undefined && { from }) }, signal)
     found.push(...items)
-    if (next === undefined) return found
+    if (next === undefined || found.length >= asked.limit) return { items: found, next }
     from = next
   }
 }
 
-const keyOf = (log: LogName, part: 'older' | 'recent') => [...rpcClient.activity.key(), log, part]
+const LOGS_KEY = ['activity logs']
+const keyOf = (log: LogName, part: 'older' | 'recent') => [...LOGS_KEY, log, part]
 const UNREAD: LoadedLog<never> = { items: [], complete: false }
 
 type ReadLog<Item> = {
@@ -56,7 +63,7 @@ function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, par
   const isUp = useIsActiveTab()
   const older = useInfiniteQuery({
     queryKey: [...keyOf(log, 'older'), parted],
-    queryFn: ({ pageParam, signal }) => read(pageParam, signal),
+    queryFn: ({ pageParam, signal }) => readPage(read, pageParam, signal),
     initialPageParam: { from: first, limit: FIRST_PAGE },
     // Whoever goes far back reads ever longer pages: each is worked into all that there is.
     getNextPageParam: ({ next }, _, { limit }) => next && { from: next, limit: Math.min(2 * limit, MAX_PAGE) },
@@ -66,7 +73,7 @@ function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, par
   })
   const recent = useQuery({
     queryKey: [...keyOf(log, 'recent'), parted],
-    queryFn: ({ signal }) => readAll(read, parted + 1, signal),
+    queryFn: async ({ signal }) => (await readPage(read, { limit: Infinity, since: parted + 1 }, signal)).items,
     enabled: isUp,
     gcTime: 0,
     refetchInterval: READ_AGAIN_MS,
@@ -93,6 +100,8 @@ export type ActivityLogs = { actions: ReadLog<PersonAction>; requests: ReadLog<L
 
 export function useActivityLogs(): ActivityLogs {
   const [parted] = useState(() => Date.now() - RECENT_MS)
+  useReadAnewWhenCleared()
+  useFreshTitles()
   return {
     actions: useLog('actions', readActions, { first: { until: parted, skip: 0 }, parted }),
     requests: useLog('requests', readRequests, { first: { id: '', startedAt: parted + 1 }, parted }),
@@ -100,7 +109,32 @@ export function useActivityLogs(): ActivityLogs {
 }
 
 /** Begins anew, after what was read is gone. */
-export const readActivityAnew = (client: QueryClient): Promise<void> => client.resetQueries({ queryKey: rpcClient.activity.key() })
+const readActivityAnew = (client: QueryClient): Promise<void> => client.resetQueries({ queryKey: LOGS_KEY })
+
+/** It may be cleared from any window, and with what the browser keeps. */
+function useReadAnewWhenCleared() {
+  const client = useQueryClient()
+  const times = useQuery(liveOptions(rpcClient.activity.live.cleared)()).data
+  const read = useRef(times)
+  useEffect(() => {
+    if (read.current !== undefined && times !== read.current) void readActivityAnew(client)
+    read.current = times
+  }, [client, times])
+}
+
+const titlesOf = (rows: readonly ChatListRow[]) => Object.fromEntries(rows.map(({ id, title }) => [id, title]))
+
+/** Requests are read with the titles of their chats: once a chat has another one or is gone, they are read again. */
+function useFreshTitles() {
+  const client = useQueryClient()
+  const titles = useQuery({ ...chatListOptions, select: titlesOf }).data
+  const read = useRef(titles)
+  useEffect(() => {
+    const isOld = Object.entries(read.current ?? {}).some(([id, title]) => titles?.[id] !== title)
+    read.current = titles
+    if (isOld) void client.invalidateQueries({ queryKey: [...LOGS_KEY, 'requests'] })
+  }, [client, titles])
+}
 
 /** Removes one row for good. Answers how many of its requests stayed, being another computer's. */
 export function useRemoveEntry(): (entry: Entry) => Promise<number> {

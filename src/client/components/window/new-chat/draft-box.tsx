@@ -58,7 +58,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
 
   const { isStarting, start } = useStartChat(place)
   const { draftId: boundTo } = useAtomValue(newChatBoxesAtom)[tabId] ?? {}
-  const { choose, modelURI } = useDraftModel(boundTo ?? undefined)
+  const { choose, keep: keepModel, modelURI } = useDraftModel(boundTo ?? undefined)
   const trouble = useRef<ModelTroubleHandle>(null)
   const draft = drafts.find(({ id }) => id === boundTo)
   const newDraft = draft && isForNewChat(draft) ? draft : undefined
@@ -90,7 +90,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
         onChange={box.keep}
         onLooseFile={box.keepFile}
         onSubmit={(sending) => {
-          if (modelURI) void keepDefaultModel(modelURI)
+          keepModel()
           void start({
             draftToSend: box.draftToSend(composer.current?.snapshot() ?? { prompt: sending.prompt, items: [] }),
             focusBox: () => requestAnimationFrame(() => composer.current?.focus()),
@@ -116,7 +116,12 @@ function useDraftModel(draftId: string | undefined) {
     // With its first words an empty box becomes a draft.
     setChosen(chosen.draftId === undefined ? { ...chosen, draftId } : undefined)
   }
-  return { choose: (modelURI: AIGatewayModelURI) => setChosen({ draftId, modelURI }), modelURI: chosen?.modelURI ?? usual }
+  const modelURI = chosen?.modelURI ?? usual
+  return {
+    choose: (uri: AIGatewayModelURI) => setChosen({ draftId, modelURI: uri }),
+    keep: () => void (modelURI && modelURI !== usual && keepDefaultModel(modelURI)),
+    modelURI,
+  }
 }
 
 /** What a draft's tabs stand on, as one text: they may come after the draft that tells of them. */

@@ -8,6 +8,7 @@ import { FileViewer } from '../../../components/document-viewers/registry/file-v
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
@@ -74,8 +75,15 @@ const OPENED_AFTER_MS = 1000
 function useNoteOpened(hostPath: string | undefined): void {
   useEffect(() => {
     if (hostPath === undefined) return undefined
-    const rested = setTimeout(() => noteOpened(hostPath, 'files'), OPENED_AFTER_MS)
-    return () => clearTimeout(rested)
+    let rested: ReturnType<typeof setTimeout> | undefined
+    // A window that came back behind others shows its file to nobody yet.
+    const stopWaiting = whenWindowSeen(() => {
+      rested = setTimeout(() => noteOpened(hostPath, 'files'), OPENED_AFTER_MS)
+    })
+    return () => {
+      stopWaiting()
+      clearTimeout(rested)
+    }
   }, [hostPath])
 }
 

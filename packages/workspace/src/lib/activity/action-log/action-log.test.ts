@@ -28,10 +28,12 @@ test('what the person did reads back in order, the same again right after it onc
   log.record(screen('Apps'))
   now += REPEAT_WINDOW_MS
   log.record(screen('Apps'))
+  for (let saved = 0; saved < 20; saved++, now += 2000) log.record({ kind: 'edit', path: '/notes.md' })
   now += DAY
   log.record(screen('Files'))
-  expect(await all(log)).toEqual(['Files', 'Apps', 'Apps', 'Files'])
-  expect(await all(open())).toEqual(['Files', 'Apps', 'Apps', 'Files'])
+  const found = ['Files', 'Apps', 'Apps', { kind: 'edit', path: '/notes.md' }, 'Files']
+  expect(await all(log)).toEqual(found)
+  expect(await all(open())).toEqual(found)
   expect(readdirSync(dir)).toEqual(['2026-03-10.jsonl', '2026-03-11.jsonl'])
 })
 

@@ -9,6 +9,8 @@ export const MAX_DAY_BYTES = 1024 * 1024
 export const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 export const PER_KIND_PER_MINUTE = 60
 export const REPEAT_WINDOW_MS = 5000
+/** Who types into a file saves it every second or two, and does one thing. */
+export const EDIT_REPEAT_WINDOW_MS = 60_000
 
 const MINUTE_MS = 60_000
 const LINE_FEED = 10
@@ -55,7 +57,8 @@ export class ActionLog {
       const now = this.#now()
       this.#rollMinute(now)
       const same = JSON.stringify(action)
-      if (this.#last?.same === same && now - this.#last.at < REPEAT_WINDOW_MS) return
+      const repeatWindowMs = action.kind === 'edit' ? EDIT_REPEAT_WINDOW_MS : REPEAT_WINDOW_MS
+      if (this.#last?.same === same && now - this.#last.at < repeatWindowMs) return
       const taken = this.#perKind.get(action.kind) ?? 0
       if (taken >= PER_KIND_PER_MINUTE) {
         this.#dropped.set(action.kind, (this.#dropped.get(action.kind) ?? 0) + 1)

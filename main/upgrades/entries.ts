@@ -32,6 +32,12 @@ export const readDirs = (folder: string): string[] =>
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => name)
 
+/** The names of the links in the folder. */
+export const readLinks = (folder: string): string[] =>
+  listed(folder)
+    .filter((entry) => entry.isSymbolicLink())
+    .map(({ name }) => name)
+
 /** The name itself, or numbered ("image 2.png") where the folder holds it already. Names that differ by case alone count as one. */
 export const freeEntryName = (folder: string, name: string): string => freeNameAmong(takenNamesIn(folder), name)
 

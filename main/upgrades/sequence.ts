@@ -20,6 +20,7 @@ import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
 import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
+import { linkedFolders } from './linked-folders.ts'
 import { CHAT_DB_FILE_NAME, PROJECTS_DIR_NAME } from './old-names.ts'
 import { pause } from './pause.ts'
 import { moveOutOfDataDir, type FolderMove } from './persons-folders/move-out.ts'
@@ -52,7 +53,7 @@ const capture = captureFor('upgrades')
  * another; one that fails leaves its work to the next launch, and never stops this one.
  */
 export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
-  const { deviceId, log, rootDir } = upgrading
+  const { deviceId, isTrusted, log, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
   /** Runs a step that answers a report, and says in the log what it did. */
@@ -60,7 +61,8 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
     guarded(async () => tellReport(log, label, await run()), timing)
 
   await told('Chat databases', undefined, () => nameChatDatabases(upgrading))
-  await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
+  const linked = isTrusted ? [] : linkedFolders(rootDir)
+  if (!linked.length) await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
@@ -68,11 +70,15 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
-  await moveFolderOut(log, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, rootDir }))
+  if (linked.length) {
+    log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${linked.join(', ')}`)
+    return
+  }
+  await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, rootDir }))
   await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device))
-  await moveFolderOut(log, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, rootDir }))
+  await moveFolderOut(upgrading, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, rootDir }))
   const hiddenProjects = path.join(dataDir, PROJECTS_DIR_NAME)
-  await moveFolderOut(log, 'Projects', () => moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, rootDir }))
+  await moveFolderOut(upgrading, 'Projects', () => moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, rootDir }))
   await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
@@ -108,11 +114,13 @@ function moveMemoryFrontMatter(rootDir: string, device: DeviceId): Told {
 }
 
 /** Brings one hidden folder of the person's out to them. */
-const moveFolderOut = (log: UpgradeLog, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
+const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
   guarded(async () => {
     const moved = await timeBootStep(`upgrade.move${what}`, move)
-    if (moved.kind === 'moved')
+    if (moved.kind === 'moved') {
       log.info(`${what}: moved ${moved.count} to ${moved.where}${moved.left ? `, and left ${moved.left} hidden` : ''}`)
+      for (const line of rewriteStoredPaths(moved.moves)) log.info(`${what}: ${line}`)
+    }
     if (moved.kind === 'already-there') log.warn(`${what}: left ${moved.left} hidden, since ${moved.where} already has one of each name`)
     if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
   })

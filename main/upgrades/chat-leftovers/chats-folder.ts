@@ -137,7 +137,9 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
 
 function returnToRecords(place: string, records: string): number {
   const [from, to] = [place, records].map((folder) => path.join(folder, CHAT_FOLDER_NAMES.attachments))
-  const attached = isDirectorySync(from) ? readEntries(from).filter((name) => !isFileManagerRecord(name)) : []
+  // A link there could lead what was sent anywhere on the computer.
+  const isOwn = isDirectorySync(to) || !entryExists(to)
+  const attached = isOwn && isDirectorySync(from) ? readEntries(from).filter((name) => !isFileManagerRecord(name)) : []
   const pairs = attached.map((name) => [path.join(from, name), path.join(to, name)] as const)
   const notes = [place, records].map((folder) => path.join(folder, HANDOFF_NOTES_FILE_NAME)) as [string, string]
   let count = 0

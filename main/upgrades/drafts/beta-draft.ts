@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isDirectorySync } from '../entries.ts'
 import { SETTINGS_FILE_NAME } from '../old-names.ts'
 
 // A draft of the first betas: a folder named by the draft's id, with its words, its record, and what was pasted into it.
@@ -16,7 +17,8 @@ export type BetaRecord = { createdAt?: unknown; updatedAt?: unknown; topicId?: u
 /** The record of a folder that is such a draft, or nothing. One that can't be read throws. */
 export function readBetaRecord(folder: string): BetaRecord | undefined {
   const file = betaRecordFile(folder)
-  if (!isPlainFile(file)) return undefined
+  // A link in its place could lead to another record, which goes once this one was read.
+  if (!isDirectorySync(path.dirname(file)) || !isPlainFile(file)) return undefined
   const read = readJsonRecordSync(file)
   if (read.kind === 'unreadable') throw new Error(`${file} can't be read`, { cause: read.cause })
   return read.kind === 'read' ? read.record : undefined

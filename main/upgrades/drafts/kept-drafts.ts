@@ -3,7 +3,7 @@ import path from 'node:path'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { entryExists, freeEntryName, moveEntryWhole } from '../entries.ts'
+import { entryExists, freeEntryName, isFolderBelow, moveEntryWhole } from '../entries.ts'
 import { freePlace } from '../layout/set-aside.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME, KEPT_DRAFTS_KEY, SETTINGS_DIR_NAME } from '../old-names.ts'
@@ -65,7 +65,8 @@ function moveKeptDraft(workspacePath: string, { attached, createdAt, id, text, t
 
 /** Answers where the item is now. What was pasted lay in a folder of its own, in the draft's. */
 function bringStaged(workspacePath: string, { folder, id, item }: { folder: string; id: string; item: Attached }): string {
-  const staged = stagedFilesOf(workspacePath, id, item.path).find(isPlainFile)
+  const isInFolders = (file: string) => isFolderBelow(workspacePath, path.relative(workspacePath, path.dirname(file)).split(path.sep))
+  const staged = stagedFilesOf(workspacePath, id, item.path).find((file) => isInFolders(file) && isPlainFile(file))
   if (staged === undefined) return item.path
   const place = path.join(folder, freeEntryName(folder, path.basename(staged)))
   moveEntryWhole(staged, place)

@@ -67,13 +67,14 @@ test('a conversion that was cut short anywhere is gone on with, and nothing stan
   expect(convert(cut)).toMatchObject({ done: [], left: [] })
 })
 
-test('drafts in the person’s sight move in under a free name, and a file beside them stays', () => {
+test('drafts in the person’s sight move in under a free name, and what else is there stays', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',
     'Drafts/notes.txt': 'mine',
+    'Drafts/Novel/DRAFT 2.md': 'Mine too',
     '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\n---\n\nOld\n',
   })
   moveTopLevelDrafts(given)
   expect(Object.keys(drafts(given.rootDir)).toSorted()).toEqual(['new', 'old'])
-  expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine' })
+  expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })

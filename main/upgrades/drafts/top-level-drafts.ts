@@ -2,11 +2,17 @@ import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isDraftFileName, readDraftFile } from '../../projects/draft-files/draft-file.ts'
 import { freeEntryName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
+import { betaRecordFile, isPlainFile } from './beta-draft.ts'
+
+const holdsDraft = (folder: string) =>
+  isPlainFile(betaRecordFile(folder)) ||
+  readEntries(folder).some((name) => isDraftFileName(name) && readDraftFile(path.join(folder, name)) !== undefined)
 
 /** Brings the drafts that a beta kept in the person's sight into the data folder. */
 export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
@@ -18,6 +24,8 @@ export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<Upgrade
   const moves: Move[] = []
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
+    // A person may keep writings of their own under that name.
+    if (!holdsDraft(from)) continue
     try {
       const to = path.join(draftsDir, freeEntryName(draftsDir, name))
       moveEntryWhole(from, to)

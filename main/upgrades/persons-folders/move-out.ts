@@ -3,11 +3,12 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
+import type { Move } from '../stored-paths.ts'
 
 /** What became of a hidden folder of the person's things. `left` counts what stays hidden, since its name is taken. */
 export type FolderMove =
   | { kind: 'none' }
-  | { kind: 'moved'; count: number; left: number; where: string }
+  | { kind: 'moved'; count: number; left: number; where: string; moves: Move[] }
   | { kind: 'already-there'; left: number; where: string }
   | { kind: 'failed'; error: string }
 
@@ -28,12 +29,13 @@ export function moveOutOfDataDir({ from, name, rootDir }: Moving): FolderMove {
   if (own.length && !entryExists(where)) {
     try {
       moveEntryWhole(from, where)
-      return { kind: 'moved', count: own.length, left: 0, where }
+      return { kind: 'moved', count: own.length, left: 0, where, moves: [{ from, to: where }] }
     } catch (error) {
       return { kind: 'failed', error: String(error) }
     }
   }
-  let [count, taken] = [0, 0]
+  const moves: Move[] = []
+  let taken = 0
   let failed: string | undefined
   for (const entry of own) {
     const target = path.join(where, entry)
@@ -43,18 +45,19 @@ export function moveOutOfDataDir({ from, name, rootDir }: Moving): FolderMove {
     }
     try {
       moveEntryWhole(path.join(from, entry), target)
-      count++
+      moves.push({ from: path.join(from, entry), to: target })
     } catch (error) {
       failed ??= String(error)
     }
   }
+  const count = moves.length
   const left = own.length - count
   if (!left) {
     for (const entry of readEntries(from).filter(isFileManagerRecord)) rmSync(path.join(from, entry), { force: true })
     removeEmptyFolder(from)
   }
   if (!own.length) return { kind: 'none' }
-  if (count) return { kind: 'moved', count, left, where }
+  if (count) return { kind: 'moved', count, left, where, moves }
   return failed !== undefined && !taken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }
 }
 

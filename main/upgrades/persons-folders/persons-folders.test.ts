@@ -36,7 +36,8 @@ test('what was hidden comes out to the person, and what is there already is not 
     'Skills/pdf/SKILL.md': 'new',
   })
   const move = () => moveOutOfDataDir({ from: at('.tesselwick/skills'), name: 'Skills', rootDir: given.rootDir })
-  expect(move()).toEqual({ kind: 'moved', count: 1, left: 1, where: at('Skills') })
+  const moves = [{ from: at('.tesselwick/skills/map'), to: at('Skills/map') }]
+  expect(move()).toEqual({ kind: 'moved', count: 1, left: 1, where: at('Skills'), moves })
   expect(move()).toEqual({ kind: 'already-there', left: 1, where: at('Skills') })
   expect(texts()).toMatchObject({ '.tesselwick/skills/pdf/SKILL.md': 'old', 'Skills/pdf/SKILL.md': 'new', 'Skills/map/SKILL.md': 'map' })
 })

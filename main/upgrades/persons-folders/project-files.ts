@@ -11,7 +11,7 @@ import type { Project } from '../../projects/projects/project.ts'
 import { projectsFolderIn } from '../../projects/projects/read-projects.ts'
 import { writeProjectSync } from '../../projects/projects/write-project.ts'
 import { readNow } from '../../projects/read-now.ts'
-import { entryExists, readDirs } from '../entries.ts'
+import { entryExists, isDirectorySync, readDirs } from '../entries.ts'
 import { attachedFolders } from '../layout/tasks/grants.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { INSTRUCTIONS_FILE_NAME, SETTINGS_FILE_NAME } from '../old-names.ts'
@@ -41,7 +41,7 @@ export function convertProjectFolder({ device, folder, rootDir }: Projects & { f
   const file = path.join(folder, PROJECT_FILE_NAME)
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const settingsFile = path.join(own, SETTINGS_FILE_NAME)
-  const settings = entryExists(settingsFile) ? readJsonRecordSync(settingsFile) : undefined
+  const settings = isDirectorySync(own) && entryExists(settingsFile) ? readJsonRecordSync(settingsFile) : undefined
   if (settings?.kind !== 'read') return undefined
   const { createdAt, folders, id, retired, ...kept } = settings.record
   if (typeof id !== 'string' || !/^[\p{L}\p{N}_-]{1,128}$/u.test(id)) throw new Error(`${SETTINGS_FILE_NAME} names no project`)

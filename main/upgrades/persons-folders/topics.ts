@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
 import { entryExists, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import { TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
+import { SETTINGS_FILE_NAME, TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 
 /** Makes projects of what earlier versions called topics. A name that a project has already leaves its topic to the person. */
@@ -13,7 +13,7 @@ export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>)
   const report = emptyReport()
   const [topics, projects] = [TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME].map((name) => path.join(rootDir, name))
   // As the listing spells it: a disk that ignores case would take another folder for it.
-  if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME)) moveTopics(topics, projects, report)
+  if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME) && holdsTopics(topics)) moveTopics(topics, projects, report)
   for (const name of readDirs(projects)) {
     const folder = path.join(projects, name)
     const [topic, file] = [TOPIC_FILE_NAME, PROJECT_FILE_NAME].map((each) => path.join(folder, each))
@@ -26,6 +26,11 @@ export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>)
   }
   return report
 }
+
+/** By what betas knew a topic. A person may have a folder of their own under that name. */
+const TOPIC_MARKS = [TOPIC_FILE_NAME, PROJECT_ID_FILE_NAME, path.join(PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME)]
+const holdsTopics = (folder: string) =>
+  readDirs(folder).some((name) => TOPIC_MARKS.some((mark) => entryExists(path.join(folder, name, mark))))
 
 function moveTopics(topics: string, projects: string, { done, left }: UpgradeReport) {
   if (!entryExists(projects)) {

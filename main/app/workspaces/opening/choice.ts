@@ -1,6 +1,7 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../identity.ts'
 import {
@@ -96,7 +97,7 @@ export function entryForFolder(registry: Registry, folder: string): RegistryEntr
   const { id } = readWorkspaceIdentity(folder)
   const moved = id && registry.workspaces.find((entry) => entry.workspaceId === id && readWorkspaceIdentity(entry.path).id !== id)
   if (moved) return { ...moved, path: folder }
-  return { id: idForPath(registry, folder), path: folder, ...(isFolder(workspaceLayout(folder).dataDir) && { isFromElsewhere: true }) }
+  return { id: idForPath(registry, folder), path: folder, ...(holdsAnything(folder) && { isFromElsewhere: true }) }
 }
 
 export const isFolder = (place: string) => {
@@ -105,6 +106,15 @@ export const isFolder = (place: string) => {
   } catch {
     // Not there, or not to be reached.
     return false
+  }
+}
+
+/** Whether the folder holds more than what file managers keep in each. One that can't be listed may. */
+export function holdsAnything(folder: string): boolean {
+  try {
+    return readdirSync(folder).some((name) => !isFileManagerRecord(name))
+  } catch (error) {
+    return codeOf(error) !== 'ENOENT'
   }
 }
 

@@ -2,7 +2,6 @@ import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
-import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
@@ -10,7 +9,7 @@ import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
 import type { PlacedRun, UnplacedRun } from '../run.ts'
-import { isFolder, resolveWorkspace } from './choice.ts'
+import { holdsAnything, isFolder, resolveWorkspace } from './choice.ts'
 import { makePendingMove } from './move.ts'
 import { settleFolders } from './settle-folders.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
@@ -100,8 +99,6 @@ export function trustIn(given: { folder: string; id: string; known: readonly Reg
   const folders = [workspaceMachineDirOf(userDataDir, id), ...(isTrusted ? [folder] : [])]
   return { isTrusted, isFirstTimeHere: !folders.some((each) => statSync(path.join(each, name), { throwIfNoEntry: false })) }
 }
-
-const holdsAnything = (folder: string) => readdirSync(folder).some((name) => !isFileManagerRecord(name))
 
 /** The keys of a workspace whose folder is lost stay in their place: it may come back, or the person places it anew. */
 function unplacedMachineDir(userDataDir: string, id: string): string {

@@ -17,6 +17,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { machinePreferencesIn, workspacePreferencesIn } from '../../../base/preferences.ts'
 import { readWorkspaceIdentity } from '../identity.ts'
+import { placeWorkspace } from '../placing/place-workspace.ts'
 import { defaultWorkspacePath, updateRegistry, type RegistryEntry } from '../registry/registry.ts'
 import { resolveLaunchWorkspace } from './launch-verdict.ts'
 import { registerWorkspaceFolder } from './register-folder.ts'
@@ -161,6 +162,20 @@ test('a folder from someone else brings no keys, rights or programs, and a link 
   expect(contents()).toEqual(expect.arrayContaining(['keys', 'a program', JSON.stringify(OF_A_BETA['mine/permissions.json'])]))
   expect(lines).toContain('Machine data: left mine/.tesselwick/settings/state.json: it is a link, or in one')
   expect(read('other/state.json')).toBe('not yours')
+})
+
+test('a folder that was no workspace yet brings no rights or programs into the new one either', () => {
+  const { at, contents, read } = computer({
+    'got/permissions.json': 'rights',
+    'got/.app-servers/x.js': 'a program',
+    'data/machines/default/a': '',
+  })
+  const run = { kind: 'unplaced', id: 'default', machineDir: at('data/machines/default') } as const
+  const given = { run, folder: at('got'), userDataDir: at('data'), home: at('home'), log: silentLogger, packaged: true }
+  const { machineDir } = placeWorkspace({ ...given, upgrades: settingsUpgrades })
+  expect(RIGHTS.filter((name) => existsSync(path.join(machineDir, name)))).toEqual([])
+  expect(contents()).toEqual(expect.arrayContaining(['rights', 'a program']))
+  expect(read('data/workspaces.json')).toContain('"isFromElsewhere": true')
 })
 
 test('a move that a launch was killed in goes on over the defaults that stores wrote since', () => {

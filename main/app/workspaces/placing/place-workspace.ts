@@ -5,6 +5,7 @@ import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspac
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
 import { holdsRecords, holdsWorkspace, populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, writeOwner } from '../machine-folder.ts'
+import { holdsAnything } from '../opening/choice.ts'
 import { settleFolders } from '../opening/settle-folders.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
 import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
@@ -30,6 +31,8 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   const { id, machineDir } = run
   const folder = path.resolve(given.folder)
   const isNew = !holdsWorkspace(folder)
+  // Any folder can hold what an earlier version would have taken for rights.
+  const wasEmpty = !holdsAnything(folder)
   if (isNew) {
     const workspaceId = nextUlid()
     beginIn(folder, workspaceId)
@@ -42,7 +45,7 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
     change(registry) {
       const found = registry.workspaces.find((entry) => entry.id === id) ?? {}
       const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known } = found as Partial<RegistryEntry>
-      isTrusted = isNew || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
+      isTrusted = wasEmpty || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
       const marks = { ...(!isNew && before && { workspaceId: before }), ...(!isTrusted && { isFromElsewhere: true }) }
       const entry = { ...known, ...marks, id, path: folder, lastOpenedAt: now }
       return { ...withEntry(registry, entry), active: id }

@@ -21,7 +21,7 @@ const EntrySchema = z.looseObject({
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
   /** What a move to another disk copied. It goes to the Trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),
-  /** The workspace was there before this computer knew it: what it says of rights and programs is not this computer's. */
+  /** The folder held something before this computer knew it: what it says of rights and programs is not this computer's. */
   isFromElsewhere: z.boolean().optional().catch(undefined),
 })
 const StoredSchema = z.looseObject({ active: z.string().optional(), workspaces: z.array(z.unknown()).default([]) })

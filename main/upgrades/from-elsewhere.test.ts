@@ -1,0 +1,44 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { filesBelow } from '../../tests/old-workspaces/things.ts'
+import { oldFiles } from './old-files.fixture.ts'
+import { upgradeWorkspace } from './sequence.ts'
+
+const CHAT = '2025-03-03-tour-abc'
+const RECORDS = `.tesselwick/chats/${CHAT}`
+const TRANSCRIPT = { 'Chats/Tour/CHAT.md': `---\nchat: ${CHAT}\n---\n` }
+const MINE = ['autostart/own.desktop', 'mine/Letters/DRAFT.md', 'mine/two.txt', 'record/settings.json']
+
+const ATTACKS: { link: string; to: string; files: Record<string, string> }[] = [
+  { link: 'Memory', to: 'autostart', files: { '.tesselwick/memory/x.desktop': 'x' } },
+  { link: '.tesselwick/memory', to: 'mine', files: { 'Memory/a.md': 'a' } },
+  { link: 'Drafts', to: 'mine', files: { 'a.md': 'a' } },
+  { link: 'Topics', to: 'mine', files: { 'Projects/a/AGENTS.md': 'a' } },
+  { link: 'Files', to: 'autostart', files: { ...TRANSCRIPT, 'Chats/x.desktop': 'x' } },
+  { link: `${RECORDS}/attachments`, to: 'autostart', files: { ...TRANSCRIPT, 'Chats/Tour/attachments/x.desktop': 'x' } },
+  { link: '.tesselwick/drafts/d1/.tesselwick', to: 'record', files: { 'a.md': 'a' } },
+  { link: 'Projects/Tour/.tesselwick', to: 'record', files: { 'a.md': 'a' } },
+]
+
+test.each(ATTACKS)(
+  'in a workspace from elsewhere, a link at $link takes nothing away and puts nothing there',
+  async ({ files, link, to }) => {
+    const { at, given, texts } = oldFiles(files, { isTrusted: false })
+    const computer = path.join(given.rootDir, '../computer')
+    const write = (name: string, text: string) => {
+      mkdirSync(path.dirname(path.join(computer, name)), { recursive: true })
+      writeFileSync(path.join(computer, name), text)
+    }
+    for (const name of MINE) write(name, name.endsWith('.json') ? '{"id":"tour"}' : '---\nid: mine\n---\n\nMine\n')
+    mkdirSync(path.dirname(at(link)), { recursive: true })
+    symlinkSync(path.join(computer, to), at(link))
+    const log = { info: () => {}, warn: () => {} }
+    const connections = { get: () => undefined, set: () => {} }
+    const marks = { read: () => ({ layoutVersion: 0, legacyProjectsMigrated: false }), write: () => {} }
+    await upgradeWorkspace({ ...given, connections, log, marks, noteChatsLeftBehind: () => {}, withholdChats: () => {} })
+    const left = filesBelow(computer).map((file) => path.relative(computer, file))
+    expect(left.toSorted()).toEqual(MINE)
+    expect(Object.values(texts())).toEqual(expect.arrayContaining(Object.values(files).filter((text) => text === 'x')))
+  },
+)

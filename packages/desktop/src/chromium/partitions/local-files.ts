@@ -5,6 +5,7 @@ import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { mimes } from 'hono/utils/mime'
 import type { Header } from '../../types/partitions.ts'
+import { rangeOf } from '../origin.ts'
 
 /** No guest may load a `file:` address. Its pages come from a host that does not exist, and say where they are in the usual way. */
 export const LOCAL_HOST = 'local-file.invalid'
@@ -101,12 +102,12 @@ export async function readLocal(address: string, headers: Header[], place?: stri
       if (place !== undefined && (await placeOf(file, place)) !== place) return MISSING
       const info = await file.stat()
       if (!info.isFile()) return MISSING
-      const wanted = /^bytes=(\d+)-(\d*)$/.exec(headers.find(({ name }) => name.toLowerCase() === 'range')?.value ?? '')
-      const start = wanted ? Number(wanted[1]) : 0
-      if (wanted && start >= info.size) return { ...MISSING, status: 416 }
+      const wanted = rangeOf(headers.find(({ name }) => name.toLowerCase() === 'range')?.value, info.size)
+      if (wanted === 'outside') return { ...MISSING, status: 416 }
       if (!wanted && info.size > MOST_BYTES) return { ...MISSING, status: 413 }
-      const end = wanted ? Math.min(wanted[2] ? Number(wanted[2]) + 1 : Infinity, start + MOST_BYTES_OF_PART, info.size) : info.size
-      const bytes = Buffer.alloc(Math.max(end - start, 0))
+      const start = wanted?.start ?? 0
+      const end = wanted ? Math.min(wanted.end, start + MOST_BYTES_OF_PART) : info.size
+      const bytes = Buffer.alloc(end - start)
       const { bytesRead } = await file.read(bytes, 0, bytes.length, start)
       const body = bytes.subarray(0, bytesRead)
       return {

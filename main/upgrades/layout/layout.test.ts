@@ -250,6 +250,12 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   const { given, list } = workspace({
     '.tesselwick/chats/empty-above/chat.db': { version: new Raw(1) },
     '.tesselwick/chats/empty-above/.tesselwick/task.db': conversation('below'),
+    // Two empty ones before the one that counts.
+    '.tesselwick/chats/emptied/chat.db': {},
+    '.tesselwick/chats/emptied/.tesselwick/task.db': {},
+    '.tesselwick/chats/emptied/.tesselwick/sessions.db': conversation('oldest'),
+    '.tesselwick/chats/outgrown/chat.db': {},
+    '.tesselwick/chats/outgrown/.tesselwick/chat.db': conversation('moved on'),
     '.tesselwick/chats/both/chat.db': conversation('its own'),
     '.tesselwick/chats/both/.tesselwick/task.db': conversation('older'),
     '.tesselwick/chats/within/.tesselwick/chat.db': conversation('within'),
@@ -266,11 +272,14 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   expect(list('w/.tesselwick/chats')).toEqual([
     'both/.tesselwick/task.db',
     'both/chat.db',
+    'emptied/.tesselwick/task.db',
+    'emptied/chat.db',
     'empty-above/chat.db',
     'linked/.tesselwick',
     'open/chat.db',
     'open/chat.db-shm',
     'open/chat.db-wal',
+    'outgrown/chat.db',
     'within/chat.db',
     'within/settings.json',
   ])
@@ -278,9 +287,17 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   const texts = Object.fromEntries(
     Object.entries(sessions).map(([name, session]) => [name, session?.messages[0].parts.map((part) => part.type === 'text' && part.text)]),
   )
-  expect(texts).toEqual({ both: ['its own'], 'empty-above': ['below'], linked: undefined, open: ['in the log alone'], within: ['within'] })
+  expect(texts).toEqual({
+    both: ['its own'],
+    emptied: ['oldest'],
+    'empty-above': ['below'],
+    linked: undefined,
+    open: ['in the log alone'],
+    outgrown: ['moved on'],
+    within: ['within'],
+  })
   // As the conversion does with stores that it is done with.
-  for (const name of ['both', 'empty-above', 'open', 'within']) rmSync(path.join(chats, name, 'chat.db'))
+  for (const name of ['both', 'emptied', 'empty-above', 'open', 'outgrown', 'within']) rmSync(path.join(chats, name, 'chat.db'))
   const before = stamps(given.rootDir)
   expect((await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })).failed).toBe(0)
   expect(stamps(given.rootDir)).toEqual(before)

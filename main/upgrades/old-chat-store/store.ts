@@ -6,6 +6,7 @@ import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.t
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import SuperJSON, { type SuperJSONResult } from 'superjson'
 import { z } from 'zod'
+import { asRecorded } from './as-recorded.ts'
 
 // Earlier builds kept each chat in a SQLite file of its own: one table of keys and values. This build reads each such store once.
 
@@ -87,7 +88,7 @@ function parseStoredValue(key: string, raw: unknown): Parsed {
     // Other JSON would decode to nothing, without a word.
     if (typeof envelope !== 'object' || envelope === null || !Object.hasOwn(envelope, 'json')) throw new Error('It holds no value')
     // Earlier builds cut texts within a character. No record can hold such a half.
-    return ok(withWholeText(SuperJSON.deserialize<unknown>(envelope as SuperJSONResult, { inPlace: true })))
+    return ok(withWholeText(asRecorded(SuperJSON.deserialize<unknown>(envelope as SuperJSONResult, { inPlace: true }))))
   } catch (error) {
     return fail(new TypedError.Parse('Failed to parse JSON', { cause: error }))
   }

@@ -13,7 +13,7 @@ import { emptyStoresDir } from '../set-aside.ts'
 import { takeRecordsOut } from '../split-records.ts'
 import { freeStoreName, moveStore } from './stores.ts'
 
-const OLD_NAMES = [LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME]
+const STORE_NAMES = [CHAT_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME]
 
 const isFile = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.isFile() ?? false
 
@@ -45,16 +45,18 @@ async function eachChat(rootDir: string, run: (folder: string, name: string, rep
  */
 export function renameChatDatabase(folder: string, name: string, aside: string, mover: Mover, report: UpgradeReport): void {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
-  const places = isDirectorySync(own) ? [own, folder] : [folder]
-  const old = places.flatMap((place) => OLD_NAMES.map((each) => path.join(place, each))).find(isFile)
-  if (old === undefined) return
   const top = path.join(folder, CHAT_DB_FILE_NAME)
-  const store = [top, path.join(own, CHAT_DB_FILE_NAME)].find(entryExists)
-  // Once the chat is on its records, its own store is gone: the older one must not take its place.
-  const isFree = store === undefined ? !holdsRecords(folder) : freeStoreName(store, old, aside, mover, report)
-  if (!isFree) return
-  moveStore(old, store ?? top, mover)
-  report.done.push(`${name}: made ${old} its database`)
+  const places = isDirectorySync(own) ? [own, folder] : [folder]
+  // All of them: one that is empty must not hide the next.
+  for (const old of places.flatMap((place) => STORE_NAMES.map((each) => path.join(place, each))).filter(isFile)) {
+    const store = places.map((place) => path.join(place, CHAT_DB_FILE_NAME)).findLast(entryExists)
+    if (old === store) continue
+    // Once the chat is on its records, its own store is gone: the older one must not take its place.
+    const isFree = store === undefined ? !holdsRecords(folder) : freeStoreName(store, old, aside, mover, report)
+    if (!isFree) continue
+    moveStore(old, store ?? top, mover)
+    report.done.push(`${name}: made ${old} its database`)
+  }
 }
 
 /** Whether a log holds more than how its session began. */

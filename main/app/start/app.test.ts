@@ -156,12 +156,9 @@ test('a long upgrade holds up no window: it shows how far that is, and is loaded
   const { load } = await openTestApp({ home })
   const { api, client, window } = await load()
   expect(api.isUpgrading).toBe(true)
-  for await (const progress of await client.upgrades.live.progress()) {
-    if (progress?.all) {
-      expect(progress).toEqual({ done: 3, all: 10_000 })
-      break
-    }
-  }
+  const shown = []
+  for await (const progress of await client.upgrades.live.progress()) if (shown.push(progress) && progress?.all) break
+  expect(shown.at(-1)).toEqual({ done: 3, all: 10_000 })
   const reloaded = new Promise<void>((resolve) => void window.on('ready', resolve))
   upgraded.resolve()
   await reloaded

@@ -11,7 +11,7 @@ function computerWith(form: Form) {
   onTestFinished(computer.remove)
   return {
     ...computer,
-    async launch() {
+    launch: async () => {
       const kept = await computer.launch()
       if (!kept) throw new Error('The launch ended early')
       return kept

@@ -1,7 +1,7 @@
 import { captureFor } from '../../base/capture-exception.ts'
 import type { LeavingStep } from '../../room.ts'
 import { registerClaudeAccountReads } from '../accounts/claude-checks.ts'
-import { registerClientMaker } from '../clients/client-maker.ts'
+import { registerClientMaker } from '../clients/joined-makers.ts'
 import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
 import { registerModelList } from '../model-lists/list-readers.ts'
 import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'

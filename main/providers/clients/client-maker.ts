@@ -5,6 +5,7 @@ import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai
 import { withWholeText } from '@tesselwick/shared/whole-text.ts'
 import { wrapLanguageModel, type LanguageModelMiddleware } from 'ai'
 import { adapterSettings, getAISDKProviderInfo } from './adapters.ts'
+import { joinedClientMaker } from './joined-makers.ts'
 import { createOpenAISDK } from './openai.ts'
 import { createOpenCodeLanguageModel } from './opencode.ts'
 import { createOpenRouterLanguageModel, createOpenRouterSDK } from './openrouter.ts'
@@ -19,7 +20,7 @@ export type ClientOptions = {
   /** The model that an alias stands for right now. */
   sourceModelIdOf?: (modelId: string) => string | undefined
 }
-type MakeClients = (config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions) => ClientMaker
+export type MakeClients = (config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions) => ClientMaker
 
 const openRouterShaped: MakeClients = (config, workspaceServerURL, { fetch, sourceModelIdOf }) => {
   const openRouter = createOpenRouterSDK(config, workspaceServerURL, fetch)
@@ -40,11 +41,6 @@ const makers = new Map<AIProviderType, MakeClients>([
   ['tesselwick', openRouterShaped],
 ])
 
-/** A kind of connection whose models are driven in a way of their own joins here, such as an account served by a program. */
-export function registerClientMaker(type: AIProviderType, make: MakeClients) {
-  makers.set(type, make)
-}
-
 /** A chat that was stored with half a character in it, or a text cut for a question beside it, would be refused whole. */
 const wholeTextAlone: LanguageModelMiddleware = {
   specificationVersion: 'v4',
@@ -53,7 +49,7 @@ const wholeTextAlone: LanguageModelMiddleware = {
 
 /** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
 export function aiSDKForProviderConfig(config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions = {}): ClientMaker {
-  const client = (makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
+  const client = (joinedClientMaker(config.type) ?? makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
   return (id) => wrapLanguageModel({ model: client(id), middleware: wholeTextAlone })
 }
 

@@ -6,9 +6,11 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -61,6 +63,11 @@ const text = { type: 'text', text: 'Hello' }
 const said = [{ parts: [text] }, { parts: [{ ...text, text: 'Hi' }] }]
 const writeStore = (folder: string, rows: Rows) => writeOldStore(path.join(folder, 'chat.db'), rows)
 const namesIn = (folder: string) => readdirSync(folder).toSorted()
+const heldIn = (folder: string) =>
+  namesIn(folder).map((name) => {
+    const file = path.join(folder, name)
+    return [name, lstatSync(file).isSymbolicLink() ? readlinkSync(file) : readFileSync(file, 'hex')]
+  })
 const summary = (converted: number, found: number) =>
   expect.stringMatching(new RegExp(`^converted ${converted} chat\\(s\\) and found ${found} already on their records, in \\d+ms$`))
 const MARKED = 'every chat is on its records, workspace at format version 2'
@@ -156,6 +163,7 @@ const LEFT: [string, Made][] = [
       alone: true,
     },
   ],
+  ['is a link', { make: (folder) => symlinkSync('/elsewhere/chat.db', path.join(folder, 'chat.db')), reason: 'is a link', alone: true }],
   ['has yet to arrive', { make: (folder) => writeFileSync(path.join(folder, 'chat.db-wal'), 'x'), reason: 'not there yet', alone: true }],
   [
     'lies under its older name',
@@ -188,12 +196,12 @@ test.each(LEFT)(
     const workspace = newWorkspace()
     const folder = workspace.folderOf(chat)
     make(folder)
-    const before = namesIn(folder).map((name) => [name, readFileSync(path.join(folder, name), 'hex')])
+    const before = heldIn(folder)
     writeStore(workspace.folderOf('2026-01-06-another'), sessionRows({}, said))
     const report = await workspace.launch()
     expect(report).toMatchObject({ converted: ['2026-01-06-another'], left: [{ where: chat, reason: expect.stringContaining(reason) }] })
     expect(report.onDatabaseAlone).toEqual(alone ? [chat] : [])
-    expect(namesIn(folder).map((name) => [name, readFileSync(path.join(folder, name), 'hex')])).toEqual(before)
+    expect(heldIn(folder)).toEqual(before)
     expect([namesIn(workspace.aside), workspace.identity()]).toEqual([['2026-01-06-another.db'], { name: 'Mine', formatVersion: 1 }])
   },
 )

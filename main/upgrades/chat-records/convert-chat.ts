@@ -92,9 +92,10 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
 
 /** Beside a chat's records lies no store once they are converted. Without any, one that is on its way must not be forgotten. */
 async function withoutStore(folder: string, entries: readonly Dirent[], device: DeviceId): Promise<ChatOutcome> {
+  const isLink = entries.some((entry) => entry.name === CHAT_DB_FILE_NAME && entry.isSymbolicLink())
   const other = entries.some(({ name }) => name.startsWith('.') || name.endsWith('.db')) ? otherStoreIn(folder) : undefined
-  if (!other || (await recordsThere(folder, device, entries)).kind === 'history') return { kind: 'no-store' }
-  return { kind: 'failed', error: `its database is not in its place yet, but at ${other}` }
+  if ((!isLink && !other) || (await recordsThere(folder, device, entries)).kind === 'history') return { kind: 'no-store' }
+  return { kind: 'failed', error: `its database ${isLink ? 'is a link' : `is not in its place yet, but at ${other}`}` }
 }
 
 type Writing = Converting & {

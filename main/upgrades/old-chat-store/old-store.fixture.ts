@@ -61,7 +61,7 @@ export const EVERY_PART: object[] = [
     ...done,
     input: { command: 'ls', cwd: undefined },
     output: { changedAt: at(3), rows: [undefined, 1], mean: Number.NaN, counts: new Map([['a', 1n]]), bytes: new Uint8Array([1, 2]) },
-    metadata: { startedAt: at(2), endedAt: at(3) },
+    metadata: { queuedAt: at(1), startedAt: at(2), endedAt: at(3) },
   },
   { type: 'tool-readImage', ...done, input: {}, output: { images: [{ base64Data: PICTURE, mimeType: 'image/png' }] } },
   { type: 'tool-bash', toolCallId: 'bad', state: 'output-error', errorText: 'No', rawInput: '{"com' },

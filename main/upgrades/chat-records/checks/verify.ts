@@ -5,21 +5,24 @@ import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folde
 import { readBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
 import type { SessionMessage, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { PART_DATE_KEYS, type SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { SessionMessageRelaxedPart } from '@tesselwick/workspace/lib/session-message/relaxed-part.ts'
 import type { ChatDbRead, ChatDbSession, ReadMessage } from '../../old-chat-store/read.ts'
 import { pause } from '../../pause.ts'
 import { entriesIn, recordNames } from '../chat-folder.ts'
 import { addDifference, addDifferences, datesKept, MOST_DIFFERENCES, type Difference } from './differences.ts'
 
 type Parts = Map<string, Record<string, unknown>>
+type StoredParts = ReadonlyMap<string, SessionMessageRelaxedPart>
 
 /** Where written records would not read back as the store that they were written from. Nothing that was in memory counts: the files do. */
 export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
   const differences: Difference[] = []
   const fold = new ChatFold()
-  const parts: Parts = new Map()
-  for (const name of recordNames(entriesIn(folder))) await readFile({ folder, fold, name, parts })
+  const whole = sessions.flatMap(({ messages }) => messages.flatMap(({ parts }) => parts))
+  const stored: StoredParts = new Map(whole.map((each) => [each.part.metadata.id, each.stored]))
+  for (const name of recordNames(entriesIn(folder))) await readFile({ differences, folder, fold, name, stored })
   const folded = new Map(fold.chat().sessions.map((session) => [session.id, session]))
   for (const { messages, session, sites } of sessions) {
     if (differences.length >= MOST_DIFFERENCES) break
@@ -37,7 +40,7 @@ export async function verify(folder: string, { sessions }: Pick<ChatDbRead, 'ses
       found.messages.map(withoutParts),
     )
     for (const [index, message] of messages.entries()) {
-      await compareParts(differences, { folder, found: found.messages[index]?.parts ?? [], lines: parts, message, session: session.id })
+      await compareParts(differences, { folder, found: found.messages[index]?.parts ?? [], message, session: session.id })
     }
   }
   return differences
@@ -48,27 +51,27 @@ function withoutParts(whole: SessionMessage): SessionMessageRecord {
   return message
 }
 
-type Comparing = { folder: string; found: readonly SessionMessagePart[]; lines: Parts; message: ReadMessage; session: string }
+type Comparing = { folder: string; found: readonly SessionMessagePart[]; message: ReadMessage; session: string }
 
-async function compareParts(differences: Difference[], { folder, found, lines, message, session }: Comparing) {
+async function compareParts(differences: Difference[], { folder, found, message, session }: Comparing) {
   const at = `${session}/${message.message.id} parts`
   if (found.length !== message.parts.length) addDifference(differences, `${at}.length`, message.parts.length, found.length)
-  for (const [index, { part, stored }] of message.parts.entries()) {
+  for (const [index, { part }] of message.parts.entries()) {
     if (differences.length >= MOST_DIFFERENCES) return
     await pause()
     const read = found[index] && (await partFromRecord(found[index], (name) => readBlob(folder, name)))
     addDifferences(differences, `${at}[${index}]`, part, read)
-    datesKept(differences, `${at}[${index}]`, withoutCall(part), read)
-    // A reader makes one note of all that it doesn't know. What the store held of it has to be in the file all the same.
-    addDifferences(differences, `${at}[${index}] stored`, withoutOutput(stored), withoutOutput(lines.get(part.metadata.id)))
+    datesKept(differences, `${at}[${index}]`, withOwnDates(part), read)
   }
 }
 
-/** What goes into a call and comes out of it is read by its tool's own schema, which takes a date and its text alike. */
-function withoutCall(part: SessionMessagePart): unknown {
-  if (!isToolPart(part)) return part
-  const { input: _, output: __, ...rest } = part
-  return rest
+/**
+ * Without what a call took and gave, which its tool's own schema reads: that takes a date and its text alike. Nobody reads the times that
+ * other builds noted beside a part's own.
+ */
+function withOwnDates(part: SessionMessagePart): unknown {
+  const own = { ...part, metadata: Object.fromEntries(PART_DATE_KEYS.map((key) => [key, part.metadata[key]])) }
+  return isToolPart(part) ? { ...own, input: undefined, output: undefined } : own
 }
 
 /** Its bytes lie in files of their own, and were compared. */
@@ -78,15 +81,20 @@ function withoutOutput(part: object | undefined): unknown {
 
 const LINE_FEED = 10
 
-type Reading = { folder: string; fold: ChatFold; name: string; parts: Parts }
+type Reading = { differences: Difference[]; folder: string; fold: ChatFold; name: string; stored: StoredParts }
 
-/** Reads a file as every reader does, and the parts in it as they stand there. */
-async function readFile({ fold, folder, name, parts }: Reading) {
+/**
+ * Reads a file as every reader does, and compares the parts as they stand in it: a reader makes one note of all that it doesn't know, but
+ * what the store held of it has to be there. None of them is kept: a chat can be as large as all the memory there is.
+ */
+async function readFile({ differences, fold, folder, name, stored }: Reading) {
   const next = () => fold.cursor(name).offset
   const take = (bytes: Buffer) => {
     const from = next()
     const goesOn = fold.add(name, bytes)
+    const parts: Parts = new Map()
     addPartLines(parts, bytes.subarray(0, next() - from))
+    for (const [id, part] of parts) addDifferences(differences, `${id} as written`, withoutOutput(stored.get(id)), withoutOutput(part))
     return goesOn
   }
   await withHandle(path.join(folder, name), { ownFolder: folder }, (handle) => readInSlices(handle, next, take))

@@ -127,8 +127,7 @@ const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 
 
 /** What a send that was cut short left is settled once the workspace has started. */
 function moveDraftsIn(upgrading: Upgrading) {
-  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
-  for (const { done, left } of [moveTopLevelDrafts(upgrading), convertBetaDrafts({ ...upgrading, timeZone })]) {
+  for (const { done, left } of [moveTopLevelDrafts(upgrading), convertBetaDrafts(upgrading)]) {
     for (const line of done) upgrading.log.info(`Drafts: ${line}`)
     for (const { reason, where } of left) upgrading.log.warn(`Drafts: left ${where} where it is: ${reason}`)
   }

@@ -20,20 +20,25 @@ import {
   type BetaRecord,
 } from './beta-draft.ts'
 
-type Given = Pick<UpgradeFacts, 'now' | 'rootDir'> & { timeZone: string }
+type Given = Pick<UpgradeFacts, 'now' | 'rootDir'> & {
+  /** The computer's own when missing. */
+  timeZone?: string
+}
 
 /** Makes drafts of this version of those that the first betas wrote. */
-export function convertBetaDrafts(given: Given): UpgradeReport {
+export function convertBetaDrafts({ timeZone, ...given }: Given): UpgradeReport {
   const report = emptyReport()
   const { draftsDir } = workspaceLayout(given.rootDir)
   const names = readDirs(draftsDir).filter((name) => isDraftId(name) && entryExists(betaRecordFile(path.join(draftsDir, name))))
   if (!names.length) return report
+  // To ask for it takes a while.
+  const ownZone = timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone
   const found = new Map(draftFilesIn(given.rootDir).map((each) => [readDraftFile(each.file)?.id, each]))
   for (const name of names.toSorted()) {
     const from = path.join(draftsDir, name)
     try {
       const record = readBetaRecord(from)
-      if (record) report.done.push(moveDraftFolder({ ...given, from, id: name, record, there: found.get(name) }))
+      if (record) report.done.push(moveDraftFolder({ ...given, timeZone: ownZone, from, id: name, record, there: found.get(name) }))
     } catch (error) {
       report.left.push({ where: from, reason: error instanceof Error ? error.message : String(error) })
     }
@@ -42,6 +47,7 @@ export function convertBetaDrafts(given: Given): UpgradeReport {
 }
 
 type Moving = Given & {
+  timeZone: string
   from: string
   id: string
   record: BetaRecord

@@ -1,8 +1,12 @@
-import { fetchNamedBy } from '../../mcp/fetch.ts'
-
 const CHECK_TIMEOUT_MS = 10_000
 const NPM = 'https://registry.npmjs.org'
 const PYPI = 'https://pypi.org/pypi'
+
+/** The library behind it is large, and loads when the first server is asked. */
+async function fetchNamedBy(server: URL, url: string | URL, init: RequestInit): Promise<Response> {
+  const mcp = await import('../../mcp/fetch.ts')
+  return mcp.fetchNamedBy(server)(url, init)
+}
 
 /** Whether the registry knows a package; an agent may have made its name up. */
 export async function packageExists(
@@ -33,7 +37,7 @@ export async function mcpSignInSupport(server: string): Promise<'open' | 'regist
   if (!url) return 'unknown'
   let answer: Response
   try {
-    answer = await fetchNamedBy(url)(url, {
+    answer = await fetchNamedBy(url, url, {
       method: 'POST',
       body: INITIALIZE,
       headers: { accept: 'application/json, text/event-stream', 'content-type': 'application/json' },
@@ -74,7 +78,7 @@ export async function authorizationServerMetadata(issuer: string, namedBy: URL):
 /** An address that a server names leads to none in the person's own network, unless the server lies there itself. */
 export async function getJson(address: string, namedBy: URL): Promise<Record<string, unknown> | undefined> {
   try {
-    const answer = await fetchNamedBy(namedBy)(address, {
+    const answer = await fetchNamedBy(namedBy, address, {
       headers: { accept: 'application/json' },
       redirect: 'manual',
       signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),

@@ -6,8 +6,8 @@ import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
 
-function computerWith(form: Form) {
-  const computer = oldComputer(form)
+function computerWith(form: Form, chatCount?: number) {
+  const computer = oldComputer(form, oldPerson(1, chatCount))
   onTestFinished(computer.remove)
   return {
     ...computer,
@@ -27,7 +27,7 @@ test.each(FORMS)('what a person had is there after the upgrade from %s', async (
 })
 
 test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothing of that is thrown away', async (form) => {
-  const computer = computerWith(form)
+  const computer = computerWith(form, 14)
   const { base, person, place } = computer
   const { chats } = person
   const written = [damageStore(chats[8], place), cutSettings(chats[11], place), ...takeNames(person, place)]
@@ -49,7 +49,7 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
 })
 
 test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {
-  const { launch, person, place } = computerWith('picked')
+  const { launch, person, place } = computerWith('picked', 5)
   const [late] = person.chats
   const arrive = holdBackStore(late, place)
   const kept = await launch()

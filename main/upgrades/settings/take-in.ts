@@ -42,8 +42,8 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
     if (overwrite && !isSameFile(source, target)) putAside(target, aside)
     return !entryExists(target)
   }
-  // Copies that a killed launch left.
-  for (const name of readEntries(settings)) if (/\.partial-\d+$/.test(name)) rmSync(own(name), { force: true })
+  // What a killed launch was writing.
+  for (const name of readEntries(settings)) if (/\.partial-\d+$|^\.~.*\.tmp$/.test(name)) rmSync(own(name), { force: true })
 
   const read = readJsonRecordSync(root(LEGACY_PREFERENCES))
   const chosen = read.kind === 'read' ? chosenOf(read.record, WORKSPACE_PREFERENCE_KEYS) : {}

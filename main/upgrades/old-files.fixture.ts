@@ -1,9 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { onTestFinished } from 'vitest'
-import { filesBelow } from '../../tests/old-workspaces/things.ts'
 import type { UpgradeFacts } from './facts.ts'
 
 /** A workspace of these files, by their paths in it, and what an upgrade is told of it. The Trash is a folder beside it. */
@@ -43,9 +42,11 @@ export function oldFiles(files: Record<string, string | object>, facts: Partial<
     /** Every file of the workspace but the stores' own, with its text. */
     texts: () =>
       Object.fromEntries(
-        filesBelow(rootDir)
-          .map((file) => [path.relative(rootDir, file), readFileSync(file, 'utf8')])
-          .filter(([name]) => !name?.startsWith('.tesselwick/devices/')),
+        readdirSync(rootDir, { recursive: true, withFileTypes: true })
+          .filter((entry) => entry.isFile())
+          .map(({ name, parentPath }) => path.relative(rootDir, path.join(parentPath, name)))
+          .filter((name) => !name.startsWith('.tesselwick/devices/'))
+          .map((name) => [name, readFileSync(at(name), 'utf8')]),
       ),
   }
 }

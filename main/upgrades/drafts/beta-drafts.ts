@@ -1,10 +1,10 @@
 import { readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { contextLineOf } from '../../projects/draft-files/context-lines.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../../projects/draft-files/draft-file.ts'
 import { draftFilesIn, makeDraftFolder, type FoundDraftFile } from '../../projects/draft-files/draft-folders.ts'
-import { entryExists, freeEntryName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import { entryExists, freeEntryName, isDirectorySync, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME } from '../old-names.ts'
@@ -71,9 +71,10 @@ function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Mo
   if (before && entryExists(wordsFile) && before.words !== words.replaceAll('\r\n', '\n').replace(/^\n/, '').replace(/\n$/, ''))
     throw new Error('the draft it holds is already in the drafts folder')
   const { dir, file } = there ?? placeOf(makeDraftFolder({ draft, root: rootDir, timeZone }))
-  const moved = movePasted(from, dir)
+  const attached = attachedOf(record.attached)
+  const moved = movePasted(from, dir, new Set(attached.map((item) => pastedName(item, id))))
   const missing: string[] = []
-  const context = attachedOf(record.attached).flatMap((item) => {
+  const context = attached.flatMap((item) => {
     const name = pastedName(item, id)
     if (name === undefined) return path.isAbsolute(item.path) ? [contextLineOf(item, { dir, root: rootDir })] : []
     const now = moved.get(name) ?? (entryExists(path.join(dir, name)) ? name : undefined)
@@ -94,13 +95,15 @@ const placeOf = ({ file, folder }: { file: string; folder: string }): FoundDraft
 /** The name of a file that lay directly in the draft's folder, wherever that was. */
 const pastedName = ({ path: place }: Attached, id: string) => (path.basename(path.dirname(place)) === id ? path.basename(place) : undefined)
 
-/** Moves the draft's own files, and answers the name that each has now. */
-function movePasted(from: string, dir: string): Map<string, string> {
+/** Moves the draft's own files and the folders that went with it, and answers the name that each has now. */
+function movePasted(from: string, dir: string, named: ReadonlySet<string | undefined>): Map<string, string> {
   const moved = new Map<string, string>()
   for (const name of readEntries(from).toSorted()) {
-    if (name === BETA_DRAFT_FILE_NAME || !isPlainFile(path.join(from, name))) continue
+    const place = path.join(from, name)
+    const isFolder = named.has(name) && name !== PRIVATE_FOLDER_NAME && isDirectorySync(place)
+    if (name === BETA_DRAFT_FILE_NAME || !(isFolder || isPlainFile(place))) continue
     const free = freeEntryName(dir, name)
-    moveEntryWhole(path.join(from, name), path.join(dir, free))
+    moveEntryWhole(place, path.join(dir, free))
     moved.set(name, free)
   }
   return moved

@@ -67,6 +67,17 @@ test('a conversion that was cut short anywhere is gone on with, and nothing stan
   expect(convert(cut)).toMatchObject({ done: [], left: [] })
 })
 
+test('a folder that went with a draft stays with it', () => {
+  const { given, texts } = oldFiles({
+    '.tesselwick/drafts/d1/draft.md': 'Look',
+    '.tesselwick/drafts/d1/.tesselwick/settings.json': { createdAt, attached: [{ kind: 'folder', path: '/elsewhere/d1/Photos' }] },
+    '.tesselwick/drafts/d1/Photos/one.txt': 'one',
+  })
+  convertBetaDrafts({ ...given, timeZone: 'UTC' })
+  expect(Object.keys(texts()).toSorted()).toEqual(['DRAFT.md', 'Photos/one.txt'].map((name) => `.tesselwick/drafts/2025-03-03/${name}`))
+  expect(texts()['.tesselwick/drafts/2025-03-03/DRAFT.md']).toContain('"Photos/"')
+})
+
 test('drafts in the person’s sight move in under a free name, and what else is there stays', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',

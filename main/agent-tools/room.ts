@@ -5,6 +5,7 @@ import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
 import { installMacAccess } from './asks/neighbours.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
+import { debugShell } from './debug-shell/procedures.ts'
 import { imageOptions } from './images/image-options.ts'
 import { TOOLS } from './model-tools/tool-set.ts'
 import { asks, feedbackOffers, permissions } from './procedures.ts'
@@ -13,7 +14,7 @@ import { X_CAPABILITIES } from './x-search/x-search.ts'
 /** `chats` is what the agent's chat commands do to the workspace's chats. */
 export const agentToolsRoom = (chats: ChatOperations) =>
   ({
-    procedures: { permissions, workspace: { asks, feedbackOffers } },
+    procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
     starts() {
       installSetupSources({ ...setupSources(), imageOptions })

@@ -7,6 +7,7 @@ import { activityProcedures } from './activity/procedures.ts'
 import { createCapturesHost } from './captures/captures-host.ts'
 import { captureProcedures } from './captures/procedures.ts'
 import { watchPages } from './faults/watch-pages.ts'
+import { instanceFacts } from './instance-facts.ts'
 import { removeOwnMarker } from './last-session/session-marker.ts'
 import { pendingProblems } from './pending-problems/procedures.ts'
 import { reportProcedures } from './reports/procedures.ts'
@@ -18,6 +19,7 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
   ({
     procedures: {
       activity: activityProcedures({ system: () => desktop()?.capabilities.system }),
+      debug: { instance: instanceFacts },
       captures: captureProcedures({ windows: () => desktop()?.windows.list() ?? [] }),
       problems: { ...pendingProblems, ...reportProcedures({ system: () => desktop()?.capabilities.system, userDataDir }) },
     },

@@ -1,5 +1,3 @@
-import { SHOWN_PARTS, type ShownPart, type ShownParts } from './shown-parts.ts'
-
 /**
  * The one table of what the app answers to. Menus, tooltips, the shortcut guide and the window's raw
  * key events all read it, so that what is written is what works.
@@ -15,8 +13,6 @@ export type Shortcut = {
   also?: Accelerator[]
   /** Windows closes apps by Alt+F4: the menu row stands there without a chord. */
   noChordOnWindows?: boolean
-  /** It means nothing in a window that does not show this. */
-  part?: ShownPart
 }
 
 const tabShortcut = (number: number): Shortcut => ({ label: `Tab ${number}`, group: 'Tabs', accelerator: `CmdOrCtrl+${number}` })
@@ -91,14 +87,6 @@ export const ASK_SHORTCUT = { label: 'Ask about the Selection', accelerator: 'Cm
 
 /** Chords that a code editor with the keyboard takes for itself first. */
 export const CODE_EDITOR_SHORTCUTS: ReadonlySet<string> = new Set<WindowShortcutId>(['back', 'forward', 'find', 'findNext', 'findPrevious'])
-
-const ALL: Readonly<Record<string, Shortcut | undefined>> = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }
-
-/** Whether a chord leads anywhere in the windows of this build. */
-export function isOffered(chord: string, shown: ShownParts = SHOWN_PARTS): boolean {
-  const part = ALL[chord]?.part
-  return !part || shown[part]
-}
 
 /** An accelerator as one system writes it. */
 export function resolveAccelerator(accelerator: Accelerator, isMac: boolean): string {

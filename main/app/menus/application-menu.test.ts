@@ -1,7 +1,6 @@
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { expect, test } from 'vitest'
 import type { MenuRow } from '../../../src/shared/menus.ts'
-import { EVERY_PART } from '../../../src/shared/shown-parts.fixture.ts'
 import { createApplicationMenu, type MenuActions, type MenuState } from './application-menu.ts'
 import { popUpMenu } from './open-menu.ts'
 import type { MenuTemplate } from './template.ts'
@@ -14,7 +13,6 @@ const STATE: MenuState = {
   canMerge: false,
   canReopen: true,
   supportAddress: 'https://a.test/support',
-  shown: EVERY_PART,
 }
 
 function menuOf(state: Partial<MenuState> = {}) {
@@ -55,9 +53,8 @@ test('a window that shows no app offers nothing of it, and developers get their 
   expect(rowsOf(menuOf({ isDeveloperMode: true }).menu, '&Developer')).toContain('Debug Pages')
 })
 
-test('what no window shows yet is offered by no row, and leaves no gap', () => {
-  const { menu } = menuOf({ isDeveloperMode: true, shown: { ...EVERY_PART, debugPages: false }, supportAddress: '' })
-  expect(rowsOf(menu, '&Developer')).not.toContain('Debug Pages')
+test('what is not offered leaves no gap', () => {
+  const { menu } = menuOf({ supportAddress: '' })
   expect(rowsOf(menu, '&Help')).toEqual(['Send Feedback…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])

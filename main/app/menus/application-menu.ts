@@ -11,10 +11,9 @@ import {
   type Shortcut,
   type WindowShortcutId,
 } from '../../../src/shared/shortcuts.ts'
-import type { ShownParts } from '../../../src/shared/shown-parts.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import type { RunChord } from './run-chords.ts'
-import { offeredRows, SEPARATOR, type MenuTemplate } from './template.ts'
+import { SEPARATOR, type MenuTemplate, withoutGaps } from './template.ts'
 
 /** Everything that the app's menus depend on, read at the moment in which one opens. */
 export type MenuState = {
@@ -27,7 +26,6 @@ export type MenuState = {
   canReopen: boolean
   /** Empty where there is none. */
   supportAddress: string
-  shown: ShownParts
 }
 
 export type MenuActions = {
@@ -64,7 +62,7 @@ export function createApplicationMenu(state: MenuState, actions: MenuActions): M
   const { os, isDeveloperMode } = state
   const menus = state.isAppWindow ? createAppWindowMenu(state, actions) : createOtherWindowMenu(state, actions)
   if (isDeveloperMode) menus.push(createDevToolsMenu(state, actions))
-  return offeredRows(withAppMenu(menus, os, appRows(state, actions)), state.shown)
+  return withoutGaps(withAppMenu(menus, os, appRows(state, actions)))
 }
 
 function createAppWindowMenu(state: MenuState, actions: MenuActions): MenuTemplate[] {
@@ -140,13 +138,13 @@ export function createOtherWindowMenu(state: MenuState, actions: MenuActions): M
 /** Rows for chords, with the words and keys of the one table. */
 function shortcutRows(os: OperatingSystem, run: RunChord) {
   return (id: WindowShortcutId | WindowMenuShortcutId, symbol?: string): MenuTemplate => {
-    const { label, accelerator, noChordOnWindows, part }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
+    const { label, accelerator, noChordOnWindows }: Shortcut = { ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }[id]
     const hasChord = !(os === 'windows' && noChordOnWindows)
     return {
       label,
       ...(hasChord && { accelerator: resolveAccelerator(accelerator, os === 'mac') }),
       ...(symbol && { symbol }),
-      ...(part && { part }),
+
       click: (window) => run(id, window),
     }
   }
@@ -199,12 +197,12 @@ export function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, comman
       { label: 'Open Developer Tools', symbol: 'hammer', click: (window) => window.openDeveloperTools() },
       ...(isAppWindow
         ? [
-            { label: 'Debug Pages', symbol: 'ladybug', part: 'debugPages' as const, click: tell('openDebugPages') },
+            { label: 'Debug Pages', symbol: 'ladybug', click: tell('openDebugPages') },
             row('captureWindow', 'camera'),
             {
               label: 'Toggle Developer Strip',
               symbol: 'rectangle.bottomhalf.filled',
-              part: 'debugPages' as const,
+
               click: tell('toggleDeveloperStrip'),
             },
           ]

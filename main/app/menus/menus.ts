@@ -1,6 +1,5 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { SHOWN_PARTS } from '../../../src/shared/shown-parts.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { publisher } from '../../base/publisher.ts'
 import { websiteBaseUrl } from '../launch/platform-api.ts'
@@ -61,7 +60,6 @@ export function createMenus({
         isUpdateReady,
         canMerge: canMerge(),
         canReopen: canReopen(),
-        shown: SHOWN_PARTS,
         supportAddress: website && `${website}/support`,
       },
       {

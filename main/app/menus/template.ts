@@ -1,6 +1,5 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { EditAction, MenuRow } from '../../../src/shared/menus.ts'
-import type { ShownPart, ShownParts } from '../../../src/shared/shown-parts.ts'
 
 /** A row as the main process builds it: what it shows and what it does. */
 export type MenuTemplate = {
@@ -11,19 +10,16 @@ export type MenuTemplate = {
   isDisabled?: boolean
   submenu?: MenuTemplate[]
   edit?: EditAction
-  /** The row stands only where windows show this. */
-  part?: ShownPart
   /** Given the window in which the menu was open. */
   click?: (window: AppWindow) => unknown
 }
 
 export const SEPARATOR: MenuTemplate = { type: 'separator' }
 
-/** Leaves out what leads nowhere, and then separators that part nothing and menus without rows. */
-export function offeredRows(template: readonly MenuTemplate[], shown: ShownParts): MenuTemplate[] {
+/** Leaves out separators that part nothing and menus without rows. */
+export function withoutGaps(template: readonly MenuTemplate[]): MenuTemplate[] {
   const rows = template
-    .filter(({ part }) => !part || shown[part])
-    .map((row) => (row.submenu ? { ...row, submenu: offeredRows(row.submenu, shown) } : row))
+    .map((row) => (row.submenu ? { ...row, submenu: withoutGaps(row.submenu) } : row))
     .filter(({ submenu }) => !submenu || submenu.length > 0)
   const isSeparator = (index: number) => rows.at(index)?.type === 'separator'
   return rows.filter((_, index) => !isSeparator(index) || (index > 0 && index < rows.length - 1 && !isSeparator(index + 1)))

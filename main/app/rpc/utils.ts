@@ -7,6 +7,8 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { isDeveloperModeOn } from '../../diagnostics/captures/captures-host.ts'
+import { listExceptionEvents, onExceptionEventsChange } from '../../diagnostics/exceptions/exception-store.ts'
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
@@ -39,6 +41,16 @@ export const utils = {
     }),
   },
   live: {
+    /** The problems of this computer, the one seen last at the end. Outside developer mode there are none. */
+    exceptions: procedure.handler(async function* ({ signal }) {
+      yield* distinct(
+        liveRead({
+          changes: [onExceptionEventsChange, (onChange) => publisher.subscribe('preferences.updated', onChange)],
+          read: () => (isDeveloperModeOn() ? listExceptionEvents() : []),
+          signal,
+        }),
+      )
+    }),
     /** The asking window's state. */
     windowState: procedure.output(eventIterator(WindowStateSchema)).handler(async function* ({ context, signal, errors }) {
       const window = getDesktop()

@@ -109,6 +109,7 @@ function getExceptionStore(): ExceptionStore {
 
 export const recordExceptionEvent = (event: ExceptionEvent): void => getExceptionStore().record(event)
 export const listExceptionEvents = (): ExceptionEvent[] => getExceptionStore().list()
+export const onExceptionEventsChange = (listener: () => void): (() => void) => getExceptionStore().onChange(listener)
 export const flushExceptionStore = (): void => opened?.flush()
 
 /** Takes in an event that was built earlier; with `once`, not one that the store already holds. */

@@ -7,19 +7,31 @@ const FETCHED_WITHIN_MS = 1000
 const parts: (() => void)[] = []
 
 /**
- * A component whose module the window starts without. Where it stands in the first picture, its place is empty for the moment that it
- * takes to come, or has what stands for it.
+ * A component whose module is fetched when it is first drawn. Until it comes, its place is empty or has what stands for it.
+ */
+export function whenDrawn<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  Waiting?: ComponentType,
+): ((props: Props) => ReactNode) & { fetch: () => void } {
+  const useModule = onDemand(async () => ({ Component: await load() }))
+  function Late(props: Props) {
+    const module = useModule(true)
+    return module ? <module.Component {...props} /> : Waiting && <Waiting />
+  }
+  return Object.assign(Late, { fetch: useModule.fetch })
+}
+
+/**
+ * One that every window comes to need: its module is there soon after the first picture. Where it stands in that picture, its place is
+ * empty for a moment.
  */
 export function late<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   Waiting?: ComponentType,
 ): (props: Props) => ReactNode {
-  const useModule = onDemand(async () => ({ Component: await load() }))
-  fetchLate(useModule.fetch)
-  return function Late(props) {
-    const module = useModule(true)
-    return module ? <module.Component {...props} /> : Waiting && <Waiting />
-  }
+  const Part = whenDrawn(load, Waiting)
+  fetchLate(Part.fetch)
+  return Part
 }
 
 /** Has something fetched with the late parts. */

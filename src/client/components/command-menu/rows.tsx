@@ -1,4 +1,4 @@
-import { AppWindow, Globe, MessageCircle, Settings, Star, type LucideIcon } from 'lucide-react'
+import { AppWindow, Bug, Globe, MessageCircle, Settings, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
@@ -7,7 +7,7 @@ import { Favicon } from '../links/site-icon.tsx'
 import { dotOf } from '../window/chat-list/row/row-marks.tsx'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
-import type { MenuApp, MenuPage } from './services.ts'
+import type { MenuApp, MenuDebugPage, MenuPage } from './services.ts'
 
 const MOST_CHATS = 12
 const MOST_PAGES = 5
@@ -26,13 +26,14 @@ export type MenuSources = {
   chats: readonly ChatListRow[]
   places: readonly { id: Place; label: string; icon: LucideIcon }[]
   apps?: readonly MenuApp[]
+  debugPages?: readonly MenuDebugPage[]
   pages?: readonly MenuPage[]
   settingsTabs?: readonly { name: SettingsTab }[]
 }
 
 /** What the menu finds for words; before there are any, the chats to go on with. */
 export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
-  const { apps = [], chats, pages = [], places, settingsTabs = [] } = sources
+  const { apps = [], chats, debugPages = [], pages = [], places, settingsTabs = [] } = sources
   if (!words.trim()) {
     const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
     return group(
@@ -57,6 +58,10 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
     ...group(
       'Apps',
       nameMatch(apps, nameOf, words, MOST_APPS).map((match) => appRow(match, actions)),
+    ),
+    ...group(
+      'Debug pages',
+      nameMatch(debugPages, labelOf, words).map((match) => debugRow(match, actions)),
     ),
   ]
   // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
@@ -111,6 +116,15 @@ const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: Menu
   ranges,
   icon: app.icon ?? <AppWindow size={16} />,
   run: () => openScreen(pathOf(SCREEN_ROUTES.app, { slug: app.slug })),
+})
+
+const debugRow = ({ item: { label, to }, ranges }: FuzzyMatch<MenuDebugPage>, { openScreen }: MenuActions): CommandMenuItem => ({
+  type: 'item',
+  id: `debug:${to}`,
+  label,
+  ranges,
+  icon: <Bug size={16} />,
+  run: () => openScreen(to),
 })
 
 const placeRow = ({ item: { icon: Icon, id, label }, ranges }: FuzzyMatch<MenuSources['places'][number]>, { goToPlace }: MenuActions) => ({

@@ -3,6 +3,8 @@ import type { TypedPath } from '../../lib/typed-path/typed-path.ts'
 
 export type MenuApp = { slug: string; name: string; icon?: ReactNode }
 export type MenuPage = { url: string; title?: string }
+/** A page for developers, by its address in the window. */
+export type MenuDebugPage = { label: string; to: string }
 
 /** What is at a path on this computer. `notice` says why nothing opens. */
 export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } | { kind: 'missing' | 'failed'; notice: string }
@@ -10,6 +12,8 @@ export type LocatedPath = { kind: 'file' | 'folder' | 'refused'; path: string } 
 /** What the command menu finds besides chats and places. A capability that is not there yet is offered nowhere. */
 export type CommandMenuServices = {
   apps?: readonly MenuApp[]
+  /** Only in developer mode. */
+  debugPages?: readonly MenuDebugPage[]
   /** The pages that the person visited, the last one first. They are followed only while something is looked for. */
   usePages?: (isLooking: boolean) => readonly MenuPage[]
   /** Calls `onSlow` when the answer is slow in coming. */

@@ -28,7 +28,7 @@ export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
 ): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
-  const { apps, locatePath, usePages = useNoPages } = useContext(CommandMenuServicesContext)
+  const { apps, debugPages, locatePath, usePages = useNoPages } = useContext(CommandMenuServicesContext)
   const pages = usePages(words.trim() !== '')
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
@@ -40,8 +40,8 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen],
   )
   const found = useMemo(
-    () => rowsFor(words, { apps, chats: chats ?? [], pages, places: PLACES, settingsTabs }, actions),
-    [actions, apps, chats, pages, settingsTabs, words],
+    () => rowsFor(words, { apps, chats: chats ?? [], debugPages, pages, places: PLACES, settingsTabs }, actions),
+    [actions, apps, chats, debugPages, pages, settingsTabs, words],
   )
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')

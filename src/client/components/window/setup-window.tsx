@@ -2,6 +2,7 @@ import { LucideProvider } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { ChromeInsetProvider } from '../../hooks/use-chrome-collision-padding.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { WithDeveloperStrip } from '../developer-strip/with-developer-strip.tsx'
 import { WindowZoomRoot } from './window-zoom-root.tsx'
 import { CHROME_INSET } from './chrome-inset.ts'
 import { WindowBorder } from './window-border.tsx'
@@ -13,7 +14,9 @@ export const SetupWindow = ({ children }: { children?: ReactNode }) => (
     <LucideProvider {...ICON_CONTEXT_VALUE}>
       <WindowZoomRoot>
         <ChromeInsetProvider value={CHROME_INSET}>
-          <div className="h-full bg-shell text-foreground">{children}</div>
+          <WithDeveloperStrip>
+            <div className="h-full bg-shell text-foreground">{children}</div>
+          </WithDeveloperStrip>
         </ChromeInsetProvider>
       </WindowZoomRoot>
     </LucideProvider>

@@ -5,6 +5,7 @@ import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
+import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
 import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
@@ -12,6 +13,7 @@ import { useSignInAgain } from '../../hooks/use-sign-in-again.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
 import { createPageTitles } from '../../lib/links/page-titles.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib/provider-connect/connect-providers.ts'
+import { onDemand } from '../../lib/on-demand.ts'
 import { locateTypedPath, missedPathNotice } from '../../lib/typed-path/locate-typed-path.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
@@ -136,13 +138,17 @@ const commandMenuServices: CommandMenuServices = {
   },
 }
 
+const useDebugPages = onDemand(() => import('../../routes/debug/pages.ts'))
+
 /** The command menu finds apps by their names, also those that are yet to be connected. */
 function CommandMenuParts({ children }: { children: ReactNode }) {
   const known = useNamedApps()
+  const debug = useDebugPages(useDeveloperMode())
   const services = useMemo((): CommandMenuServices => {
     const apps = known.map(({ name, slug, title = name }) => ({ slug, name: title, icon: <KnownAppIcon className="size-4" slug={slug} /> }))
-    return { ...commandMenuServices, apps }
-  }, [known])
+    const debugPages = debug && [...debug.debugNavigationRoutes, ...debug.componentPages]
+    return { ...commandMenuServices, apps, ...(debugPages && { debugPages }) }
+  }, [debug, known])
   return <CommandMenuServicesContext value={services}>{children}</CommandMenuServicesContext>
 }
 

@@ -5,6 +5,7 @@ import type { ReactNode } from 'react'
 import { setupUpAtom } from '../../atoms/setup-up.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { captureComponentError } from '../../lib/exception-capture/capture.ts'
+import { WithDeveloperStrip } from '../developer-strip/with-developer-strip.tsx'
 import { ErrorBoundary } from '../error-boundary.tsx'
 import { AppErrorFallback } from '../error-cards/app-error.tsx'
 import { fetchLate } from '../late.tsx'
@@ -53,7 +54,9 @@ function WindowContent() {
   return (
     up && (
       <RouterContextProvider router={up.router}>
-        <WindowShell router={up.router} tab={up.tab} />
+        <WithDeveloperStrip onOpenDebugPages={() => up.router.history.push('/debug')}>
+          <WindowShell router={up.router} tab={up.tab} />
+        </WithDeveloperStrip>
       </RouterContextProvider>
     )
   )

@@ -1,6 +1,5 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ReactNode } from 'react'
-import type { ShownPart } from '../../../shared/shown-parts.ts'
 import type { Place } from '../../components/window/tab-model/places.ts'
 
 type ShownApp = { title?: string; name?: string; icon?: string; site?: string }
@@ -38,6 +37,6 @@ export type WindowScreen<Shown> = {
   location?: (screen: Shown, names: ScreenNames) => ScreenLocation
   /** Draws it below that row. `late` keeps its code out of the window's start. Chats and sites are drawn by their tab itself. */
   Screen?: (props: object) => ReactNode
-  /** What this build has to bring before any tab opens on it. */
-  part?: ShownPart
+  /** Nothing leads to it outside developer mode. */
+  forDevelopers?: true
 }

@@ -2,7 +2,9 @@ import { Activity, Bug, Plus, Puzzle, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { screenKindAt } from '../../../shared/screen-routes.ts'
 import type { SCREENS, ScreenName, ShownScreen } from '../../../shared/screens/screens.ts'
-import { late } from '../../components/late.tsx'
+import { late, whenDrawn } from '../../components/late.tsx'
+import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
+import { debugPageTitle } from '../debug/page-labels.ts'
 import { useDrawnByWindow } from '../drawn-by-window.ts'
 import { app, apps } from './apps.tsx'
 import { browser, site } from './browser.tsx'
@@ -14,6 +16,7 @@ import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.
 const ActivityRoute = late(async () => (await import('../_app/activity/activity-route.tsx')).ActivityRoute)
 const ExtensionsRoute = late(async () => (await import('../_app/extensions/extensions-route.tsx')).ExtensionsRoute)
 const ReleaseNotesRoute = late(async () => (await import('../_app/release-notes/release-notes-route.tsx')).ReleaseNotesRoute)
+const DebugRoute = whenDrawn(async () => (await import('../debug/debug-route.tsx')).DebugRoute)
 
 const newTab: WindowScreen<unknown> = {
   place: 'chat',
@@ -50,7 +53,12 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
     location: () => ({ kind: 'screen', screen: 'extensions' }),
     Screen: ExtensionsRoute,
   },
-  debug: { part: 'debugPages', icon: () => <Bug />, title: () => 'Debug' },
+  debug: {
+    forDevelopers: true,
+    icon: () => <Bug />,
+    title: (screen) => debugPageTitle(screen.kind === 'debug' ? screen.pathname : ''),
+    Screen: () => useDeveloperMode() && <DebugRoute />,
+  },
 }
 
 /** What a window knows of the screen at an address, with what the address says of it; a new tab for what no tab shows. */

@@ -1,11 +1,4 @@
-import {
-  isOffered,
-  resolveAccelerator,
-  SHORTCUT_GUIDE,
-  WINDOW_MENU_SHORTCUTS,
-  WINDOW_SHORTCUTS,
-  type Shortcut,
-} from '../../../../shared/shortcuts.ts'
+import { resolveAccelerator, SHORTCUT_GUIDE, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Shortcut } from '../../../../shared/shortcuts.ts'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
 
@@ -15,9 +8,9 @@ export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number
 /** What the windows of this build answer to, as the system writes it. */
 export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): ShortcutEntry[] {
   const guide: Shortcut = { ...SHORTCUT_GUIDE, group: 'App' }
-  const all: [string, Shortcut][] = Object.entries({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS, guide })
-  return all.flatMap(([id, { accelerator, group, label, noChordOnWindows }]) => {
-    const isLeftOut = !isOffered(id) || (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
+  const all: Shortcut[] = Object.values({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS, guide })
+  return all.flatMap(({ accelerator, group, label, noChordOnWindows }) => {
+    const isLeftOut = (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
     return isLeftOut ? [] : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: label.replace(/…$/, '') }]
   })
 }

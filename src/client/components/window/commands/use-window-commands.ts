@@ -1,7 +1,6 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent } from 'react'
 import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
-import { isOffered } from '../../../../shared/shortcuts.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { windowCommands } from '../shell/command-stream.ts'
 import { heldByModal } from './held-by-modal.ts'
@@ -22,7 +21,7 @@ export function useWindowCommands(handlers: ViewHandlers): void {
   useEffect(() => {
     const given = new AbortController()
     const { signal } = given
-    for (const chord of OWN_CHORDS.filter((id) => isOffered(id)))
+    for (const chord of OWN_CHORDS)
       signal.addEventListener(
         'abort',
         windowCommands.onChord(chord, () => run(chord)),

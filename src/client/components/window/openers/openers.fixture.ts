@@ -1,6 +1,5 @@
 import { createStore } from 'jotai'
 import { chatHref } from '../../../../shared/screen-routes.ts'
-import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { createAppTabs } from '../app-tabs/app-tabs.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { createBrowserTabs } from '../browser/tabs/create-browser-tabs.ts'
@@ -50,7 +49,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser: { now: () => browser, whenThere: (run) => run() },
     groupOnScreen,
     setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-    shows: EVERY_PART,
+    isDeveloperMode: () => true,
     hostPathOf: async (path) => (path.includes('gone') ? null : path),
     hasChat: () => true,
     openNamed: () => false,
@@ -63,7 +62,6 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     browser,
     openers,
     pages,
-    shows: EVERY_PART,
     told,
     windowTabs,
     windows,

@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest'
 import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
 import { hostGroupOf } from '../../../../shared/tab-groups.ts'
-import { EVERY_PART } from '../../../../shared/shown-parts.fixture.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
 import { actOnTab } from '../browser/window-tab-asks-act.ts'
@@ -161,11 +160,11 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
   expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
 })
 
-test('a page that is asked for before pages can be shown comes with them, and a screen that is still to come is told of', () => {
+test('a page that is asked for before pages can be shown comes with them, and a screen for developers stays closed to others', () => {
   const waiting: (() => void)[] = []
   const window = standAt(here, [file], {
     browser: { now: () => (waiting.length ? window.browser : undefined), whenThere: (run) => void waiting.push(run) },
-    shows: { ...EVERY_PART, debugPages: false },
+    isDeveloperMode: () => false,
   })
   window.openers.openPage(URL_)
   expect(window.group()).toEqual(['/files?file=/a.md *'])

@@ -10,7 +10,6 @@ import {
   tasksOfHref,
   versionHref,
 } from '../../../../shared/screen-routes.ts'
-import type { ShownParts } from '../../../../shared/shown-parts.ts'
 import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { runsScript } from '../../../lib/links/runs-script.ts'
@@ -26,7 +25,7 @@ export type OpenersServices = {
   groupOnScreen: () => string | undefined
   setPaneOpen: (group: string, isOpen: boolean) => void
   browser: LateBrowserTabs
-  shows: ShownParts
+  isDeveloperMode: () => boolean
   /** Where a path that a chat named, or the window itself, lies on this computer. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
   /** Whether a folder is there, for a path that does not say so by itself. */
@@ -47,7 +46,7 @@ export type Openers = ReturnType<typeof createOpeners>
  * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
  */
 export function createOpeners(services: OpenersServices) {
-  const { appTabs, groupOnScreen, openNamed, setPaneOpen, shows, tell, windowTabs } = services
+  const { appTabs, groupOnScreen, openNamed, setPaneOpen, tell, windowTabs } = services
 
   const tabUp = () => {
     const group = groupOnScreen()
@@ -170,8 +169,7 @@ export function createOpeners(services: OpenersServices) {
   }
 
   function placeScreen(href: string, options: OpenOptions): void {
-    const { part } = windowScreenAt(href).of
-    if (part && !shows[part]) return tellMissing()
+    if (windowScreenAt(href).of.forDevelopers && !services.isDeveloperMode()) return tellMissing()
     const group = groupOnScreen()
     const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })

@@ -8,6 +8,7 @@ import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { hostPathOf } from '../../../hooks/open-files/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
+import { toastServices } from '../../ui/toast/toast-services.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { moveAsksToDraft } from '../asks/move-asks-to-draft.ts'
 import type { WindowContextValue } from '../context.ts'
@@ -21,7 +22,6 @@ import { setPaneOpen } from './group-panes.ts'
 import { hasChat } from './has-chat.ts'
 import { NAMED_SCREENS, SHORTCUTS_NAME } from './named-screens.ts'
 import { createOpeners, type Openers, type OpenersServices } from './openers.ts'
-import { SHOWN_PARTS } from '../../../../shared/shown-parts.ts'
 
 /** What Settings finds things by is not for the window's start. */
 async function openSetting(name: string): Promise<void> {
@@ -71,7 +71,7 @@ export function useOpeners(): Openers {
       browser: lateBrowserTabs,
       groupOnScreen: () => store.get(groupOnScreenAtom),
       setPaneOpen: (group, isOpen) => setPaneOpen(group, isOpen, store),
-      shows: SHOWN_PARTS,
+      isDeveloperMode: () => toastServices().isDeveloperMode(),
       fileOfVersion,
       hasChat,
       hostPathOf,

@@ -4,7 +4,6 @@ import { useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
-import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
 import { ChromeInsetProvider } from '../../../hooks/use-chrome-collision-padding.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import { DrawnByWindowProvider, type DrawnByWindow } from '../../../routes/drawn-by-window.ts'
@@ -52,7 +51,6 @@ import { usePageContextMenu } from './page-context-menu.ts'
 import { useLaunchSweep } from './use-launch-sweep.ts'
 import { ShellContext, type Shell } from './shell-context.ts'
 
-const CaptureLayer = late(async () => (await import('../../captures/layer/capture-layer.tsx')).CaptureLayer)
 const RailFeedback = late(async () => (await import('../rail-feedback.tsx')).RailFeedback)
 const WindowLook = late(async () => (await import('../look/window-look.tsx')).WindowLook)
 const WindowPages = late(async () => (await import('../browser/window-pages.tsx')).WindowPages)
@@ -89,7 +87,6 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
     if (current !== 'chat') goToPlace('chat', { filesStart })
     inbox.setOpen(!isInboxOut)
   }
-  const isDeveloperMode = useDeveloperMode()
   const askForChatSearch = useSetAtom(chatSearchAskedAtom)
   const search = () => {
     if (current !== 'chat') return toggleCommandMenu()
@@ -167,7 +164,6 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
             <WindowLook />
             <WindowPages openers={openers} />
             <SignInLanding />
-            {isDeveloperMode && <CaptureLayer />}
             <RecordedScreen />
             <OstrelModals />
             <CommandMenu />

@@ -1,0 +1,54 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import type { ChatShell } from '../../shell/worker/shell-options.ts'
+
+export const RUN_BASH_STREAM_LIMIT = 200_000
+/** A command that is told to stop has this long to do so before the log says that it didn't. */
+const RUN_BASH_OVERDUE_MS = 10_000
+
+type Run = {
+  command: string
+  openShell: () => Promise<ChatShell> | ChatShell
+  timeoutMs: number
+  overdueMs?: number
+  /** The caller's. */
+  signal?: AbortSignal
+  warn: (message: string) => void
+}
+export type RunBashOutput = { durationMs: number; exitCode: number; stdout: string; stderr: string; truncated: boolean }
+
+/** Runs one command for a developer. Only the caller's own stop fails; whatever else goes wrong is the command's answer. */
+export async function runBash({
+  command,
+  openShell,
+  overdueMs = RUN_BASH_OVERDUE_MS,
+  signal,
+  timeoutMs,
+  warn,
+}: Run): Promise<RunBashOutput> {
+  let began = performance.now()
+  const inSeconds = (ms: number) => `${Math.round(ms / 1000)}s`
+  const tellOverdue = () => warn(`Debug shell command still running ${inSeconds(overdueMs)} after its ${inSeconds(timeoutMs)} timeout`)
+  let overdue: NodeJS.Timeout | undefined
+  const answer = (exitCode: number, stdout: string, stderr: string): RunBashOutput => ({
+    durationMs: Math.round(performance.now() - began),
+    exitCode,
+    stdout: clampStream(stdout),
+    stderr: clampStream(stderr),
+    truncated: Math.max(stdout.length, stderr.length) > RUN_BASH_STREAM_LIMIT,
+  })
+  try {
+    const shell = await openShell()
+    began = performance.now()
+    overdue = setTimeout(tellOverdue, timeoutMs + overdueMs).unref()
+    const timeout = AbortSignal.timeout(timeoutMs)
+    const { exitCode, stderr, stdout } = await shell.exec(command, { signal: signal ? AbortSignal.any([signal, timeout]) : timeout })
+    return answer(exitCode, stdout, stderr)
+  } catch (error) {
+    if (signal?.aborted) throw error
+    return answer(1, '', error instanceof Error ? error.message : String(error))
+  } finally {
+    clearTimeout(overdue)
+  }
+}
+
+const clampStream = (text: string) => startOfText(text, RUN_BASH_STREAM_LIMIT)

@@ -1,10 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { createSeeded } from '../../../tests/old-workspaces/seeded.ts'
 import { filesBelow, shownThings, type Form, type Kept } from '../../../tests/old-workspaces/things.ts'
 
 /** For each form. More of them, and of every form: `KILLS=70 vitest run main/app/start/killed-upgrades.test.ts`. */
 const KILLS = Number(process.env.KILLS ?? 2)
+/** Enough for each kind of them. */
+const CHATS = process.env.KILLS ? 30 : 14
 const FORMS: Form[] = process.env.KILLS ? ['version-1', 'beta', 'picked'] : ['beta']
 
 test.for(FORMS)(
@@ -13,7 +16,7 @@ test.for(FORMS)(
   async (form) => {
     const { below } = createSeeded(Number(process.env.SEED ?? 7))
     const start = () => {
-      const computer = oldComputer(form)
+      const computer = oldComputer(form, oldPerson(1, CHATS))
       onTestFinished(computer.remove)
       return computer
     }

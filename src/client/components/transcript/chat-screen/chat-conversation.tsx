@@ -18,7 +18,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
 import type { SentWords } from '../contexts.ts'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
-import type { ChatFindHandle } from '../find/chat-find.tsx'
+import { ChatFind, type ChatFindHandle } from '../find/chat-find.tsx'
 import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
 import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '../permission-asks/index.ts'
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
@@ -43,7 +43,6 @@ import { TranscriptStream } from './transcript-stream.tsx'
 import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
-const ChatFind = late(async () => (await import('../find/chat-find.tsx')).ChatFind)
 const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
 
 export type ChatConversationProps = {

@@ -45,10 +45,13 @@ const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
 
 function glyphOf(step: StepPart | undefined): keyof typeof TOOL_ICONS {
   // A command that drives the browser is known by the page.
-  if (step?.shows?.kind === 'page') return 'web_fetch'
-  const tool = step ? toolOf(step) : ''
-  return Object.hasOwn(TOOL_ICONS, tool) ? (tool as keyof typeof TOOL_ICONS) : 'unavailable'
+  return step?.shows?.kind === 'page' ? 'web_fetch' : glyphNamed(step ? toolOf(step) : '')
 }
+
+const glyphNamed = (tool: string) => (Object.hasOwn(TOOL_ICONS, tool) ? (tool as keyof typeof TOOL_ICONS) : 'unavailable')
+
+/** The icon of a tool by its parts' type; that of any other step where no tool is known by it. */
+export const toolIcon = (type = ''): LucideIcon => TOOL_ICONS[glyphNamed(toolOf({ tool: type }))]
 
 type StepMarkProps = {
   step?: StepPart

@@ -9,12 +9,15 @@ type FoldProps = {
   arrives?: boolean
   children: ReactNode
   className?: string
+  /** The row of a transcript that it holds. */
+  'data-transcript-row'?: string | undefined
   ref?: Ref<HTMLDivElement & HTMLSpanElement>
 }
 
 /** Closes over its content on the curve of everything that folds in a transcript. */
-export const Fold = ({ arrives = false, as: Box = 'div', children, className, isClosed, ref }: FoldProps) => (
+export const Fold = ({ arrives = false, as: Box = 'div', children, className, isClosed, ref, ...row }: FoldProps) => (
   <Box
+    {...row}
     className={cn(
       'grid min-w-0 grid-cols-1 transition-[grid-template-rows,opacity] duration-(--time-travel) ease-(--curve-both)',
       isClosed ? 'grid-rows-[0fr] opacity-0' : 'grid-rows-[1fr]',

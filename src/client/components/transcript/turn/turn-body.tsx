@@ -86,6 +86,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
             isAway={isAway}
             key={key}
             places={places}
+            row={row?.id}
           >
             {row ? (
               <DrawnOrPlain text={() => rowWords(row)} version={phase}>
@@ -165,14 +166,15 @@ type RowPlaceProps = {
   id: string
   isAway: boolean
   places: Places
+  row: string | undefined
 }
 
 /** The room of one row, with the space above it: both fold away together. */
-function RowPlace({ above, arrives, children, id, isAway, places }: RowPlaceProps) {
+function RowPlace({ above, arrives, children, id, isAway, places, row }: RowPlaceProps) {
   const ref = useCallback((element: HTMLElement | null) => (element ? places.register(id, element) : undefined), [id, places])
   return (
     // A failure that is being made good draws nothing, and takes no room.
-    <Fold arrives={arrives} className={cn(above, 'empty:pt-0')} isClosed={isAway} ref={ref}>
+    <Fold arrives={arrives} className={cn(above, 'empty:pt-0')} data-transcript-row={row} isClosed={isAway} ref={ref}>
       {children}
     </Fold>
   )

@@ -21,6 +21,8 @@ import type { TaskReadProps } from '../task-facts.ts'
 export type TurnPieces = {
   /** What the calls of an activity put up to see, under its row. */
   WorkCards?: ComponentType<{ chatId?: string; isLive: boolean; row: ActivityRow }>
+  /** The page that a session works on, as it looks. Without it, the page itself tells. */
+  PagePicture?: ComponentType<{ sessionId: SessionId }>
   /** What the person was looking at when they sent a message. */
   SentChips?: ComponentType<{ chatId: string; chips: readonly SentChip[] }>
   /**

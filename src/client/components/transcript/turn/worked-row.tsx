@@ -46,7 +46,11 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
 /** Calls that follow each other stand close; what has a heading, or is no work, stands apart. */
 const FoldedRows = ({ chatId, rows }: { chatId?: string; rows: readonly TurnRow[] }) =>
   rows.map((row, index) => (
-    <div className={cn(index > 0 && (isPlainWork(rows[index - 1]) && isPlainWork(row) ? 'pt-0.5' : 'pt-2'))} key={row.id}>
+    <div
+      className={cn(index > 0 && (isPlainWork(rows[index - 1]) && isPlainWork(row) ? 'pt-0.5' : 'pt-2'))}
+      data-transcript-row={row.id}
+      key={row.id}
+    >
       <FoldedRow chatId={chatId} goesOn={isPlainWork(row) && isPlainWork(rows[index + 1])} row={row} />
     </div>
   ))

@@ -5,6 +5,7 @@ import type { LoadStage } from '../../../../shared/browser/targets.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { LoadProgress } from '../../window/browser/load-progress.tsx'
 import { LivePagePicture } from '../../window/browser/page-pictures/live-page-picture.tsx'
+import { useTurnPieces } from '../turn/turn-pieces.ts'
 import { LivePage } from './live-page.tsx'
 import { PictureRow } from './pictures.tsx'
 import { TypedWords } from './typed-words.tsx'
@@ -42,8 +43,13 @@ export const VIEWS: { [View in WorkCardFace['view']]: (face: Face<View>, context
   'images/opening': () => <Waiting>Opening the image</Waiting>,
   'images/pictures': ({ newest, strip }) => <PictureRow newest={newest} strip={strip} />,
   'page/picture': ({ isGoing }, { loadStage = isGoing ? 'waiting' : 'idle', sessionId }) => (
-    <PageView loadStage={loadStage}>{sessionId && <LivePagePicture sessionId={sessionId} />}</PageView>
+    <PageView loadStage={loadStage}>{sessionId && <DrivenPagePicture sessionId={sessionId} />}</PageView>
   ),
+}
+
+function DrivenPagePicture({ sessionId }: { sessionId: SessionId }) {
+  const { PagePicture = LivePagePicture } = useTurnPieces()
+  return <PagePicture sessionId={sessionId} />
 }
 
 /** The ground is blank until the page's picture comes. */

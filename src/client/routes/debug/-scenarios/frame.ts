@@ -1,4 +1,5 @@
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { Act } from './acts.ts'
 
 /** What just happened in a chat that is played back. */
 export type Mark = {
@@ -18,10 +19,25 @@ export type Frame = {
   at?: number
 }
 
+/** A task that a scripted chat starts, with what it does meanwhile. */
+export type ScriptedTask = {
+  frames: readonly Frame[]
+  title: string
+  /** The words that it ends with. */
+  ended: string
+}
+
 export type Scenario = {
   id: string
   name: string
   frames: readonly Frame[]
+  /** What it was played from; empty for a chat that is replayed. */
+  script: readonly Act[]
+  /** By their sessions. */
+  tasks?: Readonly<Record<string, ScriptedTask>>
   /** The chat that is replayed. */
   chat?: string
 }
+
+/** A chat that was written to be played back. */
+export type WrittenScenario = Omit<Scenario, 'chat' | 'frames'>

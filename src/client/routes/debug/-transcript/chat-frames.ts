@@ -1,0 +1,130 @@
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { ReasoningPart, SessionMessagePart, TextPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { callDetail } from '../-scenarios/call-detail.ts'
+import type { Frame, Mark } from '../-scenarios/frame.ts'
+import { growingChunks, wordCount } from '../-scenarios/growing-chunks.ts'
+import { drawnMessages } from './drawn-messages.ts'
+
+// A stored chat says when each of its pieces began and ended. From these times it is taken apart into the moments at which it
+// changed, and put together again one moment after the other.
+
+/** One moment of one stored message. */
+export type Beat = {
+  /** In milliseconds since the epoch. */
+  at: number
+  /** The message's own fields from now on. */
+  head?: Omit<SessionMessage, 'parts'>
+  /** Only a beat with a mark becomes a frame. */
+  mark?: Mark
+  /** The states that parts are in from now on. */
+  parts: readonly SessionMessagePart[]
+}
+
+const MOST_FRAMES = 3000
+/** A reply that is replayed grows by about as many words at a time, in no fewer than so many pieces. */
+const WORDS_A_CHUNK = 4
+const FEWEST_CHUNKS = 6
+
+/** The end of a chat, from the turn on that the person opened `count` turns before its end. */
+export function lastTurns(stored: readonly SessionMessage[], count: number): readonly SessionMessage[] {
+  const first = turnsOf(drawnMessages(stored), { isRunning: false })
+    .filter(({ opener }) => opener)
+    .at(-count)
+  const at = stored.findIndex(({ id }) => id === first?.id)
+  return at > 0 ? stored.slice(at) : stored
+}
+
+export function beatsOf(message: SessionMessage): Beat[] {
+  const { parts, ...head } = message
+  const at = head.metadata.createdAt.getTime()
+  if (head.role !== 'assistant') return [{ at, head, mark: { kind: head.role === 'user' ? 'user' : 'context', detail: head.role }, parts }]
+  const { error, finishedAt, ...metadata } = head.metadata
+  const isStart = ({ type }: SessionMessagePart) => type === 'step-start'
+  const later = parts.filter((part) => !isStart(part))
+  return [
+    {
+      at,
+      head: { ...head, metadata: { ...metadata, finishReason: 'unknown' } },
+      mark: { kind: later.length ? 'pause' : 'empty-step' },
+      parts: parts.filter(isStart),
+    },
+    ...later.flatMap((part): Beat[] => {
+      const from = Math.max(at, part.metadata.createdAt.getTime())
+      if (isToolPart(part)) return callBeats(part, from)
+      if (part.type === 'text' || part.type === 'reasoning') return wordBeats(part, from)
+      return [{ at: from, mark: { kind: 'notes', detail: part.type }, parts: [part] }]
+    }),
+    {
+      at: finishedAt?.getTime() ?? at,
+      head,
+      ...(metadata.finishReason !== 'tool-calls' && { mark: { kind: 'turn', phase: endOf(error?.kind, metadata.finishReason) } }),
+      parts: [],
+    },
+  ]
+}
+
+function endOf(error: string | undefined, finishReason: string | undefined): Mark['phase'] {
+  if (error) return error === 'aborted' ? 'stopped' : 'failed'
+  return finishReason === 'max-steps' ? 'capped' : 'settled'
+}
+
+/** A call as it was written, ran and ended. */
+export function callBeats(part: ToolPart, from: number): Beat[] {
+  const detail = callDetail(part.input)
+  const beat = (at: number | undefined, phase: Mark['phase'], state: ToolPart): Beat => ({
+    at: Math.max(from, at ?? from),
+    mark: { kind: 'call', phase, toolType: part.type, ...(detail !== undefined && { detail }) },
+    parts: [state],
+  })
+  if (part.state !== 'output-available' && part.state !== 'output-error') return [beat(from, 'running', part)]
+  const { errorText: _, metadata, output: __, ...begun } = part
+  const { endedAt, startedAt, ...unstarted } = metadata
+  return [
+    beat(from, 'streaming', { ...begun, metadata: unstarted, state: 'input-streaming' }),
+    beat(startedAt?.getTime(), 'running', { ...begun, metadata: { ...unstarted, startedAt }, state: 'input-available' }),
+    beat(endedAt?.getTime() ?? startedAt?.getTime(), part.state === 'output-error' ? 'failed' : 'done', part),
+  ]
+}
+
+/** Words as they grew, from `at` to when they were whole. */
+export function wordBeats(part: ReasoningPart | TextPart, at: number): Beat[] {
+  const kind = part.type === 'text' ? 'prose' : 'reasoning'
+  const { endedAt, ...metadata } = part.metadata
+  const end = Math.max(at, endedAt?.getTime() ?? at)
+  const chunks = growingChunks(part.text, Math.max(FEWEST_CHUNKS, Math.ceil(wordCount(part.text) / WORDS_A_CHUNK)))
+  return [
+    ...chunks.map((text, index): Beat => ({
+      at: at + ((end - at) * index) / chunks.length,
+      mark: { kind, phase: 'streaming' },
+      parts: [{ ...part, metadata, state: 'streaming', text }],
+    })),
+    { at: end, mark: { kind, phase: 'done' }, parts: [part] },
+  ]
+}
+
+/** A stored chat frame by frame. What did not change from one frame to the next is the same object in both. */
+export function chatFrames(stored: readonly SessionMessage[]): readonly Frame[] {
+  const beats = stored
+    .flatMap((message) => beatsOf(message).map((beat) => ({ ...beat, message })))
+    .toSorted((one, other) => one.at - other.at)
+  const landed = new Map<string, SessionMessagePart>()
+  const shown = new Map<string, SessionMessage>()
+  const frames: Frame[] = []
+  for (const { at, head, mark, message, parts } of beats) {
+    for (const part of parts) landed.set(part.metadata.id, part)
+    shown.set(message.id, {
+      ...(head ?? shown.get(message.id) ?? message),
+      parts: message.parts.flatMap(({ metadata }) => landed.get(metadata.id) ?? []),
+    })
+    if (!mark) continue
+    const messages = stored.flatMap(({ id }) => shown.get(id) ?? [])
+    frames.push({ at, isAgentRunning: goesOn(messages.at(-1)), mark, messages })
+  }
+  const last = frames.pop()
+  return last ? [...frames, { ...last, isAgentRunning: false }].slice(-MOST_FRAMES) : []
+}
+
+const goesOn = (last: SessionMessage | undefined): boolean =>
+  last?.role !== 'assistant' || !last.metadata.finishedAt || last.metadata.finishReason === 'tool-calls'

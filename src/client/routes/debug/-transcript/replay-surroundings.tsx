@@ -1,0 +1,48 @@
+import { MutationCache, QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { useState, type ReactNode } from 'react'
+import { HostPathsContext } from '../../../hooks/use-host-paths.ts'
+import { TranscriptServicesContext, type TranscriptServices } from '../../../components/transcript/contexts.ts'
+import { ErrorServicesContext, type ErrorServices } from '../../../components/transcript/errors/error-services.ts'
+import { ChatName } from '../../../components/transcript/notes/chat-name.tsx'
+import { ProjectName } from '../../../components/transcript/notes/project-name.tsx'
+import { RecordedStepRead } from '../../../components/transcript/records-context.ts'
+import { TurnPiecesContext, type TurnPieces } from '../../../components/transcript/turn/turn-pieces.ts'
+import { SentViewChips } from '../../../components/transcript/user-message/sent-view-chips.tsx'
+import { WorkCards } from '../../../components/transcript/work-cards/work-cards.tsx'
+import { DebugPagePicture } from './debug-page-picture.tsx'
+
+/** What is drawn with it can read, and can change neither the workspace nor what the rest of the window has read. */
+const readOnlyClient = () =>
+  new QueryClient({
+    defaultOptions: { queries: { refetchOnWindowFocus: false, retry: false } },
+    mutationCache: new MutationCache({
+      onMutate() {
+        throw new Error('A chat that is played back changes nothing')
+      },
+    }),
+  })
+
+const PIECES: TurnPieces = { ChatName, PagePicture: DebugPagePicture, ProjectName, SentChips: SentViewChips, WorkCards }
+const SERVICES: TranscriptServices = { StepRead: RecordedStepRead }
+const NO_WAYS_OUT: ErrorServices = {}
+
+/** The files of a chat that never ran lie nowhere; their cards show as if they did. */
+const writtenPaths = ({ filePaths }: { filePaths: string[] }) =>
+  Promise.resolve(Object.fromEntries(filePaths.map((path) => [path, `/home/maren/Choir/${path}`])))
+
+/** Lets the pieces of a transcript read what they need, and act on nothing. */
+export function ReplaySurroundings({ children, isReal }: { children: ReactNode; isReal: boolean }) {
+  const [client] = useState(readOnlyClient)
+  const replay = (
+    <ErrorServicesContext value={NO_WAYS_OUT}>
+      <TurnPiecesContext value={PIECES}>
+        <TranscriptServicesContext value={SERVICES}>{children}</TranscriptServicesContext>
+      </TurnPiecesContext>
+    </ErrorServicesContext>
+  )
+  return (
+    <QueryClientProvider client={client}>
+      {isReal ? replay : <HostPathsContext value={writtenPaths}>{replay}</HostPathsContext>}
+    </QueryClientProvider>
+  )
+}

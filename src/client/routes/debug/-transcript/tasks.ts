@@ -1,0 +1,118 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
+import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
+import { taskSlices } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
+import { drawnMessages } from './drawn-messages.ts'
+
+/** Where a chat starts a task: the index of the frame, and the time. */
+export type TaskStart = { at: number; startedAt: Date }
+/** By the tasks' sessions, in the order in which they started. */
+export type TaskStarts = ReadonlyMap<SessionId, TaskStart>
+
+/** A scripted task reaches its end so many frames before its chat does. */
+const FRAMES_LEFT_TO_THE_CHAT = 3
+
+/** The tasks that the calls of a chat start. */
+export function taskStartsIn(frames: readonly Frame[]): TaskStarts {
+  const starts = new Map<SessionId, TaskStart>()
+  for (const [at, { mark, messages }] of frames.entries()) {
+    if (mark.kind !== 'call' || mark.phase !== 'done') continue
+    for (const { parts } of drawnMessages(messages.slice(-1)))
+      for (const part of parts)
+        for (const id of part.type === 'step' ? (part.startedTasks ?? []) : [])
+          if (!starts.has(id)) starts.set(id, { at, startedAt: part.metadata.endedAt ?? part.metadata.createdAt })
+  }
+  return starts
+}
+
+type TaskMoment = { start: number; index: number; lastIndex: number }
+
+/** Which of its own frames a scripted task is in. */
+export function taskFrame({ frames }: Pick<ScriptedTask, 'frames'>, { index, lastIndex, start }: TaskMoment): number {
+  const last = frames.length - 1
+  const share = (index - start) / Math.max(lastIndex - FRAMES_LEFT_TO_THE_CHAT - start, 1)
+  return Math.min(Math.max(Math.round(share * last), 0), last)
+}
+
+type TasksInput = {
+  chatId: ChatId
+  index: number
+  lastIndex: number
+  /** All that the chat holds at the frame. */
+  parts: readonly SessionMessagePart[]
+  scripted?: Readonly<Record<string, ScriptedTask>>
+  starts: TaskStarts
+}
+type Told = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
+export type TasksOfFrame = { tasks: ListedTask[]; taskMessages: Record<string, readonly TranscriptMessage[]> }
+
+/** A chat's tasks as the app would list them at a frame, and what those say whose script is known. */
+export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, starts }: TasksInput): TasksOfFrame {
+  const taskMessages: TasksOfFrame['taskMessages'] = {}
+  const tasks = [...starts].flatMap(([id, { at, startedAt }], place): ListedTask[] => {
+    // The list has a task only once it was started.
+    if (at > index) return []
+    const own = { id, chatId, handle: `t${place + 1}` }
+    const script = scripted[id]
+    if (!script) return [{ ...own, ...(endedTask(id, startedAt, parts) ?? begunTask(startedAt)) }]
+    const shown = taskFrame(script, { index, lastIndex, start: at })
+    const { messages } = script.frames[shown]
+    taskMessages[id] = drawnMessages(messages)
+    return [{ ...own, ...scriptedTask(script, messages, { startedAt, working: shown < script.frames.length - 1 }) }]
+  })
+  return { tasks, taskMessages }
+}
+
+function scriptedTask(
+  { ended, title }: ScriptedTask,
+  messages: Frame['messages'],
+  { startedAt, working }: { startedAt: Date; working: boolean },
+): Told {
+  const createdAt = messages.at(0)?.metadata.createdAt ?? startedAt
+  const step = latestStepIn(messages)
+  return {
+    createdAt,
+    slices: taskSlices(messages),
+    status: working ? { kind: 'running', line: step ?? 'Working' } : { kind: 'done', line: ended, summary: ended },
+    ...(step !== undefined && { step }),
+    stoppable: working,
+    title,
+    updatedAt: messages.at(-1)?.metadata.createdAt ?? createdAt,
+    working,
+  }
+}
+
+/** A task as the chat was told that it ended. */
+function endedTask(id: SessionId, startedAt: Date, parts: readonly SessionMessagePart[]): Told | undefined {
+  for (const part of parts) {
+    if (part.type !== 'data-taskEvent') continue
+    const event = part.data.events.find(({ sessionId, status }) => sessionId === id && status !== 'overdue')
+    if (!event) continue
+    const { status, title } = event
+    const summary = event.summary?.split('```', 1)[0].trim()
+    return {
+      createdAt: startedAt,
+      slices: [],
+      status: { kind: status === 'error' ? 'failed' : 'done', line: summary ?? title, ...(summary !== undefined && { summary }) },
+      stoppable: false,
+      title,
+      updatedAt: part.metadata.createdAt,
+      working: false,
+    }
+  }
+  return undefined
+}
+
+const begunTask = (startedAt: Date): Told => ({
+  createdAt: startedAt,
+  slices: [],
+  status: { kind: 'running', line: 'Working' },
+  stoppable: true,
+  title: 'Task',
+  updatedAt: startedAt,
+  working: true,
+})

@@ -1,0 +1,91 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { Stage } from '../../../components/transcript/reveal/stage.ts'
+
+/** What still comes out after the last frame, such as words behind their stream, is waited for. */
+const AFTER_LAST_MS = 2000
+/** At this rate a stage is through with all that it holds back by its next picture. */
+const AT_ONCE = 1e5
+const AT_ONCE_MS = 100
+
+type PlayerInput = {
+  frameCount: number
+  /** When each frame lands. Without it, frames follow each other at one pace. */
+  times: readonly number[] | undefined
+  /** How fast the time of a timed playback goes by. */
+  rate: number
+  /** Frames a second, where there are no times. */
+  speed: number
+  stage: Stage
+}
+export type Player = {
+  index: number
+  isPlaying: boolean
+  goTo: (index: number) => void
+  step: (by: -1 | 1) => void
+  togglePlaying: () => void
+}
+
+export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput): Player {
+  const last = frameCount - 1
+  const [index, setIndex] = useState(0)
+  const [isPlaying, setPlaying] = useState(false)
+  /** The time of the playback that has gone by; a pause takes none. */
+  const elapsed = useRef(0)
+
+  const tick = useEffectEvent((ms: number) => {
+    if (!times) return
+    elapsed.current += ms
+    setIndex(frameAt(times, elapsed.current))
+    if (elapsed.current > times[last] + AFTER_LAST_MS) setPlaying(false)
+  })
+  const isTimed = times !== undefined
+  useEffect(() => {
+    if (!isTimed || !isPlaying) return undefined
+    return stage.onTick((ms) => tick(ms))
+  }, [isPlaying, isTimed, stage])
+
+  useEffect(() => {
+    if (!isTimed || isPlaying) return stage.setRate(isTimed ? rate : 1)
+    // What a paused frame holds is shown whole.
+    stage.setRate(AT_ONCE)
+    const timer = setTimeout(() => stage.setRate(0), AT_ONCE_MS)
+    return () => clearTimeout(timer)
+  }, [index, isPlaying, isTimed, rate, stage])
+
+  const stepOn = useEffectEvent(() => {
+    if (index < last) setIndex(index + 1)
+    if (index >= last - 1) setPlaying(false)
+  })
+  useEffect(() => {
+    if (isTimed || !isPlaying) return undefined
+    const timer = setInterval(() => stepOn(), 1000 / speed)
+    return () => clearInterval(timer)
+  }, [isPlaying, isTimed, speed])
+
+  const goTo = (to: number) => {
+    const next = Math.min(Math.max(to, 0), last)
+    elapsed.current = times?.[next] ?? 0
+    setIndex(next)
+  }
+  return {
+    index,
+    isPlaying,
+    goTo,
+    step(by) {
+      setPlaying(false)
+      goTo(index + by)
+    },
+    togglePlaying() {
+      if (!isPlaying) goTo(index === last ? 0 : index)
+      setPlaying(!isPlaying)
+    },
+  }
+}
+
+/** The last frame that has landed by a time. */
+export function frameAt(times: readonly number[], elapsedMs: number): number {
+  return Math.max(
+    0,
+    times.findLastIndex((time) => time <= elapsedMs),
+  )
+}

@@ -1,0 +1,180 @@
+import { useMemo, useState, type MouseEvent, type PointerEvent } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { lastWrittenAt } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
+import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { JumpToLatest, TRANSCRIPT_COLUMN } from '../../../components/transcript/chat-screen/around-transcript.tsx'
+import {
+  MessageScroller,
+  MessageScrollerContent,
+  MessageScrollerProvider,
+  MessageScrollerViewport,
+} from '../../../components/transcript/message-scroller/index.ts'
+import { TranscriptRecordsContext, type PartLookup } from '../../../components/transcript/records-context.ts'
+import { Stage } from '../../../components/transcript/reveal/stage.ts'
+import { Transcript } from '../../../components/transcript/turn/transcript.tsx'
+import { useElement } from '../../../hooks/use-element.ts'
+import type { Frame, Scenario } from '../-scenarios/frame.ts'
+import { DebugHeaderEnd } from '../debug-header.tsx'
+import { ARRIVAL_PROFILES, type ArrivalName } from './arrival-profiles.ts'
+import { FrameIndexContext } from './debug-page-picture.tsx'
+import { describeRow } from './describe-row.ts'
+import { drawnMessages } from './drawn-messages.ts'
+import { frameTimes } from './frame-times.ts'
+import { movedDates } from './moved-dates.ts'
+import { Toggle } from './pieces.tsx'
+import { PlayerControls } from './player-controls.tsx'
+import { ReplaySurroundings } from './replay-surroundings.tsx'
+import { RowInspector, rowIdAt } from './row-inspector.tsx'
+import { taskRecordsAt, taskStartsIn } from './tasks.ts'
+import { Timeline } from './timeline.tsx'
+import { TranscriptEdgeOverlay, useTranscriptEdge } from './transcript-edge.tsx'
+import { usePlaybackKeys } from './use-playback-keys.ts'
+import { usePlayer } from './use-player.ts'
+
+/** Plays the frames of one scenario, as a chat's screen would draw them. */
+export function Viewer({ scenario }: { scenario: Scenario }) {
+  const { frames } = scenario
+  const [stage] = useState(() => new Stage())
+  const [arrival, setArrival] = useState<ArrivalName | undefined>('Steady')
+  const [rate, setRate] = useState(1)
+  const [speed, setSpeed] = useState(4)
+  const [hasEdge, setEdge] = useState(false)
+  const times = useMemo(() => (arrival ? frameTimes(frames, ARRIVAL_PROFILES[arrival]) : undefined), [arrival, frames])
+  const player = usePlayer({ frameCount: frames.length, rate, speed, stage, times })
+  usePlaybackKeys(player)
+  const { index } = player
+
+  const [row, setRow] = useState<{ id: string | undefined; isHeld: boolean }>({ id: undefined, isHeld: false })
+  const rawParts = useMemo(() => partsOf(frames[index]), [frames, index])
+  const [turnCache] = useState((): TurnCache => new Map())
+  const described = useMemo(() => {
+    const { isAgentRunning, messages } = frames[index]
+    return row.id === undefined
+      ? undefined
+      : describeRow(row.id, turnsOf(drawnMessages(messages), { isRunning: isAgentRunning }, turnCache), rawParts)
+  }, [frames, index, rawParts, row.id, turnCache])
+  const pointAt = ({ target }: PointerEvent) => {
+    const id = rowIdAt(target)
+    if (!row.isHeld && id !== undefined && id !== row.id) setRow({ id, isHeld: false })
+  }
+  const hold = (event: MouseEvent) => {
+    const id = event.altKey ? rowIdAt(event.target) : undefined
+    if (id === undefined) return
+    event.preventDefault()
+    event.stopPropagation()
+    setRow({ id, isHeld: true })
+  }
+
+  return (
+    <div className="@container size-full">
+      <DebugHeaderEnd>
+        <Toggle isOn={hasEdge} label="Edge" onChange={setEdge} />
+      </DebugHeaderEnd>
+      <div className="flex size-full min-h-0 flex-col @3xl:flex-row">
+        <div className="flex min-h-0 min-w-0 flex-1 flex-col" onClickCapture={hold} onPointerOver={pointAt}>
+          <ReplaySurroundings isReal={scenario.chat !== undefined}>
+            <FrameIndexContext value={index}>
+              <ShownFrame hasEdge={hasEdge} index={index} rawParts={rawParts} scenario={scenario} stage={stage} />
+            </FrameIndexContext>
+          </ReplaySurroundings>
+          <PlayerControls
+            arrival={arrival}
+            frameCount={frames.length}
+            onArrival={setArrival}
+            onRate={setRate}
+            onSpeed={setSpeed}
+            player={player}
+            rate={rate}
+            speed={speed}
+          />
+        </div>
+        <aside className="flex h-2/5 min-h-0 flex-col border-t border-border @3xl:h-full @3xl:w-80 @3xl:border-t-0 @3xl:border-l">
+          <Timeline frames={frames} index={index} onPick={player.goTo} />
+          <RowInspector isHeld={row.isHeld} onLeave={() => setRow({ id: undefined, isHeld: false })} row={described} />
+        </aside>
+      </div>
+    </div>
+  )
+}
+
+const partsOf = ({ messages }: Frame): PartLookup => ({
+  get: (id) => messages.flatMap(({ parts }) => parts.find(({ metadata }) => metadata.id === id) ?? []).at(0),
+})
+
+type ShownFrameProps = { hasEdge: boolean; index: number; rawParts: PartLookup; scenario: Scenario; stage: Stage }
+
+function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFrameProps) {
+  const { chat = scenario.id, frames, tasks } = scenario
+  const chatId = chat as ChatId
+  const { isAgentRunning, messages } = frames[index]
+  const [frame, frameRef] = useElement()
+  const { draft, toNow } = useDraft(frames, index)
+  const drawn = useMemo(() => drawnMessages(toNow(messages)), [messages, toNow])
+  const starts = useMemo(() => taskStartsIn(frames), [frames])
+  const records = useMemo(() => {
+    const parts = starts.size ? messages.flatMap((message) => message.parts) : []
+    const told = taskRecordsAt({ chatId, index, lastIndex: frames.length - 1, parts, scripted: tasks, starts })
+    return { ...toNow(told), parts: rawParts }
+  }, [chatId, frames, index, messages, rawParts, starts, tasks, toNow])
+  const sessionId = frames.at(-1)?.messages.at(-1)?.metadata.sessionId
+  return (
+    <TranscriptRecordsContext value={records}>
+      <div className="@container relative min-h-0 flex-1" ref={frameRef}>
+        <MessageScrollerProvider autoScroll={isAgentRunning}>
+          <MessageScroller>
+            <MessageScrollerViewport className={TRANSCRIPT_COLUMN}>
+              <MessageScrollerContent className="py-4">
+                {sessionId && (
+                  <Transcript
+                    chatId={chatId}
+                    hasOlder={false}
+                    isLoadingOlder={false}
+                    isRunning={isAgentRunning}
+                    key={draft}
+                    messages={drawn}
+                    onLoadOlder={loadNothing}
+                    sessionId={sessionId}
+                    stage={stage}
+                  />
+                )}
+              </MessageScrollerContent>
+            </MessageScrollerViewport>
+            <JumpToLatest busy={isAgentRunning} waiting={false} />
+          </MessageScroller>
+        </MessageScrollerProvider>
+        {hasEdge && <MeasuredEdge frame={frame} index={index} />}
+      </div>
+    </TranscriptRecordsContext>
+  )
+}
+
+const loadNothing = () => {}
+
+/** How far a clock in the transcript may be from what the chat's own clock said. */
+const DRIFT_MS = 3000
+
+/**
+ * A transcript only ever goes on, so that one that is taken back is drawn anew, as another draft. Its clocks count up to now: what
+ * it shows is moved there from when it was.
+ */
+function useDraft(frames: readonly Frame[], index: number) {
+  const [shown, setShown] = useState(() => ({ draft: 0, index, ...movingTo(frames[index]) }))
+  if (shown.index !== index) {
+    const next = movingTo(frames[index])
+    const isOff = Math.abs(next.byMs - shown.byMs) > DRIFT_MS
+    setShown({ ...shown, ...(isOff && next), draft: shown.draft + (index < shown.index ? 1 : 0), index })
+  }
+  return shown
+}
+
+function movingTo({ messages }: Frame) {
+  const last = messages.at(-1)
+  const byMs = last ? Date.now() - lastWrittenAt(last) : 0
+  const moved = new WeakMap<object, unknown>()
+  return { byMs, toNow: <Value,>(value: Value): Value => movedDates(value, byMs, moved) }
+}
+
+function MeasuredEdge({ frame, index }: { frame: HTMLElement | null; index: number }) {
+  const edge = useTranscriptEdge(frame, index)
+  return edge && <TranscriptEdgeOverlay edge={edge} />
+}

@@ -14,7 +14,8 @@ export function prepareFirstFrame(
   const theme = initialPreferences?.theme ?? 'system'
   const isDark = theme === 'system' ? matchMedia('(prefers-color-scheme: dark)').matches : theme === 'dark'
   root.classList.add(isDark ? 'dark' : 'light')
-  if (windowType !== 'app' || isUpgrading || (initialSetupState && (initialSetupState.step || !initialSetupState.facts.hasWorkspace))) return
+  if (windowType !== 'app' || isUpgrading || (initialSetupState && (initialSetupState.step || !initialSetupState.facts.hasWorkspace)))
+    return
   root.dataset.firstFrame = platform
   const kept = keptState.initial
   const zoom = clampZoom(kept.view?.[ZOOM_KEY])

@@ -13,6 +13,18 @@ import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
-  procedures: { appCommands, dictation, features, network, notifications, preferences, upgrades, utils, window, workspace: { chats }, workspaces },
+  procedures: {
+    appCommands,
+    dictation,
+    features,
+    network,
+    notifications,
+    preferences,
+    upgrades,
+    utils,
+    window,
+    workspace: { chats },
+    workspaces,
+  },
   follows: () => startUnreadMarks(),
 } satisfies Room

@@ -45,7 +45,7 @@ function StateSearch() {
   const [words, setWords] = useState('')
   const open = useOpenDebugPage()
   return (
-    <Command className="h-auto bg-card shadow-sm" filter={matchesWords}>
+    <Command className="h-auto bg-card shadow-sm" filter={matchesWords} label="Find a state">
       <CommandInput containerClassName={words ? '' : 'border-b-0'} onValueChange={setWords} placeholder="Find a state" value={words} />
       {words.trim() && (
         <CommandList>

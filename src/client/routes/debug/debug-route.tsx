@@ -34,7 +34,7 @@ export function DebugRoute() {
   return (
     <DebugAddressContext value={address}>
       <DebugSlotsContext value={slots}>
-        <div className="relative flex h-full flex-col bg-background">
+        <div className="relative flex h-full flex-col overflow-clip bg-background">
           <header className="flex h-10 shrink-0 items-center gap-1 border-b border-border px-4">
             {page && (
               <>

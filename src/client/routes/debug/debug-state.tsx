@@ -21,7 +21,7 @@ export function DebugPageScroller({ children, className, ...props }: ComponentPr
   return (
     <div
       {...props}
-      className={cn('size-full overflow-x-hidden overflow-y-auto', className)}
+      className={cn('relative size-full overflow-x-hidden overflow-y-auto', className)}
       data-scroll-restoration-id={pathname}
       onScroll={({ currentTarget }) => void offsets.set(key, currentTarget.scrollTop)}
       ref={area}

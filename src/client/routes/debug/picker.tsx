@@ -53,7 +53,7 @@ export function DebugPagePicker() {
         </Button>
       </PopoverTrigger>
       <PopoverContent align="start" className="w-88 p-0" maxHeight="30rem">
-        <Command filter={matchesWords}>
+        <Command filter={matchesWords} label="Find a page or a state">
           <CommandInput autoFocus placeholder="Find a page or a state" />
           <CommandList className="max-h-100">
             <CommandEmpty>No page or state has these words.</CommandEmpty>

@@ -5,7 +5,7 @@ import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { callDetail } from '../-scenarios/call-detail.ts'
 import type { Frame, Mark } from '../-scenarios/frame.ts'
 import { growingChunks, wordCount } from '../-scenarios/growing-chunks.ts'
-import { drawnMessages } from './drawn-messages.ts'
+import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 
 // A stored chat says when each of its pieces began and ended. From these times it is taken apart into the moments at which it
 // changed, and put together again one moment after the other.

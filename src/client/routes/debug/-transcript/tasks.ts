@@ -6,7 +6,7 @@ import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-tas
 import { taskSlices } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
-import { drawnMessages } from './drawn-messages.ts'
+import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 
 /** Where a chat starts a task: the index of the frame, and the time. */
 export type TaskStart = { at: number; startedAt: Date }

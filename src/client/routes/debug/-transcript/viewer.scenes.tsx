@@ -1,0 +1,20 @@
+import { os } from '@orpc/server'
+import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+
+const nothing = os.handler(() => null)
+serveInPage({ files: { pageFoundation: nothing } })
+Object.assign(globalThis, { api: { platform: 'linux', homeDir: '/home/maren', onLeaving: () => () => {} } })
+
+const { TooltipProvider } = await import('../../../components/ui/tooltip.tsx')
+const { playScenario, SCENARIOS } = await import('../-scenarios/scenarios.ts')
+const { Viewer } = await import('./viewer.tsx')
+const scenario = playScenario(SCENARIOS[0])
+
+/** The first scenario as its page plays it. */
+export const Replay = () => (
+  <TooltipProvider>
+    <div className="h-screen bg-background text-foreground">
+      <Viewer scenario={scenario} />
+    </div>
+  </TooltipProvider>
+)

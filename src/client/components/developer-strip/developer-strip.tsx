@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Bug } from 'lucide-react'
+import { useLayoutEffect } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { Popover, PopoverTrigger } from '../ui/popover.tsx'
 import { CELL_CLASS, Fact, Pairs, StripButton, StripHeading, StripPopover } from './cells.tsx'
@@ -9,27 +10,39 @@ import { instanceLabel } from './instance-label.ts'
 import { ThemeToggle } from './theme-toggle.tsx'
 
 /** What a developer of the app wants at hand in every window. */
-export const DeveloperStrip = ({ onOpenDebugPages }: { onOpenDebugPages?: () => void }) => (
-  <div
-    aria-label="Developer strip"
-    className="flex h-6 shrink-0 items-center bg-developer-soft px-1 text-2xs text-developer select-none"
-    role="toolbar"
-  >
-    <Instance />
-    <ChatNotesToggle className={CELL_CLASS} />
-    <div className="flex-1" />
-    <DeveloperErrors />
-    <ThemeToggle />
-    {onOpenDebugPages ? (
-      <StripButton onClick={onOpenDebugPages}>
-        <Bug size={13} />
-        Debug pages
-      </StripButton>
-    ) : (
-      <Fact label="window" value="setup" />
-    )}
-  </div>
-)
+export function DeveloperStrip({ onOpenDebugPages }: { onOpenDebugPages?: () => void }) {
+  useRoomForStrip()
+  return (
+    <div
+      aria-label="Developer strip"
+      className="flex h-6 shrink-0 items-center bg-developer-soft px-1 text-2xs text-developer select-none"
+      role="toolbar"
+    >
+      <Instance />
+      <ChatNotesToggle className={CELL_CLASS} />
+      <div className="flex-1" />
+      <DeveloperErrors />
+      <ThemeToggle />
+      {onOpenDebugPages ? (
+        <StripButton onClick={onOpenDebugPages}>
+          <Bug size={13} />
+          Debug pages
+        </StripButton>
+      ) : (
+        <Fact label="window" value="setup" />
+      )}
+    </div>
+  )
+}
+
+/** Has what lies in the window's lower corner stand above the strip. */
+function useRoomForStrip() {
+  useLayoutEffect(() => {
+    const { style } = document.documentElement
+    style.setProperty('--developer-strip', '1.5rem')
+    return () => void style.removeProperty('--developer-strip')
+  }, [])
+}
 
 /** Which of several running instances this is. */
 function Instance() {

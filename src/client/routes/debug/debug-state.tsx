@@ -6,6 +6,7 @@ import { DebugSlotsContext } from './debug-header.tsx'
 import { getDebugPage, type DebugPage } from './pages.ts'
 
 const MARKED_MS = 1600
+const SCROLLER = '[data-scroll-restoration-id]'
 
 /** By the step of the tab's history: Back finds a page as it was left, and a page that is opened begins at its top. */
 const offsets = new Map<string, number>()
@@ -68,9 +69,17 @@ function useMarkWhile(isAsked: boolean, element: { current: HTMLElement | null }
   const [isOver, setOver] = useState(false)
   useEffect(() => {
     if (!isAsked) return undefined
-    element.current?.scrollIntoView({ block: 'center' })
-    const timer = setTimeout(() => setOver(true), MARKED_MS)
+    const show = () => element.current?.scrollIntoView({ block: 'center' })
+    show()
+    // Pieces that come late push it away.
+    const growth = new ResizeObserver(show)
+    for (let around = element.current; around && !around.matches(SCROLLER); around = around.parentElement) growth.observe(around)
+    const timer = setTimeout(() => {
+      growth.disconnect()
+      setOver(true)
+    }, MARKED_MS)
     return () => {
+      growth.disconnect()
       clearTimeout(timer)
       setOver(false)
     }

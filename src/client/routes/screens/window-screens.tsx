@@ -57,7 +57,7 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
     forDevelopers: true,
     icon: () => <Bug />,
     title: (screen) => debugPageTitle(screen.kind === 'debug' ? screen.pathname : ''),
-    Screen: () => useDeveloperMode() && <DebugRoute />,
+    Screen: () => (useDeveloperMode() ? <DebugRoute /> : <p className="p-6 text-muted-foreground">Only developer mode has these pages.</p>),
   },
 }
 

@@ -11,7 +11,7 @@ import { captureEditorAtom, captureThumbnailAtom, copyCaptureText, trashCapture 
 /** The box that the picture fits into, the room around it and its corners, in the window's own pixels. */
 export const THUMB = { w: 208, h: 160, gap: 16, corner: 8 }
 /** What the person has put down at the window's foot stays within reach. */
-export const ABOVE_FOOT_BARS = 'var(--foot-bars, 0px)'
+export const ABOVE_FOOT_BARS = '(var(--foot-bars, 0px) + var(--developer-strip, 0px))'
 /** A swipe that goes less far springs back. */
 const THROW_PX = 60
 const THROW_MS = 200

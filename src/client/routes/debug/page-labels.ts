@@ -1,5 +1,6 @@
 /** The pages for developers by their addresses, as tabs on them are called. The rest of what is known of them comes with the pages. */
 export const DEBUG_PAGE_LABELS = {
+  '/debug/transcript': 'Transcript',
   '/debug/components/kit': 'The kit',
 } as const
 export type DebugPageAddress = keyof typeof DEBUG_PAGE_LABELS

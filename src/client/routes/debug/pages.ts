@@ -30,6 +30,13 @@ export const debugGroups = [
 /** A page comes to be by its label in `page-labels.ts`, its row here and its screen in `page-screens.tsx`. */
 const ROWS: readonly Omit<DebugPage, 'label'>[] = [
   {
+    id: 'transcript',
+    to: '/debug/transcript',
+    group: 'chat',
+    line: 'A chat played back frame by frame: a written one, or any of yours.',
+    picture: 'chat',
+  },
+  {
     id: 'kit',
     to: '/debug/components/kit',
     group: 'look',

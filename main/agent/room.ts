@@ -1,6 +1,7 @@
 import { endWithChat } from '../projects/chats/trash-chat.ts'
 import type { Room } from '../room.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
+import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
@@ -8,7 +9,9 @@ import { keepCutOffs } from './tasks/reports/interrupted.ts'
 import { endTasksOf, startTasks } from './tasks/start-tasks.ts'
 
 export const agentRoom = {
-  procedures: { workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage } } },
+  procedures: {
+    workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
+  },
   capabilities: taskCapabilities,
   starts: () => endWithChat(endTasksOf),
   opens: keepCutOffs,

@@ -7,8 +7,8 @@ import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/ses
 import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
 import { withHandOffCalls, withHandOffResults, withStoppedToolCallModelText } from '../notes/hand-off.ts'
-import { modelNotesOf } from '../notes/model-notes.ts'
-import { stateOf, type NoteOptions, type StateName } from '../notes/state-notes.ts'
+import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'
+import type { NoteOptions } from '../notes/state-notes.ts'
 import { carried } from '../notes/system-note.ts'
 
 type Converted = Pick<UIMessage, 'parts' | 'role'>
@@ -54,7 +54,7 @@ const convert = (messages: Converted[], tools: ToolSet) => convertToModelMessage
  * message, and for a part, until a record of it comes.
  */
 type ReadBefore = {
-  notes: WeakMap<SessionMessagePart, string[]>
+  notes: ReadNotes
   messages: WeakMap<SessionMessage, { told: string; read: ModelMessage[] }>
 }
 const readWithTools = new WeakMap<ToolSet, ReadBefore>()
@@ -65,25 +65,8 @@ function readBefore(tools: ToolSet): ReadBefore {
   return known
 }
 
-type ReadNotes = (part: SessionMessagePart) => string[]
 /** The notes of a message, by the place of their part. */
 type Notes = readonly string[][]
-
-/** Reads parts in the order of the history: a state is told where it differs from the last one told. */
-function createNoteReader(options: NoteOptions, known: ReadBefore['notes']): ReadNotes {
-  const told = new Map<StateName, string>()
-  return (part) => {
-    if (!isDataPart(part)) return []
-    const notes = known.get(part) ?? modelNotesOf(part, options)
-    known.set(part, notes)
-    const state = stateOf(part)
-    if (!state) return notes
-    const [note] = notes
-    if (told.get(state.name) === note || (state.isEmpty() && !told.has(state.name))) return []
-    told.set(state.name, note)
-    return notes
-  }
-}
 
 const textPart = (text: string): UIPart => ({ type: 'text', text })
 

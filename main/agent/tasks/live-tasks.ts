@@ -6,7 +6,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { openAsksUntil, until } from '../../agent-tools/asks/open-asks.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { publisher } from '../../base/publisher.ts'
-import { abortedOrAfter } from '../session/abortable.ts'
+import { atMostEvery } from '../session/at-most-every.ts'
 import { isAtWork, listChildTasks } from './child-tasks.ts'
 import { readTask, taskStatus } from './status/task-status.ts'
 import { getUsageSummary, getUsageSummaryFromMessages, type UsageSummary } from './usage-summary.ts'
@@ -77,15 +77,4 @@ export function liveUsage(
     }
   }
   return distinct(liveRead({ changes: [changes], read: atMostEvery(COSTS_EVERY_MS, read, signal), signal }))
-}
-
-/** The same reading, which waits while the one before is younger than this. */
-function atMostEvery<Value>(ms: number, read: () => Promise<Value>, signal: AbortSignal | undefined): () => Promise<Value> {
-  let next = 0
-  return async () => {
-    const wait = next - performance.now()
-    if (wait > 0) await abortedOrAfter(signal, wait)
-    next = performance.now() + ms
-    return read()
-  }
 }

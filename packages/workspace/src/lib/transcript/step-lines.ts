@@ -44,12 +44,12 @@ export function rowLabelOf(row: TurnRow): string {
 }
 
 /** "data-folderChanges" as "Folder changes". */
-function noteName(type: string): string {
+export function noteName(type: string): string {
   const words = type.slice('data-'.length).replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
   return words.charAt(0).toUpperCase() + words.slice(1)
 }
 
-function firstWords(text: string): string {
+export function firstWords(text: string): string {
   const words = stripMarkdown(startOfText(text, LABEL_READ_CHARS)).trim().split(/\s+/)
   return words.slice(0, LABEL_WORDS).join(' ') + (words.length > LABEL_WORDS ? '…' : '')
 }

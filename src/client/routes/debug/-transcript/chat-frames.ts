@@ -1,11 +1,11 @@
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ReasoningPart, SessionMessagePart, TextPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { callDetail } from '../-scenarios/call-detail.ts'
 import type { Frame, Mark } from '../-scenarios/frame.ts'
 import { growingChunks, wordCount } from '../-scenarios/growing-chunks.ts'
-import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 
 // A stored chat says when each of its pieces began and ended. From these times it is taken apart into the moments at which it
 // changed, and put together again one moment after the other.

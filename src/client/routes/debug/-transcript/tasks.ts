@@ -1,12 +1,12 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { taskSlices } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
-import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 
 /** Where a chat starts a task: the index of the frame, and the time. */
 export type TaskStart = { at: number; startedAt: Date }

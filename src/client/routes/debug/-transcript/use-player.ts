@@ -38,10 +38,21 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
     setIndex(frameAt(times, elapsed.current))
     if (elapsed.current > times[last] + AFTER_LAST_MS) setPlaying(false)
   })
+  // Another pace goes on from the frame that is up.
+  const keepPlace = useEffectEvent(() => {
+    elapsed.current = times?.[index] ?? 0
+  })
+  useEffect(() => keepPlace(), [times])
+
   const isTimed = times !== undefined
   useEffect(() => {
     if (!isTimed || !isPlaying) return undefined
-    return stage.onTick((ms) => tick(ms))
+    // The first tick reaches back to before, when the stage may have hurried.
+    let isFirst = true
+    return stage.onTick((ms) => {
+      if (!isFirst) tick(ms)
+      isFirst = false
+    })
   }, [isPlaying, isTimed, stage])
 
   useEffect(() => {
@@ -76,7 +87,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
       goTo(index + by)
     },
     togglePlaying() {
-      if (!isPlaying) goTo(index === last ? 0 : index)
+      if (!isPlaying && index === last) goTo(0)
       setPlaying(!isPlaying)
     },
   }

@@ -7,13 +7,8 @@ import { fail, ok } from '@tesselwick/shared/result.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import {
-  applyFeedEvent,
-  applyOlder,
-  missesEvent,
-  type TranscriptFeedEvent,
-  type TranscriptPage,
-} from '@tesselwick/workspace/lib/transcript/feed.ts'
+import type { TranscriptFeedEvent, TranscriptPage } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import { applyFeedEvent, applyOlder, missesEvent } from '@tesselwick/workspace/lib/transcript/held-page.ts'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { setTimeout as wait } from 'node:timers/promises'

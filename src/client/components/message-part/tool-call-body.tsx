@@ -1,4 +1,4 @@
-import { isUnderWay } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { isUnderWay } from '@tesselwick/workspace/lib/transcript/under-way.ts'
 import { useTranscriptServices, type RunningProcess, type ToolCardProps } from '../transcript/contexts.ts'
 import { DrawnOrPlain } from '../drawn-or-plain.tsx'
 import { outputOf } from './cards/call-fields.ts'

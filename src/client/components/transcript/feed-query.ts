@@ -1,12 +1,7 @@
 import { hashKey, queryOptions, skipToken, type QueryClient } from '@tanstack/react-query'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import {
-  applyFeedEvent,
-  applyOlder,
-  missesEvent,
-  type TranscriptFeedEvent,
-  type TranscriptPage,
-} from '@tesselwick/workspace/lib/transcript/feed.ts'
+import type { TranscriptFeedEvent, TranscriptPage } from '@tesselwick/workspace/lib/transcript/feed.ts'
+import { applyFeedEvent, applyOlder, missesEvent } from '@tesselwick/workspace/lib/transcript/held-page.ts'
 
 export type FeedInput = { id: string; sessionId: SessionId }
 export type FeedProcedures = {

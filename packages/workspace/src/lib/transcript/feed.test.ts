@@ -3,17 +3,8 @@ import { describe, expect, test } from 'vitest'
 import { StoreId, type MessageId } from '../ids/store-id.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import type { TextPart, ToolPart } from '../session-message/part.ts'
-import {
-  applyFeedEvent,
-  applyOlder,
-  lastTurnsOf,
-  missesEvent,
-  TranscriptProjection,
-  TURNS_PER_PAGE,
-  whatMoved,
-  type TranscriptFeedEvent,
-  type TranscriptPage,
-} from './feed.ts'
+import { lastTurnsOf, TranscriptProjection, TURNS_PER_PAGE, whatMoved, type TranscriptFeedEvent, type TranscriptPage } from './feed.ts'
+import { applyFeedEvent, applyOlder, missesEvent } from './held-page.ts'
 import { call, createSession, text, transcriptOf } from './transcript.fixture.ts'
 import { transcriptMessage } from './transcript-message.ts'
 

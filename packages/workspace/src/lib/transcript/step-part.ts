@@ -5,10 +5,11 @@ import { NO_IMAGE_MODEL } from '../agent-tools/tools/no-image-model.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { MessageId, SessionId } from '../ids/store-id.ts'
 import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/part.ts'
-import { isStillArriving, isToolPart } from '../session-message/predicates.ts'
+import { isStillArriving } from '../session-message/predicates.ts'
 import { stopOf, type StopReason } from '../session-message/stopped-call.ts'
 import { commandShows, taskCallOf, type ShownPage, type TaskCall } from './command-shows.ts'
 import { toolLook } from './tools.ts'
+import { isUnderWay } from './under-way.ts'
 import { nameOf, writtenFileShows } from './written-file.ts'
 
 /** How much of a thought its step carries, and how much of a file's words a card shows. */
@@ -154,12 +155,6 @@ export function stepStatus(call: ToolPart, siblings: readonly { type: string }[]
   if (call.state === 'output-error') return 'failed'
   if (call.preliminary) return 'running'
   return didNotWork(call, output) ? 'failed' : 'done'
-}
-
-/** Whether a call may still change: it is being written, waits, runs, or answers more. */
-export function isUnderWay(part: { type: string }): boolean {
-  // Another build may have written a state that is none of these.
-  return isToolPart(part) && (part.state === 'input-streaming' || part.state === 'input-available' || part.preliminary === true)
 }
 
 /** The first call of a message that is not over runs next, so it never reads as waiting. */

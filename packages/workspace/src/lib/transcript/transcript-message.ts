@@ -5,7 +5,8 @@ import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import type { DataPart, SessionMessagePart, SourceDocumentPart, SourceUrlPart, TextPart, ToolPart } from '../session-message/part.ts'
 import { dataPartVisibility, isDataPart, isToolPart } from '../session-message/predicates.ts'
-import { isUnderWay, thoughtStep, toolStep, type StepPart } from './step-part.ts'
+import { thoughtStep, toolStep, type StepPart } from './step-part.ts'
+import { isUnderWay } from './under-way.ts'
 
 /** The computer that a message was written on; `here` for this one. */
 export type WrittenOn = { device: DeviceId; here: boolean; name: string }

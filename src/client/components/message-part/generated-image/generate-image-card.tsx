@@ -1,5 +1,5 @@
 import { Sparkle } from 'lucide-react'
-import { isUnderWay } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { isUnderWay } from '@tesselwick/workspace/lib/transcript/under-way.ts'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { inputOf, outputOf } from '../cards/call-fields.ts'
 import { ToolCapabilityFailure } from '../cards/capability-failure.tsx'

@@ -1,5 +1,6 @@
 import { measure } from '../../../../../../tests/bench/measure.ts'
-import { applyFeedEvent, TranscriptProjection, type TranscriptPage } from '../feed.ts'
+import { TranscriptProjection, type TranscriptPage } from '../feed.ts'
+import { applyFeedEvent } from '../held-page.ts'
 import { call, createSession, text, thought } from '../transcript.fixture.ts'
 import { turnsOf, type TurnCache } from './turns.ts'
 

@@ -40,8 +40,9 @@ test('of a hundred thumbnails only those ask for their picture that stay in view
 })
 
 test('icons and folders are drawn from shapes, in colours that suit the ground', async () => {
-  const page = await openScene(import.meta.url, 'Sheet', { theme: 'dark' })
+  const page = await openScene(import.meta.url, 'FileIcons', { file: '../../routes/debug/debug-pages.scenes.tsx', theme: 'dark' })
   const icons = page.locator('svg:has(> use)')
+  await icons.first().waitFor()
   const drawn = await icons.evaluateAll((all) =>
     (all as SVGSVGElement[]).map((icon) => {
       const { height, width } = icon.querySelector('use')!.getBBox()

@@ -1,280 +1,32 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { useMemo, useState, type ReactNode } from 'react'
-import { TOOL_NAMES, type ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { thoughtStep, toolStep } from '@tesselwick/workspace/lib/transcript/step-part.ts'
-import { call, createSession, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
-import type { TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { useMemo, useState, type ComponentProps, type ReactNode } from 'react'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { ReasoningPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { thoughtStep } from '@tesselwick/workspace/lib/transcript/step-part.ts'
+import { createSession, thought } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { provideAppFilesBase } from '../../../shared/app-files.ts'
+import { Calls, callIn, parts, SAMPLE_SERVICES } from '../../routes/debug/components/tool-calls/calls.tsx'
+import { SAMPLES } from '../../routes/debug/components/tool-calls/samples.ts'
+import type { CallState } from '../../routes/debug/components/tool-calls/tool-calls-states.ts'
 import { HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { FoldedActivityView, RollingText, RowLine, RowThread, StepRow } from '../transcript/activity-row/index.ts'
 import { TranscriptScrollContext } from '../document-viewers/code/transcript-scroll.ts'
 import { ToolCallBody } from './tool-call-body.tsx'
 import { CopyButton, ToolCard } from './tool-card/tool-card.tsx'
-import { Button } from '../ui/button.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { WorkingMark } from '../transcript/working-mark/working-mark.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import { Toaster } from '../ui/toast/index.ts'
 
-const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
-const provider = { id: 'p', type: 'openai', displayName: 'OpenAI' }
-const LETTER = `# Letter to the parents\n\nDear parents,\n\nfrom 22 to 25 April the youth choir travels to Ghent. We leave on Thursday at 7:30.\n`
-const DIFF = [
-  'Index: budget.csv',
-  '='.repeat(67),
-  '--- budget.csv',
-  '+++ budget.csv',
-  '@@ -1,4 +1,5 @@',
-  ' item,each,all',
-  '-Coach,96.50,3281',
-  '+Coach with 49 seats,82.50,3218',
-  '+Driver’s night,4.10,160',
-  ' Hostel,114.00,3876',
-  ' Entry,17.25,587',
-].join('\n')
-
-type Sample = { input: Record<string, unknown>; output: unknown }
-const SAMPLES: Record<ToolName, Sample[]> = {
-  bash: [
-    {
-      input: { explanation: 'Count who has signed up', command: 'grep -c "yes" "Sign-up list.csv"' },
-      output: { command: '', commands: ['grep'], exitCode: 0, output: '39\n', durationMs: 40 },
-    },
-    {
-      input: {
-        explanation: 'Look for the old lists',
-        command: `find ~/Documents -name "*.csv" -newer "Sign-up list.csv" -size +10k | sort | head -n 40\nwc -l *.csv`,
-      },
-      output: {
-        command: '',
-        commands: ['find'],
-        exitCode: 2,
-        output: Array.from(
-          { length: 40 },
-          (_, line) => `/home/maren/Documents/Choir/Lists/${2000 + line}/Sign-up list of the choir, spring and autumn.csv`,
-        ).join('\n'),
-        durationMs: 40,
-      },
-    },
-    {
-      input: { explanation: 'Show the page while it is written', command: 'npm run preview -- --port 4100 &' },
-      output: { command: '', commands: [], output: 'Serving on port 4100', durationMs: 40, processId: 'preview', backgrounded: true },
-    },
-  ],
-  read_file: [
-    {
-      input: { explanation: 'Read the coach company’s offer', filePath: '/home/maren/Documents/Choir/Coach offer.md' },
-      output: {
-        state: 'text',
-        filePath: '/home/maren/Documents/Choir/Coach offer.md',
-        modifiedAt: 1,
-        content: LETTER,
-        firstLine: 1,
-        totalLines: 5,
-      },
-    },
-    {
-      input: { filePath: 'Pictures/Stage.png' },
-      output: {
-        state: 'image',
-        filePath: 'Pictures/Stage.png',
-        modifiedAt: 1,
-        mimeType: 'image/png',
-        base64Data: PICTURE,
-        width: 1600,
-        height: 960,
-        viewWidth: 400,
-        viewHeight: 240,
-      },
-    },
-    {
-      input: { filePath: 'Sheet music' },
-      output: { state: 'folder', filePath: 'Sheet music', modifiedAt: 1, entries: ['Autumn/', 'Kyrie.pdf', 'Spring/'], totalEntries: 3 },
-    },
-    { input: { filePath: 'Notes/May.md' }, output: { state: 'does-not-exist', filePath: 'Notes/May.md' } },
-  ],
-  write_file: [
-    {
-      input: { explanation: 'Write the letter', filePath: 'Tour 2027/Letter to parents.md', content: LETTER },
-      output: { content: LETTER, filePath: 'Tour 2027/Letter to parents.md', isNewFile: true, modifiedAt: Date.UTC(2026, 4, 4, 9, 38) },
-    },
-  ],
-  edit_file: [
-    {
-      input: {
-        explanation: 'Put the larger coach into the budget',
-        filePath: 'Tour 2027/budget.csv',
-        oldString: 'Coach',
-        newString: 'Coach with 49 seats,82.50,3218',
-      },
-      output: { filePath: 'Tour 2027/budget.csv', diff: DIFF, modifiedAt: Date.UTC(2026, 4, 4, 9, 41) },
-    },
-  ],
-  web_search: [
-    {
-      input: { explanation: 'Look for coaches in Ghent', query: 'coach hire Ghent 49 seats' },
-      output: {
-        state: 'success',
-        results: {
-          kind: 'excerpts',
-          sources: [
-            {
-              url: 'https://www.example.org/coaches/49',
-              title: 'Coaches with 49 seats',
-              text: 'From **€ 82.50** a person for four days, with the driver’s night.',
-            },
-            {
-              url: 'https://travel.example.com/ghent?groups=1',
-              text: 'Groups of more than 35 travel by two coaches, or by one of the larger kind.',
-            },
-          ],
-        },
-      },
-    },
-    {
-      input: { query: 'opening hours of the castle' },
-      output: {
-        state: 'success',
-        results: {
-          kind: 'summary',
-          modelId: 'gpt-5-mini',
-          provider,
-          sources: [{ title: 'The castle', url: 'https://castle.example.org/' }],
-          text: 'It opens at **10:00** and closes at 18:00, on Mondays too.',
-          usage: {},
-        },
-      },
-    },
-    {
-      input: { query: 'coach hire' },
-      output: { state: 'failure', errorType: 'no-search-backend', errorMessage: 'No provider that can search the web is connected.' },
-    },
-  ],
-  web_fetch: [
-    {
-      input: { explanation: 'Read the hostel’s prices', url: 'https://www.example.org/hostel/prices' },
-      output: {
-        state: 'success',
-        url: 'https://www.example.org/hostel/prices',
-        title: 'Hostel Uppelink: prices',
-        contentType: 'text/html',
-        format: 'markdown',
-        text: '## Groups\n\n- 3 nights: € 114\n- Breakfast: included\n',
-        truncated: false,
-      },
-    },
-  ],
-  ask_permission: [
-    {
-      input: { kind: 'app', target: 'Mail', reason: 'To send the letter' },
-      output: { state: 'refused', message: 'no', inSettings: true, why: 'You turned off Mail in Settings.' },
-    },
-  ],
-  connect_app: [
-    {
-      input: { slugs: ['calendar', 'drive', 'notes', 'shop'], reason: 'To put the rehearsals into your calendar.' },
-      output: {
-        results: [
-          { state: 'asked', slug: 'calendar', name: 'Calendar', kind: 'sign-in' },
-          { state: 'asked', slug: 'drive', name: 'Drive', kind: 'web' },
-          { state: 'asked', slug: 'notes', name: 'Notes', kind: 'key' },
-          { state: 'asked', slug: 'shop', name: 'Shop', kind: 'sign-in' },
-        ],
-      },
-    },
-  ],
-  load_skill: [
-    {
-      input: { name: 'spreadsheets' },
-      output: {
-        state: 'success',
-        name: 's',
-        skillName: 'spreadsheets',
-        origin: 'tesselwick',
-        content: '---\nname: spreadsheets\ndescription: Reads and writes spreadsheets, with their formulas.\n---\n',
-        contentTruncated: false,
-        files: [],
-        truncated: false,
-        skillDir: '/',
-      },
-    },
-  ],
-  choose: [
-    {
-      input: {
-        questions: [
-          { question: 'Which coach shall I book?', header: 'Coach', choices: [{ label: '49 seats' }, { label: 'Two small ones' }] },
-        ],
-      },
-      output: { asked: true, answer: { replies: [{ picked: ['49 seats'] }] } },
-    },
-  ],
-  offer_feedback: [
-    {
-      input: { title: 'The hostel’s form lost what was typed', writeup: 'The person filled in 39 names, and the page came back empty.' },
-      output: { offered: false, reason: 'off' },
-    },
-  ],
-  generate_image: [
-    {
-      input: {
-        explanation: 'Draw the poster',
-        prompt: 'A youth choir on the steps of a castle, in the light of the evening',
-        filePath: 'poster',
-      },
-      output: { state: 'failure', errorType: 'no-image-model', errorMessage: 'No provider that can make images is connected.' },
-    },
-  ],
-  unavailable: [{ input: { tool: 'draw_map', from: 'Ghent' }, output: {} }],
-}
-
 const session = createSession()
-type State = 'streaming' | 'running' | 'done' | 'failed' | 'stopped'
 
-/** A stored call in one of its states, with its step as readers of the chat get it. */
-function callIn(state: State, tool: ToolName, { input, output }: Sample): { part: ToolPart; step: TurnStep } {
-  const words = Object.entries(input)
-  const half = Object.fromEntries(
-    words.map(([field, value], index) => [
-      field,
-      index === words.length - 1 && typeof value === 'string' ? value.slice(0, value.length / 2) : value,
-    ]),
-  )
-  const startedAt = new Date(Date.now() - 14_000)
-  const more: Record<State, Partial<ToolPart>> = {
-    streaming: { state: 'input-streaming', input: half, output: undefined },
-    running: { state: 'input-available', output: undefined },
-    done: { output },
-    failed: { state: 'output-error', output: undefined, errorText: "Error: EACCES: permission denied, open '/etc/shadow'" },
-    stopped: { state: 'output-error', output: undefined, errorText: 'This action was stopped by you.' },
-  }
-  const message = session.agent([call(tool, input, more[state])])
-  const part = message.parts[0] as ToolPart
-  if (state === 'running') part.metadata.startedAt = startedAt
-  return { part, step: toolStep(part, message.parts) }
-}
-
-const parts = new Map<string, ToolPart | ReasoningPart>()
 const services: TranscriptServices = {
-  StepRead: ({ children, step }) => children(parts.get(step.metadata.id)),
-  runningProcesses: [{ id: 'preview', startedAt: Date.now() - 64_000 }],
+  ...SAMPLE_SERVICES,
   stopProcess: async () => {
     await new Promise((resolve) => Object.assign(window, { giveUpStopping: resolve }))
     throw new Error('It does not answer')
   },
-  openLogin: (onDone) => onDone(),
-  openPermissions() {},
   onRetry: (prompt) => (document.title = prompt),
-  ConnectApp: ({ slug }) => <Button size="sm">Sign in to {slug}</Button>,
-  skipApp() {},
-  apps: [
-    { slug: 'calendar', status: 'needs-sign-in' },
-    { slug: 'drive', status: 'connected', connection: { account: 'maren@example.org' } },
-    { slug: 'notes', status: 'failed', connection: { ended: 'refused' } },
-    { slug: 'shop', status: 'needs-sign-in' },
-  ],
-  signInsWaiting: new Set(['shop']),
 }
 
 const Window = ({ children }: { children: ReactNode }) => {
@@ -293,39 +45,23 @@ const Window = ({ children }: { children: ReactNode }) => {
   )
 }
 
-function Calls({ state, tools = Object.values(TOOL_NAMES) }: { state: State; tools?: readonly ToolName[] }) {
-  const steps = useMemo(
-    () =>
-      tools.flatMap((tool) =>
-        SAMPLES[tool].map((sample) => {
-          const { part, step } = callIn(state, tool, sample)
-          parts.set(step.metadata.id, part)
-          return step
-        }),
-      ),
-    [state, tools],
-  )
-  return (
-    <Window>
-      <RowThread>
-        {steps.map((step, index) => (
-          <StepRow chatId="chat" goesOn={index < steps.length - 1} key={step.metadata.id} opensByItself step={step} />
-        ))}
-      </RowThread>
-    </Window>
-  )
-}
+/** Every tool in one state, as the page of tool calls has them. */
+const CallsScene = ({ state, tools = Object.values(TOOL_NAMES) }: Partial<ComponentProps<typeof Calls>> & { state: CallState }) => (
+  <Window>
+    <Calls state={state} tools={tools} />
+  </Window>
+)
 
-export const Streaming = () => <Calls state="streaming" />
-export const Running = () => <Calls state="running" />
-export const Done = () => <Calls state="done" />
-export const Failed = () => <Calls state="failed" />
-export const Stopped = () => <Calls state="stopped" />
+export const Streaming = () => <CallsScene state="streaming" />
+export const Running = () => <CallsScene state="running" />
+export const Done = () => <CallsScene state="done" />
+export const Failed = () => <CallsScene state="failed" />
+export const Stopped = () => <CallsScene state="stopped" />
 
 const COMMANDS = ['bash'] as const
 export const Commands = () => (
   <TranscriptScrollContext value={() => (document.title = 'released')}>
-    <Calls state="done" tools={COMMANDS} />
+    <CallsScene state="done" tools={COMMANDS} />
   </TranscriptScrollContext>
 )
 

@@ -1,5 +1,8 @@
+import { useAtomValue } from 'jotai'
 import type { CSSProperties } from 'react'
 import { isLinux } from '../../../shared/os-conventions.ts'
+import { forceWindowControlsAtom } from '../../atoms/force-window-controls.ts'
+import { cn } from '../../lib/cn.ts'
 import { useBrowserFrame } from './browser-frame.ts'
 
 /**
@@ -9,7 +12,7 @@ import { useBrowserFrame } from './browser-frame.ts'
 export const WindowControls = () => (
   <div
     aria-hidden
-    className="hidden flex-none [@media(display-mode:unframed)]:block"
+    className={cn('flex-none', !useAtomValue(forceWindowControlsAtom) && 'hidden [@media(display-mode:unframed)]:block')}
     style={{ width: 'calc(6.5rem / var(--app-zoom, 1))' }}
   />
 )

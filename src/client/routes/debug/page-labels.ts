@@ -1,7 +1,15 @@
 /** The pages for developers by their addresses, as tabs on them are called. The rest of what is known of them comes with the pages. */
 export const DEBUG_PAGE_LABELS = {
   '/debug/transcript': 'Transcript',
-  '/debug/components/kit': 'The kit',
+  '/debug/components/tool-calls': 'Tool calls',
+  '/debug/question': 'Questions',
+  '/debug/components/chat-cards': 'Failures and permissions',
+  '/debug/app-states': 'App states',
+  '/debug/notices': 'Notices',
+  '/debug/components/controls': 'Controls',
+  '/debug/components/elevation': 'Elevation',
+  '/debug/components/typography': 'Typography',
+  '/debug/components/icons': 'Icons',
 } as const
 export type DebugPageAddress = keyof typeof DEBUG_PAGE_LABELS
 

@@ -1,4 +1,12 @@
+import { appStates } from './app-states/app-states.ts'
+import { chatCardsStates, chatCardsTabs } from './components/chat-cards/chat-cards-states.ts'
+import { controlsStates, controlsTabs } from './components/controls/controls-states.ts'
+import { iconsStates, iconsTabs } from './components/icons/icons-states.ts'
+import { toolCallsStates, toolCallsTabs } from './components/tool-calls/tool-calls-states.ts'
+import { typographyStates } from './components/typography-states.ts'
+import { noticesStates, noticesTabs } from './notices/notices-states.ts'
 import { debugAddressAt, DEBUG_PAGE_LABELS, type DebugPageAddress } from './page-labels.ts'
+import { questionStates } from './question/question-states.ts'
 
 /** The pages for those who build the app: every piece of the interface in every state, side by side. */
 export type DebugPage = {
@@ -37,23 +45,80 @@ const ROWS: readonly Omit<DebugPage, 'label'>[] = [
     picture: 'chat',
   },
   {
-    id: 'kit',
-    to: '/debug/components/kit',
+    id: 'tool-calls',
+    to: '/debug/components/tool-calls',
+    group: 'chat',
+    line: 'Every tool’s calls as they are written, run and end.',
+    picture: 'states',
+    states: toolCallsStates,
+    tabs: toolCallsTabs,
+  },
+  {
+    id: 'question',
+    to: '/debug/question',
+    group: 'chat',
+    line: 'What the agent asks the person, from the first question to the answer.',
+    picture: 'cards',
+    states: questionStates,
+  },
+  {
+    id: 'chat-cards',
+    to: '/debug/components/chat-cards',
+    group: 'chat',
+    line: 'Replies that failed, and what agents ask permission for.',
+    picture: 'cards',
+    states: chatCardsStates,
+    tabs: chatCardsTabs,
+  },
+  {
+    id: 'app-states',
+    to: '/debug/app-states',
+    group: 'state',
+    line: 'A crash, the log-in, and every loud notice, on a press.',
+    picture: 'states',
+    states: appStates,
+  },
+  {
+    id: 'notices',
+    to: '/debug/notices',
+    group: 'state',
+    line: 'What is said of models, errors and accounts when something is wrong.',
+    picture: 'cards',
+    states: noticesStates,
+    tabs: noticesTabs,
+  },
+  {
+    id: 'controls',
+    to: '/debug/components/controls',
     group: 'look',
     line: 'Every piece of the kit by size and state.',
     picture: 'controls',
-    states: [
-      { id: 'text', label: 'Text and surfaces' },
-      { id: 'buttons', label: 'Buttons' },
-      { id: 'fields', label: 'Fields and choices' },
-      { id: 'waiting', label: 'Waiting' },
-      { id: 'floating', label: 'Menus, popovers and tooltips' },
-      { id: 'lists', label: 'Lists' },
-      { id: 'dialogs', label: 'Dialogs' },
-      { id: 'layout', label: 'Layout' },
-      { id: 'words', label: 'Written text' },
-      { id: 'cards-in-text', label: 'Cards in written text' },
-    ],
+    states: controlsStates,
+    tabs: controlsTabs,
+  },
+  {
+    id: 'elevation',
+    to: '/debug/components/elevation',
+    group: 'look',
+    line: 'The shadows, and what wears each.',
+    picture: 'layers',
+  },
+  {
+    id: 'typography',
+    to: '/debug/components/typography',
+    group: 'look',
+    line: 'Written text as chats set it.',
+    picture: 'letters',
+    states: typographyStates,
+  },
+  {
+    id: 'icons',
+    to: '/debug/components/icons',
+    group: 'look',
+    line: 'Apps, files, folders and model providers at every size.',
+    picture: 'icons',
+    states: iconsStates,
+    tabs: iconsTabs,
   },
 ]
 

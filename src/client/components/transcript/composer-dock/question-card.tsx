@@ -25,16 +25,18 @@ type QuestionCardProps = {
   /** Fails when the answer could not be given: the card can send it again then. */
   onAnswer: (answer: QuestionAnswer) => Promise<unknown>
   onShown?: (question: QuestionOnShow) => void
+  /** Begins with these answers, already on their way. */
+  sending?: CardState
 }
 
 const cardsInProgress = new Map<string, { state: CardState; note?: string }>()
 
 /** What the agent asks the person: one question after the other, and all answers go back together. */
-export function QuestionCard({ id, onAnswer, onShown, place, questions, status }: QuestionCardProps) {
+export function QuestionCard({ id, onAnswer, onShown, place, questions, sending, status }: QuestionCardProps) {
   const [kept] = useState(() => (id === undefined ? undefined : cardsInProgress.get(id)))
-  const [state, setState] = useState(kept?.state ?? openCard(questions.length))
+  const [state, setState] = useState(kept?.state ?? sending ?? openCard(questions.length))
   const [note, setNote] = useState(kept?.note)
-  const [isSending, setSending] = useState(false)
+  const [isSending, setSending] = useState(sending !== undefined)
   const card = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const question = questions[state.step]

@@ -1,8 +1,8 @@
 import { Archive, ChevronRight, Copy, Download, FolderInput, Pencil, Star, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { BorderSweep, IconGlint, ShimmerSweep } from '../../../components/shimmer-sweep.tsx'
-import { Button } from '../../../components/ui/button.tsx'
-import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../components/ui/collapsible.tsx'
+import { BorderSweep, IconGlint, ShimmerSweep } from '../../../../components/shimmer-sweep.tsx'
+import { Button } from '../../../../components/ui/button.tsx'
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../../components/ui/collapsible.tsx'
 import {
   ContextMenu,
   ContextMenuCheckboxItem,
@@ -12,22 +12,22 @@ import {
   ContextMenuRadioItem,
   ContextMenuSeparator,
   ContextMenuTrigger,
-} from '../../../components/ui/context-menu.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../components/ui/dropdown-menu.tsx'
-import { FuzzyHighlight } from '../../../components/ui/fuzzy-highlight.tsx'
-import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../components/ui/menu-components.ts'
-import { MenuScrollArea } from '../../../components/ui/menu-scroll-area.tsx'
-import { PageSection } from '../../../components/ui/page-section.tsx'
-import { Popover, PopoverContent, PopoverTrigger } from '../../../components/ui/popover.tsx'
-import { Skeleton } from '../../../components/ui/skeleton.tsx'
-import { Spinner } from '../../../components/ui/spinner.tsx'
-import { toast } from '../../../components/ui/toast/index.ts'
+} from '../../../../components/ui/context-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../../components/ui/dropdown-menu.tsx'
+import { FuzzyHighlight } from '../../../../components/ui/fuzzy-highlight.tsx'
+import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../../components/ui/menu-components.ts'
+import { MenuScrollArea } from '../../../../components/ui/menu-scroll-area.tsx'
+import { PageSection } from '../../../../components/ui/page-section.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../../../components/ui/popover.tsx'
+import { Skeleton } from '../../../../components/ui/skeleton.tsx'
+import { Spinner } from '../../../../components/ui/spinner.tsx'
+import { toast } from '../../../../components/ui/toast/index.ts'
 import { Row, Section } from './section.tsx'
 
 const AT_WORK = 'Putting the coach and the hostel into the budget'
 
 export const Waiting = () => (
-  <Section title="Waiting">
+  <Section id="waiting">
     <Row>
       <Spinner delay={0} />
       <Spinner className="size-8" delay={0} thickness={3} />
@@ -105,7 +105,7 @@ export function Floating() {
   const [view, setView] = useState('list')
   const [hasHidden, setHasHidden] = useState(false)
   return (
-    <Section title="What floats">
+    <Section id="floating">
       <Row>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
@@ -191,7 +191,7 @@ const halfTheTime = () => ({
 })
 
 export const Lists = () => (
-  <Section title="Lists and sections">
+  <Section id="lists">
     <Collapsible>
       <CollapsibleTrigger className="group flex items-center gap-1.5 rounded-sm text-muted-foreground">
         <ChevronRight className="transition-transform group-data-[state=open]:rotate-90" size={14} />

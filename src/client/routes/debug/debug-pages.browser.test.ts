@@ -1,19 +1,21 @@
 import { expect, test } from 'vitest'
-import { openScene, type SceneOptions } from '../../../../../tests/browser/open-scene.ts'
-import { unnamedControls } from '../../../../../tests/browser/unnamed-controls.ts'
+import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
+import { unnamedControls } from '../../../../tests/browser/unnamed-controls.ts'
 
 /** Without the app, the sites that its texts name have no icons. */
-const openKit = (options?: SceneOptions) => openScene(import.meta.url, 'Light', { expectedErrors: /Failed to load resource/, ...options })
+const openControls = (options?: SceneOptions) =>
+  openScene(import.meta.url, 'Controls', { expectedErrors: /Failed to load resource/, ...options })
 
 test('every control of the kit has a name for a screen reader', async () => {
-  const page = await openKit()
+  const page = await openControls()
+  await page.getByRole('button', { name: 'Popover' }).waitFor()
   const { count, unnamed } = await unnamedControls(page)
   expect(count).toBeGreaterThan(60)
   expect(unnamed).toEqual([])
 })
 
 test('what a control opens bears its name', async () => {
-  const page = await openKit()
+  const page = await openControls()
   for (const [control, panel] of [
     [page.getByRole('button', { name: 'Popover' }), page.getByRole('dialog', { name: 'Popover' })],
     [page.getByRole('button', { name: 'Chat menu' }), page.getByRole('menu', { name: 'Chat menu' })],
@@ -26,7 +28,7 @@ test('what a control opens bears its name', async () => {
 })
 
 test('the row that the keys come to in a long select stands clear of its arrows', async () => {
-  const page = await openKit({ size: { width: 900, height: 600 } })
+  const page = await openControls({ size: { width: 900, height: 600 } })
   await page.getByRole('combobox', { name: 'Month' }).press('Enter')
   await page.getByRole('option', { name: 'Month 1', exact: true }).waitFor()
   for (let row = 1; row < 20; row++) await page.keyboard.press('ArrowDown')
@@ -40,7 +42,7 @@ test('the row that the keys come to in a long select stands clear of its arrows'
 })
 
 test('a long dialog is read with the keys', async () => {
-  const page = await openKit()
+  const page = await openControls()
   await page.getByRole('button', { name: 'Long dialog' }).press('Enter')
   const body = page.locator('[data-slot=dialog-body]')
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null)).toBe(true)
@@ -52,7 +54,7 @@ test('a long dialog is read with the keys', async () => {
 })
 
 test('with less motion nothing waits for an animation', async () => {
-  const page = await openKit({ reducedMotion: true })
+  const page = await openControls({ reducedMotion: true })
   await page.getByRole('button', { name: 'Worked for 1 minute' }).click()
   const text = page.getByText('Counted who has signed up')
   await text.waitFor()
@@ -63,4 +65,28 @@ test('with less motion nothing waits for an animation', async () => {
         .filter((animation) => animation instanceof CSSTransition && Number(animation.effect?.getComputedTiming().duration) > 0).length,
   )
   expect(moving).toBe(0)
+})
+
+test('a page of developers shows the state that was asked for, on its tab', async () => {
+  const page = await openScene(import.meta.url, 'Questions')
+  const isInView = (id: string) =>
+    page.locator(`[data-debug-state="${id}"]`).evaluate((element) => {
+      const { bottom, top } = element.getBoundingClientRect()
+      return top >= 0 && bottom <= innerHeight
+    })
+  await page.getByText('The driver needs a bed too.').waitFor()
+  await expect.poll(() => isInView('picked-with-note')).toBe(true)
+  const one = page.locator('[data-debug-state=one-question]')
+  await one.getByRole('button', { name: 'Two small ones' }).click()
+  await one.getByText('"Two small ones"').waitFor()
+  await page.locator('[data-debug-state=sending]').getByRole('status', { name: 'Loading' }).waitFor()
+
+  const notices = await openScene(import.meta.url, 'Toasts')
+  expect(await notices.getByRole('tab', { selected: true }).textContent()).toBe('Toasts')
+  await notices.getByRole('button', { name: 'Show: Work that goes on' }).click()
+  await notices.getByText('Moving 40 files').waitFor()
+  await notices.getByRole('tab', { name: 'Model notices' }).click()
+  const rowsOf = (id: string) => notices.locator(`[data-debug-state="${id}"] [data-slot=model-notice]`).count()
+  expect(await Promise.all(['ready', 'asking', 'refused', 'newer'].map(rowsOf))).toEqual([0, 0, 2, 2])
+  expect(await notices.locator('[data-debug-state=ready]').getByText('No row.').count()).toBe(1)
 })

@@ -1,30 +1,30 @@
-import { Columns2, PanelLeft, PanelRight, Search, X } from 'lucide-react'
+import { Check, Columns2, PanelLeft, PanelRight, Search, X } from 'lucide-react'
 import { useState } from 'react'
-import { Avatar, AvatarFallback, getInitials } from '../../../components/ui/avatar.tsx'
-import { Badge } from '../../../components/ui/badge.tsx'
-import { Button, type ButtonProps } from '../../../components/ui/button.tsx'
-import { ButtonGroup } from '../../../components/ui/button-group.tsx'
-import { Checkbox, type CheckedState } from '../../../components/ui/checkbox.tsx'
-import { GlyphButton, TesselwickGlyph } from '../../../components/ui/glyph-button.tsx'
-import { Input } from '../../../components/ui/input.tsx'
-import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../../components/ui/input-group.tsx'
-import { Label } from '../../../components/ui/label.tsx'
-import { Progress } from '../../../components/ui/progress.tsx'
-import { RadioGroup, RadioGroupItem } from '../../../components/ui/radio-group.tsx'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../components/ui/select.tsx'
-import { Spinner } from '../../../components/ui/spinner.tsx'
-import { Switch } from '../../../components/ui/switch.tsx'
-import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../../components/ui/tabs.tsx'
-import { Textarea } from '../../../components/ui/textarea.tsx'
-import { Toggle, toolbarClassName } from '../../../components/ui/toggle.tsx'
-import { ToolbarTooltip } from '../../../components/ui/toolbar-tooltip.tsx'
-import { Row, Section } from './section.tsx'
+import { Avatar, AvatarFallback, getInitials } from '../../../../components/ui/avatar.tsx'
+import { Badge } from '../../../../components/ui/badge.tsx'
+import { Button, type ButtonProps } from '../../../../components/ui/button.tsx'
+import { ButtonGroup } from '../../../../components/ui/button-group.tsx'
+import { Checkbox, type CheckedState } from '../../../../components/ui/checkbox.tsx'
+import { GlyphButton, TesselwickGlyph } from '../../../../components/ui/glyph-button.tsx'
+import { Input } from '../../../../components/ui/input.tsx'
+import { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from '../../../../components/ui/input-group.tsx'
+import { Label } from '../../../../components/ui/label.tsx'
+import { Progress } from '../../../../components/ui/progress.tsx'
+import { RadioGroup, RadioGroupItem } from '../../../../components/ui/radio-group.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../../components/ui/select.tsx'
+import { Spinner } from '../../../../components/ui/spinner.tsx'
+import { Switch } from '../../../../components/ui/switch.tsx'
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../../../components/ui/tabs.tsx'
+import { Textarea } from '../../../../components/ui/textarea.tsx'
+import { Toggle, toolbarClassName } from '../../../../components/ui/toggle.tsx'
+import { ToolbarTooltip } from '../../../../components/ui/toolbar-tooltip.tsx'
+import { Gallery, Row, Section, SizeRow } from './section.tsx'
 
 const SURFACES = ['bg-shell', 'bg-background', 'bg-card', 'bg-muted', 'bg-accent', 'bg-popover']
 const HUES = [15, 45, 82, 125, 160, 215, 268, 325]
 
 export const TextAndSurfaces = () => (
-  <Section title="Text and surfaces">
+  <Section id="text">
     <p className="text-xl font-semibold tracking-tight">Good morning, Maren</p>
     <p className="text-lg font-semibold">Delete “Notes from Thursday”?</p>
     <p className="text-read text-pretty">
@@ -74,16 +74,29 @@ const VARIANTS: [ButtonProps['variant'], string][] = [
 export function Buttons() {
   const [isPaneOpen, setPaneOpen] = useState(true)
   return (
-    <Section title="Buttons">
-      {(['default', 'sm', 'xs'] as const).map((size) => (
-        <Row key={size}>
-          {VARIANTS.map(([variant, words]) => (
-            <Button key={variant} size={size} variant={variant}>
-              {words}
+    <Section id="buttons">
+      <Gallery label="Sizes">
+        {(['default', 'sm', 'xs'] as const).map((size) => (
+          <SizeRow key={size} size={size}>
+            <Button size={size}>Button</Button>
+            <Button size={size}>
+              <Check />
+              Button
             </Button>
-          ))}
-        </Row>
-      ))}
+          </SizeRow>
+        ))}
+      </Gallery>
+      <Gallery label="Kinds">
+        {(['default', 'sm', 'xs'] as const).map((size) => (
+          <Row key={size}>
+            {VARIANTS.map(([variant, words]) => (
+              <Button key={variant} size={size} variant={variant}>
+                {words}
+              </Button>
+            ))}
+          </Row>
+        ))}
+      </Gallery>
       <Row>
         {VARIANTS.map(([variant, words]) => (
           <Button disabled key={variant} size="sm" variant={variant}>
@@ -152,7 +165,7 @@ export function Buttons() {
 export function FieldsAndChoices() {
   const [mixed, setMixed] = useState<CheckedState>('indeterminate')
   return (
-    <Section title="Fields and choices">
+    <Section id="fields">
       <Input aria-label="City" defaultValue="Ghent" />
       <Input aria-label="Folder" placeholder="Name of the folder" />
       <Input aria-invalid aria-label="Address" defaultValue="not an address" />

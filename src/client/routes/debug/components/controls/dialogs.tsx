@@ -1,11 +1,11 @@
 import { AIProviderTypeSchema } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { useState } from 'react'
-import { CopyButton } from '../../../components/copy-button.tsx'
-import { DeleteWithProgressDialog } from '../../../components/delete-with-progress.tsx'
-import { AIProviderIcon } from '../../../components/provider-marks/ai-provider-icon.tsx'
-import { StateArrival } from '../../../components/state-arrival.tsx'
-import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '../../../components/ui/accordion.tsx'
-import { Alert, AlertDescription, AlertTitle } from '../../../components/ui/alert.tsx'
+import { CopyButton } from '../../../../components/copy-button.tsx'
+import { DeleteWithProgressDialog } from '../../../../components/delete-with-progress.tsx'
+import { AIProviderIcon } from '../../../../components/provider-marks/ai-provider-icon.tsx'
+import { StateArrival } from '../../../../components/state-arrival.tsx'
+import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '../../../../components/ui/accordion.tsx'
+import { Alert, AlertDescription, AlertTitle } from '../../../../components/ui/alert.tsx'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -16,9 +16,9 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
   AlertDialogTrigger,
-} from '../../../components/ui/alert-dialog.tsx'
-import { Badge } from '../../../components/ui/badge.tsx'
-import { Button } from '../../../components/ui/button.tsx'
+} from '../../../../components/ui/alert-dialog.tsx'
+import { Badge } from '../../../../components/ui/badge.tsx'
+import { Button } from '../../../../components/ui/button.tsx'
 import {
   Command,
   CommandEmpty,
@@ -27,7 +27,7 @@ import {
   CommandItem,
   CommandList,
   CommandShortcut,
-} from '../../../components/ui/command.tsx'
+} from '../../../../components/ui/command.tsx'
 import {
   Dialog,
   DialogBody,
@@ -38,10 +38,10 @@ import {
   DialogHeader,
   DialogTitle,
   DialogTrigger,
-} from '../../../components/ui/dialog.tsx'
-import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../../components/ui/hover-card.tsx'
-import { ScrollArea } from '../../../components/ui/scroll-area.tsx'
-import { SidebarContent, SidebarMenu, SidebarMenuButton, SidebarMenuItem, SidebarProvider } from '../../../components/ui/sidebar.tsx'
+} from '../../../../components/ui/dialog.tsx'
+import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../../../components/ui/hover-card.tsx'
+import { ScrollArea } from '../../../../components/ui/scroll-area.tsx'
+import { SidebarContent, SidebarMenu, SidebarMenuButton, SidebarMenuItem, SidebarProvider } from '../../../../components/ui/sidebar.tsx'
 import { Row, Section } from './section.tsx'
 
 const LINES = Array.from({ length: 40 }, (_, index) => `Line ${index + 1}`)
@@ -50,7 +50,7 @@ export function Dialogs() {
   const [isDeleting, setDeleting] = useState(false)
   const [count, setCount] = useState(1)
   return (
-    <Section title="Dialogs and answers">
+    <Section id="dialogs">
       <Row>
         <AlertDialog>
           <AlertDialogTrigger asChild>
@@ -141,7 +141,7 @@ export function Dialogs() {
 }
 
 export const Layout = () => (
-  <Section title="Layout and lists">
+  <Section id="layout">
     <Accordion defaultValue={['first']}>
       <AccordionItem value="first">
         <AccordionTrigger>Where are my files?</AccordionTrigger>

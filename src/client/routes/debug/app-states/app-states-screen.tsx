@@ -1,0 +1,57 @@
+import { useQuery } from '@tanstack/react-query'
+import { useAtom, useSetAtom } from 'jotai'
+import type { ListedNotice } from '../../../../../main/notices/notice.ts'
+import { crashWindowAtom } from '../../../atoms/developer-strip.ts'
+import { forceWindowControlsAtom } from '../../../atoms/force-window-controls.ts'
+import { openLogin } from '../../../atoms/login-modal.ts'
+import { openGeneralSettings } from '../../../atoms/settings-modal.ts'
+import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
+import { Switch } from '../../../components/ui/switch.tsx'
+import { showNoticeToast } from '../../../components/window/notices/loud-notices.tsx'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { DebugPageScroller } from '../debug-state.tsx'
+import { Row, StateButton, StateRow, StateSection } from './state-rows.tsx'
+
+const NONE: ListedNotice[] = []
+
+/** Puts the whole app into states that are hard to reach by hand. */
+export function AppStatesScreen() {
+  const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
+  const crashWindow = useSetAtom(crashWindowAtom)
+  const openShortcutGuide = useSetAtom(shortcutGuideModalAtom)
+  const [hasControls, forceControls] = useAtom(forceWindowControlsAtom)
+  const loud = notices.filter(({ severity }) => severity !== 'info')
+  return (
+    <DebugPageScroller>
+      <div className="mx-auto grid max-w-2xl gap-7 px-9 py-7 text-sm">
+        <StateSection title="The window">
+          <StateRow description="What stands in place of a window that could not be drawn. Reload brings it back." id="crash-window">
+            <StateButton label="Crash" onClick={() => crashWindow(true)} />
+          </StateRow>
+          <StateRow description="Keeps their room in the bar where the system draws them elsewhere." id="window-controls">
+            <Switch aria-label="Window controls" checked={hasControls} onCheckedChange={forceControls} />
+          </StateRow>
+        </StateSection>
+        <StateSection title="What opens over it">
+          <StateRow id="log-in">
+            <StateButton label="Open" onClick={() => openLogin()} />
+          </StateRow>
+          <StateRow id="settings">
+            <StateButton label="Open" onClick={openGeneralSettings} />
+          </StateRow>
+          <StateRow id="shortcut-guide">
+            <StateButton label="Open" onClick={() => openShortcutGuide({ isOpen: true })} />
+          </StateRow>
+        </StateSection>
+        <StateSection title="Loud notices">
+          {loud.map((notice) => (
+            <Row key={notice.id} label={notice.title}>
+              <StateButton label="Show" onClick={() => showNoticeToast(notice, () => {})} />
+            </Row>
+          ))}
+        </StateSection>
+        {!loud.length && <p className="-mt-5 text-muted-foreground">There are none at the moment.</p>}
+      </div>
+    </DebugPageScroller>
+  )
+}

@@ -1,0 +1,34 @@
+import { resolveFileTypeIcon, SPRITE_ICONS, type FileIcon } from '../../../../components/file-visuals/file-type-icons.ts'
+import { glyphLabel } from '../../../../components/file-visuals/sprite-sheet.tsx'
+
+export type Sample = { fileName: string; label: string }
+type GlyphGroup = { icon: FileIcon; labels: readonly string[] }
+
+const EXTENSIONS =
+  'aac flac mp3 ogg wav sh fish ps1 css go js rs ts tsx yml db sqlite doc docx epub odt pages otf ttf woff2 htm html avif gif heic jpg png psd webp ipynb json jsonl md mdx pdf py key pptx ai svg csv tsv xlsx numbers parquet log txt vtt avi mkv mov mp4 webm 7z dmg gz iso tar zip bin'
+const NAMES = ['Dockerfile', 'LICENSE', 'Makefile', 'README']
+
+export const SAMPLES: readonly Sample[] = [
+  ...EXTENSIONS.split(' ').map((extension) => ({ fileName: `Sample.${extension}`, label: `.${extension}` })),
+  ...NAMES.map((name) => ({ fileName: name, label: name })),
+]
+
+/** Every glyph with the samples that lead to it. */
+export function groupSamples(samples = SAMPLES, resolve: (fileName: string) => FileIcon = resolveFileTypeIcon): readonly GlyphGroup[] {
+  const groups = new Map(SPRITE_ICONS.map((icon) => [icon.name, { icon, labels: [] as string[] }]))
+  for (const { fileName, label } of samples) {
+    const icon = resolve(fileName)
+    const group = groups.get(icon.name) ?? { icon, labels: [] }
+    group.labels.push(label)
+    groups.set(icon.name, group)
+  }
+  return Array.from(groups.values(), ({ icon, labels }) => ({ icon, labels: labels.toSorted() })).toSorted((one, other) =>
+    glyphLabel(one.icon).localeCompare(glyphLabel(other.icon)),
+  )
+}
+
+/** From its last dot on; the whole name where that begins it, or is missing. */
+export function shownExtension(fileName: string): string {
+  const dot = fileName.lastIndexOf('.')
+  return dot > 0 ? fileName.slice(dot) : fileName
+}

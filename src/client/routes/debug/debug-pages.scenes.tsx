@@ -1,0 +1,41 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { LucideProvider } from 'lucide-react'
+import { useState } from 'react'
+import { FileSystemIconSpriteSheet } from '../../components/file-visuals/sprite-sheet.tsx'
+import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
+import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
+import { DebugAddressContext, type DebugSearch } from './debug-address.ts'
+import type { DebugPageAddress } from './page-labels.ts'
+import { DEBUG_SCREENS } from './page-screens.tsx'
+
+// The pages for developers as tests look at them, without the app around them.
+
+serveInPage({})
+const { Toaster } = await import('../../components/ui/toast/index.ts')
+const { TooltipProvider } = await import('../../components/ui/tooltip.tsx')
+
+function Page({ at, start = {} }: { at: DebugPageAddress; start?: DebugSearch }) {
+  const [client] = useState(() => new QueryClient())
+  const [search, setSearch] = useState(start)
+  const Screen = DEBUG_SCREENS[at]
+  return (
+    <QueryClientProvider client={client}>
+      <LucideProvider {...ICON_CONTEXT_VALUE}>
+        <TooltipProvider>
+          <FileSystemIconSpriteSheet />
+          <DebugAddressContext value={{ pathname: at, search, go: (_to, next = {}) => setSearch(next) }}>
+            <main className="h-screen bg-background text-foreground">
+              <Screen />
+            </main>
+          </DebugAddressContext>
+          <Toaster />
+        </TooltipProvider>
+      </LucideProvider>
+    </QueryClientProvider>
+  )
+}
+
+export const Controls = () => <Page at="/debug/components/controls" />
+export const FileIcons = () => <Page at="/debug/components/icons" start={{ tab: 'files' }} />
+export const Toasts = () => <Page at="/debug/notices" start={{ state: 'long-work' }} />
+export const Questions = () => <Page at="/debug/question" start={{ state: 'picked-with-note' }} />

@@ -1,3 +1,0 @@
-import { KitPage } from './kit-page.tsx'
-
-export const Light = () => <KitPage themes={['light']} />

@@ -1,0 +1,19 @@
+import { ContactErrorAlert } from '../../../components/settings/account/contact-error-alert.tsx'
+import { DebugState } from '../debug-state.tsx'
+import { Lead } from '../lead.tsx'
+import { noticesStatesOn } from './notices-states.ts'
+
+export const Alerts = () => (
+  <>
+    <Lead>Alerts that only show up when something goes wrong with an account, which is hard to set up in a real session.</Lead>
+    {noticesStatesOn('alerts').map(({ id, label }) => (
+      <DebugState className="grid max-w-2xl gap-1" id={id} key={id}>
+        <h2 className="font-semibold">{label}</h2>
+        <p className="text-muted-foreground">Settings shows this under your account when it can't reach the server to load it.</p>
+        <ContactErrorAlert className="mt-1" onRetry={() => {}} title="Connection error">
+          Could not connect to the workspace server.
+        </ContactErrorAlert>
+      </DebugState>
+    ))}
+  </>
+)

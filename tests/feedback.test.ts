@@ -20,6 +20,10 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
   provider.answer({ parts: [{ tool: 'offer_feedback', input: offer }] }, 'It comes to 81,600 in all.')
   await say(window, 'What does the tour cost?')
   await window.getByText('It comes to 81,600').first().waitFor()
+  // Something that the person did lately.
+  await window.keyboard.press('ControlOrMeta+,')
+  await window.getByText('Dark', { exact: true }).click()
+  await window.keyboard.press('Escape')
 
   // What the window is told, before anything can change it.
   const described: DescribedFeedback[] = []

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
-import { createMemoryPartitions } from '@tesselwick/desktop/memory/memory-partitions.ts'
+import { createMemoryPartitions, type MemoryScript } from '@tesselwick/desktop/memory/memory-partitions.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
@@ -12,6 +12,9 @@ import { createEntry } from '../../guests/guest-entry.ts'
 import { thisDisk } from '../disk/disk.ts'
 import { userDataViewRule } from '../view-rule.ts'
 import { createPageEditor } from './page-editor.ts'
+
+/** What the editor in a page was sent. */
+const toEditor = ({ sent }: MemoryScript) => sent.map(({ value }) => value).filter((value) => !Object.hasOwn(value as object, 'isReplaced'))
 
 async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'page-editor-'))
@@ -65,8 +68,8 @@ test('a page keeps its query and place, gets the stamped copy at an address of i
   expect(guest.state().address).toContain(PAGE_EDIT_PARAM)
   const [script] = pages.scripts
   script.say(guest, ['page-editor:boot'])
-  await vi.waitFor(() => expect(script.sent).toHaveLength(1))
-  expect(script.sent[0].value).toMatchObject({ bundle: 'bundle', name: 'a b.html', src: '<p>Two</p>', state: 1 })
+  await vi.waitFor(() => expect(toEditor(script)).toHaveLength(1))
+  expect(toEditor(script)[0]).toMatchObject({ bundle: 'bundle', name: 'a b.html', src: '<p>Two</p>', state: 1 })
   script.say(guest, { type: 'request', id: 7, request: { ask: 'addPicture', name: 'a #1.png', content: 'AAAA' } })
   await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id: 7, result: { src: 'added-a%20%231.png' } }))
   // One that lies there is not put there again.
@@ -126,7 +129,7 @@ test('nobody but the edited page itself is answered', async () => {
   const save = { type: 'request', id: 1, request: { ask: 'save', text: 'x', baseVersion: '', state: null } }
   for (const value of [['page-editor:boot'], save]) script.say(guest, value, { id: 'inner', isMain: false })
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect([script.sent, heard]).toEqual([[], []])
+  expect([toEditor(script), heard]).toEqual([[], []])
   script.say(guest, ['page-editor:boot'])
   await vi.waitFor(() => expect(heard).toEqual([{ type: 'failed', reason: 'The editor is not built.' }]))
   await guest.go('http://site.test/')

@@ -6,7 +6,7 @@ import { appStates } from './app-states.ts'
 export const StateSection = ({ children, title }: { children: ReactNode; title: string }) => (
   <section className="grid gap-2">
     <h2 className="font-semibold">{title}</h2>
-    <div className="divide-y divide-border rounded-xl bg-card inset-ring inset-ring-border empty:hidden">{children}</div>
+    <div className="divide-y divide-border overflow-hidden rounded-xl bg-card inset-ring inset-ring-border empty:hidden">{children}</div>
   </section>
 )
 
@@ -24,7 +24,7 @@ export const Row = ({ children, description, label }: RowProps) => (
 
 /** A row that has an address of its own. */
 export const StateRow = ({ children, description, id }: { children: ReactNode; description?: string; id: string }) => (
-  <DebugState id={id}>
+  <DebugState className="rounded-none -outline-offset-2" id={id}>
     <Row description={description} label={appStates.find((state) => state.id === id)?.label ?? id}>
       {children}
     </Row>

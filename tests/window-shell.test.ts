@@ -159,3 +159,33 @@ test('in developer mode a window is captured without the capture in its corner, 
   await window.getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(pictures).toHaveLength(1)
 })
+
+test('in developer mode a strip leads to the pages of the interface’s states, and without it neither is there', async () => {
+  const { window } = await sharedApp()
+  await window.getByText('Press New to start a chat').waitFor()
+  const setDeveloperMode = async (isOn: boolean) => {
+    await window.keyboard.press('Control+,')
+    const developerMode = window.getByRole('switch', { name: 'Developer mode' })
+    if ((await developerMode.isChecked()) !== isOn) await developerMode.click()
+    await window.keyboard.press('Escape')
+  }
+  await setDeveloperMode(true)
+  const strip = window.getByRole('toolbar', { name: 'Developer strip' })
+  await strip.getByRole('button', { name: 'Debug pages' }).click()
+  await window.getByRole('combobox', { name: 'Find a state' }).fill('note pick')
+  await window.keyboard.press('Enter')
+  const state = window.locator('[data-debug-state="picked-with-note"]')
+  await expect.poll(() => state.evaluate((element) => element.getBoundingClientRect().top)).toBeLessThan(SIZE.height)
+  // The header stays where it is, however far down the state lies.
+  await window.getByRole('button', { name: 'Questions' }).click()
+  await window.getByRole('option', { name: 'Questions' }).first().waitFor()
+  await window.keyboard.press('Escape')
+
+  await window.evaluate(() => void Promise.reject(new Error('Only a developer reads this')))
+  await strip.getByRole('button', { name: /error/ }).click()
+  await window.getByText('Error: Only a developer reads this').waitFor()
+  await window.keyboard.press('Escape')
+
+  await setDeveloperMode(false)
+  await expect.poll(() => strip.or(state).count()).toBe(0)
+})

@@ -16,6 +16,7 @@ import {
 } from '../transcript/chat-screen/around-transcript.tsx'
 import { LiveTranscript } from '../transcript/chat-screen/live-transcript.tsx'
 import { useTurnSettleWindow } from '../transcript/chat-screen/running-signs.ts'
+import { ChatNotes } from '../transcript/developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../transcript/feed-query-hooks.tsx'
 import {
   MessageScroller,
@@ -133,6 +134,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
             <MessageScrollerContent className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)]">
               {rows()}
             </MessageScrollerContent>
+            <ChatNotes chatId={chat} sessionId={sessionId} />
           </MessageScrollerViewport>
           <TranscriptTopFade />
           <JumpToLatest busy={isRunning} waiting={waits} />

@@ -1,6 +1,7 @@
 import { createContext, useContext, type ReactNode } from 'react'
 import type { ReasoningPart, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { DeveloperNote, DeveloperNoteBody } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
@@ -15,6 +16,11 @@ export type TranscriptRecords = {
   taskMessages?: Readonly<Record<string, readonly TranscriptMessage[]>>
   /** What the messages are made of, by the ids of the parts. */
   parts?: PartLookup
+  developerNotes?: {
+    notes: readonly DeveloperNote[]
+    /** By the ids of the notes; `asked` where the chat itself still has them. */
+    bodies: Pick<ReadonlyMap<string, DeveloperNoteBody>, 'get'> | 'asked'
+  }
 }
 
 /** Provided around such a transcript: what it shows is then asked of nobody. */

@@ -17,6 +17,7 @@ import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble
 import { toast } from '../../ui/toast/index.ts'
 import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
 import type { SentWords } from '../contexts.ts'
+import { ChatNotes } from '../developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
 import { ChatFind, type ChatFindHandle } from '../find/chat-find.tsx'
 import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
@@ -195,6 +196,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
                 >
                   {rows()}
                 </MessageScrollerContent>
+                <ChatNotes chatId={chatId} sessionId={sessionId} />
               </MessageScrollerViewport>
               <TranscriptTopFade />
               <JumpToLatest busy={isRunning} waiting={hasCard} />

@@ -29,7 +29,7 @@ export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: '
 
 export const UserMessage = memo(function UserMessage({ part }: { part: Pick<TextPart, 'text'> }) {
   return (
-    <div className="flex w-full flex-col items-end gap-1">
+    <div className="flex w-full flex-col items-end gap-1" data-slot="user-message-content">
       <div className="group/sent flex w-full items-end justify-end gap-1">
         <CopyButton
           className="mb-2 text-muted-foreground opacity-0 transition-opacity group-hover/sent:opacity-100 focus-visible:opacity-100"

@@ -1,10 +1,11 @@
 import { AT_THE_LIMITS } from './at-the-limits.ts'
+import { devNotes } from './dev-notes.ts'
 import type { Scenario, WrittenScenario } from './frame.ts'
 import { playScript } from './playback.ts'
 import { TASKS } from './tasks-of-a-chat.ts'
 import { TOUR_BUDGET } from './tour-budget.ts'
 
 /** The chats that were written to be played back, in the order in which they are offered. */
-export const SCENARIOS: readonly WrittenScenario[] = [TOUR_BUDGET, TASKS, AT_THE_LIMITS]
+export const SCENARIOS: readonly WrittenScenario[] = [TOUR_BUDGET, TASKS, AT_THE_LIMITS, devNotes]
 
 export const playScenario = (scenario: WrittenScenario): Scenario => ({ ...scenario, frames: playScript(scenario.script) })

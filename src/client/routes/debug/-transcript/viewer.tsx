@@ -1,8 +1,12 @@
+import { useAtomValue } from 'jotai'
 import { useMemo, useState, type MouseEvent, type PointerEvent } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { lastWrittenAt } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { chatNotesAtom } from '../../../atoms/developer-strip.ts'
 import { JumpToLatest, TRANSCRIPT_COLUMN } from '../../../components/transcript/chat-screen/around-transcript.tsx'
+import { DeveloperNotesLayer } from '../../../components/transcript/developer-notes/developer-notes-layer.tsx'
 import {
   MessageScroller,
   MessageScrollerContent,
@@ -18,7 +22,7 @@ import { DebugHeaderEnd } from '../debug-header.tsx'
 import { ARRIVAL_PROFILES, type ArrivalName } from './arrival-profiles.ts'
 import { FrameIndexContext } from './debug-page-picture.tsx'
 import { describeRow } from './describe-row.ts'
-import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
+import { notesOfFrame } from './frame-notes.ts'
 import { frameTimes } from './frame-times.ts'
 import { movedDates } from './moved-dates.ts'
 import { Toggle } from './pieces.tsx'
@@ -111,11 +115,16 @@ function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFramePro
   const { draft, toNow } = useDraft(frames, index)
   const drawn = useMemo(() => drawnMessages(toNow(messages)), [messages, toNow])
   const starts = useMemo(() => taskStartsIn(frames), [frames])
+  const hasNotes = useAtomValue(chatNotesAtom)
+  const [turnCache] = useState((): TurnCache => new Map())
   const records = useMemo(() => {
     const parts = starts.size ? messages.flatMap((message) => message.parts) : []
     const told = taskRecordsAt({ chatId, index, lastIndex: frames.length - 1, parts, scripted: tasks, starts })
-    return { ...toNow(told), parts: rawParts }
-  }, [chatId, frames, index, messages, rawParts, starts, tasks, toNow])
+    const developerNotes = hasNotes
+      ? notesOfFrame(frames[index], { isWritten: scenario.chat === undefined, parts: rawParts, turnCache })
+      : undefined
+    return { ...toNow(told), parts: rawParts, ...(developerNotes && { developerNotes }) }
+  }, [chatId, frames, hasNotes, index, messages, rawParts, scenario.chat, starts, tasks, toNow, turnCache])
   const sessionId = frames.at(-1)?.messages.at(-1)?.metadata.sessionId
   return (
     <TranscriptRecordsContext value={records}>
@@ -138,6 +147,7 @@ function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFramePro
                   />
                 )}
               </MessageScrollerContent>
+              {sessionId && hasNotes && <DeveloperNotesLayer chatId={chatId} sessionId={sessionId} />}
             </MessageScrollerViewport>
             <JumpToLatest busy={isAgentRunning} waiting={false} />
           </MessageScroller>

@@ -1,0 +1,13 @@
+import { useAtomValue } from 'jotai'
+import { chatNotesAtom } from '../../../atoms/developer-strip.ts'
+import { useTabDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { whenDrawn } from '../../late.tsx'
+import type { DeveloperNotesLayerProps } from './developer-notes-layer.tsx'
+
+const DeveloperNotesLayer = whenDrawn(async () => (await import('./developer-notes-layer.tsx')).DeveloperNotesLayer)
+
+/** The developer notes of a live transcript, while they are wanted. */
+export function ChatNotes(props: DeveloperNotesLayerProps) {
+  const isWanted = useAtomValue(chatNotesAtom)
+  return useTabDeveloperMode() && isWanted && <DeveloperNotesLayer {...props} />
+}

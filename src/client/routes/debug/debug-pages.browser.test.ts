@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 import { unnamedControls } from '../../../../tests/browser/unnamed-controls.ts'
+import { debugPages } from './pages.ts'
 
 /** Without the app, the sites that its texts name have no icons. */
 const openControls = (options?: SceneOptions) =>
@@ -89,4 +90,17 @@ test('a page of developers shows the state that was asked for, on its tab', asyn
   const rowsOf = (id: string) => notices.locator(`[data-debug-state="${id}"] [data-slot=model-notice]`).count()
   expect(await Promise.all(['ready', 'asking', 'refused', 'newer'].map(rowsOf))).toEqual([0, 0, 2, 2])
   expect(await notices.locator('[data-debug-state=ready]').getByText('No row.').count()).toBe(1)
+})
+
+test('every state that can be searched for is drawn on its page and tab', async () => {
+  const page = await openScene(import.meta.url, 'Any', { expectedErrors: /Failed to load resource/ })
+  for (const { states = [], tabs = [undefined], to } of debugPages) {
+    for (const tab of tabs) {
+      const listed = states.filter((state) => state.tab === tab?.id).map(({ id }) => id)
+      if (!listed.length) continue
+      await page.evaluate((asked) => (window as unknown as { show: (page: object) => void }).show(asked), { at: to, tab: tab?.id })
+      const drawn = () => page.locator('[data-debug-state]').evaluateAll((all) => all.map((one) => one.getAttribute('data-debug-state')))
+      await expect.poll(drawn).toEqual(listed)
+    }
+  }
 })

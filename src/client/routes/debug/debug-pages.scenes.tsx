@@ -1,4 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { createMemoryHistory, createRootRoute, createRouter, RouterProvider } from '@tanstack/react-router'
 import { LucideProvider } from 'lucide-react'
 import { useState } from 'react'
 import { FileSystemIconSpriteSheet } from '../../components/file-visuals/sprite-sheet.tsx'
@@ -39,3 +40,12 @@ export const Controls = () => <Page at="/debug/components/controls" />
 export const FileIcons = () => <Page at="/debug/components/icons" start={{ tab: 'files' }} />
 export const Toasts = () => <Page at="/debug/notices" start={{ state: 'long-work' }} />
 export const Questions = () => <Page at="/debug/question" start={{ state: 'picked-with-note' }} />
+
+/** Whichever page and tab the test asks for, within a tab's router. */
+function Asked() {
+  const [{ at, tab }, show] = useState<{ at: DebugPageAddress; tab?: string }>({ at: '/debug/components/elevation' })
+  Object.assign(window, { show })
+  return <Page at={at} key={`${at} ${tab}`} start={{ ...(tab && { tab }) }} />
+}
+const router = createRouter({ history: createMemoryHistory(), routeTree: createRootRoute({ component: Asked }) })
+export const Any = () => <RouterProvider router={router as never} />

@@ -15,7 +15,7 @@ export type DebugPageAddress = keyof typeof DEBUG_PAGE_LABELS
 
 const withoutLastSlash = (pathname: string) => pathname.replace(/\/$/, '')
 
-export const isDebugPageAddress = (address: string): address is DebugPageAddress => Object.hasOwn(DEBUG_PAGE_LABELS, address)
+const isDebugPageAddress = (address: string): address is DebugPageAddress => Object.hasOwn(DEBUG_PAGE_LABELS, address)
 
 /** The listed address that a path is on, with or without a slash at its end. */
 export function debugAddressAt(pathname: string): DebugPageAddress | undefined {

@@ -37,7 +37,9 @@ export type Scenario = {
   tasks?: Readonly<Record<string, ScriptedTask>>
   /** The chat that is replayed. */
   chat?: string
+  /** The parts of that chat by which its agent was told something. */
+  notes?: ReadonlySet<string>
 }
 
 /** A chat that was written to be played back. */
-export type WrittenScenario = Omit<Scenario, 'chat' | 'frames'>
+export type WrittenScenario = Omit<Scenario, 'chat' | 'frames' | 'notes'>

@@ -36,6 +36,15 @@ async function readReplay(chatId: string): Promise<Scenario> {
   const chat = await byId.call({ id })
   if (!chat) throw new Error('This chat no longer exists.')
   const { sessionId, title } = chat
-  const stored = sessionId ? await rpcClient.workspace.message.list.call({ id, sessionId }) : []
-  return { chat: chatId, frames: chatFrames(lastTurns(stored, TURNS)), id: chatId, name: title || chatId, script: [] }
+  const [stored, notes] = sessionId
+    ? await Promise.all([rpcClient.workspace.message.list.call({ id, sessionId }), readNotes({ id, sessionId })])
+    : [[], new Set<string>()]
+  return { chat: chatId, frames: chatFrames(lastTurns(stored, TURNS)), id: chatId, name: title || chatId, notes, script: [] }
+}
+
+const { developerNotes } = rpcClient.workspace.message.live
+
+async function readNotes(input: Parameters<typeof developerNotes.call>[0]): Promise<ReadonlySet<string>> {
+  for await (const notes of await developerNotes.call(input)) return new Set(notes.map(({ id }) => id))
+  return new Set()
 }

@@ -3,22 +3,24 @@ import { developerNotes, mayBeNote, type DeveloperNoteBody } from '@tesselwick/w
 import { drawnMessages } from '@tesselwick/workspace/lib/transcript/drawn-messages.ts'
 import { turnsOf, type TurnCache } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import type { PartLookup, TranscriptRecords } from '../../../components/transcript/records-context.ts'
-import type { Frame } from '../-scenarios/frame.ts'
+import type { Frame, Scenario } from '../-scenarios/frame.ts'
 
 /** Restated with every message; only what differs from the last is told. */
 const STATES = new Set(['data-browserStatus', 'data-project', 'data-viewContext', 'data-workspaceInstructions'])
 
-/** What the agent was told up to a frame. The chat itself has the words, unless it was written to be played. */
+/** What the agent was told up to a frame. `known`: the parts that told it something, where the chat itself has the words. */
 export function notesOfFrame(
   { isAgentRunning, messages }: Frame,
-  { isWritten, parts, turnCache }: { isWritten: boolean; parts: PartLookup; turnCache: TurnCache },
+  { known, parts, turnCache }: { known: Scenario['notes']; parts: PartLookup; turnCache: TurnCache },
 ): TranscriptRecords['developerNotes'] {
   const sessionId = messages.at(-1)?.metadata.sessionId
   if (!sessionId) return undefined
   const turns = turnsOf(drawnMessages(messages), { isRunning: isAgentRunning, sessionId }, turnCache)
+  if (known)
+    return { notes: developerNotes(messages, { isNote: ({ metadata }) => known.has(metadata.id), sessionId, turns }), bodies: 'asked' }
   const repeated = repeatedStates(messages.flatMap((message) => message.parts))
   const notes = developerNotes(messages, { isNote: (part) => mayBeNote(part) && !repeated.has(part), sessionId, turns })
-  return { notes, bodies: isWritten ? { get: (id) => writtenBody(parts.get(id)) } : 'asked' }
+  return { notes, bodies: { get: (id) => writtenBody(parts.get(id)) } }
 }
 
 function repeatedStates(parts: readonly SessionMessagePart[]): ReadonlySet<SessionMessagePart> {

@@ -120,11 +120,9 @@ function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFramePro
   const records = useMemo(() => {
     const parts = starts.size ? messages.flatMap((message) => message.parts) : []
     const told = taskRecordsAt({ chatId, index, lastIndex: frames.length - 1, parts, scripted: tasks, starts })
-    const developerNotes = hasNotes
-      ? notesOfFrame(frames[index], { isWritten: scenario.chat === undefined, parts: rawParts, turnCache })
-      : undefined
+    const developerNotes = hasNotes ? notesOfFrame(frames[index], { known: scenario.notes, parts: rawParts, turnCache }) : undefined
     return { ...toNow(told), parts: rawParts, ...(developerNotes && { developerNotes }) }
-  }, [chatId, frames, hasNotes, index, messages, rawParts, scenario.chat, starts, tasks, toNow, turnCache])
+  }, [chatId, frames, hasNotes, index, messages, rawParts, scenario.notes, starts, tasks, toNow, turnCache])
   const sessionId = frames.at(-1)?.messages.at(-1)?.metadata.sessionId
   return (
     <TranscriptRecordsContext value={records}>

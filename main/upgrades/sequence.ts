@@ -14,6 +14,7 @@ import { holdsDatabaseAlone, otherStoreIn } from './chat-records/chat-folder.ts'
 import { convertChatRecords } from './chat-records/convert-chat-records.ts'
 import { writeDataDirReadme } from './data-folder-guide.ts'
 import { convertBetaDrafts } from './drafts/beta-drafts.ts'
+import { finishSentDrafts } from './drafts/sent-drafts.ts'
 import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
@@ -125,12 +126,14 @@ const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 
     if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
   })
 
-/** What a send that was cut short left is settled once the workspace has started. */
-function moveDraftsIn(upgrading: Upgrading) {
+async function moveDraftsIn(upgrading: Upgrading) {
   for (const { done, left } of [moveTopLevelDrafts(upgrading), convertBetaDrafts(upgrading)]) {
     for (const line of done) upgrading.log.info(`Drafts: ${line}`)
     for (const { reason, where } of left) upgrading.log.warn(`Drafts: left ${where} where it is: ${reason}`)
   }
+  const { finished, untrashed } = await finishSentDrafts(upgrading)
+  if (finished.length) upgrading.log.info(`Drafts: finished sending ${finished.join(', ')}, whose messages were already written`)
+  for (const { path: place, reason } of untrashed) upgrading.log.warn(`Drafts: left ${place} where it is: ${reason}`)
 }
 
 const moveProjectFolderGrants = (upgrading: Upgrading) =>

@@ -3,7 +3,6 @@ import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { removeFolderLeftEmpty } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { ulid } from 'ulid'
 import {
   applyDraftOps,
@@ -26,6 +25,7 @@ import {
   pastedIntoOthers,
   type FoundDraftFile,
 } from '../../projects/draft-files/draft-folders.ts'
+import { throwDraftAway } from '../../projects/draft-files/throw-away.ts'
 import { draftFileOf, draftOf, isEmptyDraft, withFolderOf } from './draft-forms.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
 
@@ -363,22 +363,15 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
   }
 
-  /** The draft's file goes at once, or this throws; what went with it goes to the trash, and the folder if nothing else is in it. */
-  function throwAway({ dir, file, form }: Omit<Found, 'namesNoId'>): Promise<void> {
-    const others = pastedIntoOthers(dir, form.id, rootDir)
-    const items = draftFolderItems(dir, form, rootDir).filter((item) => !others.has(item.path))
-    rmSync(file, { force: true })
-    return (async () => {
-      for (const item of items) {
-        try {
-          await moveToTrash(item.path)
-        } catch (error) {
-          logger.error(`Could not take away draft ${form.id}`, error)
-        }
-      }
-      await removeFolderLeftEmpty(dir)
-    })()
-  }
+  const throwAway = ({ dir, file, form }: Omit<Found, 'namesNoId'>) =>
+    throwDraftAway({
+      dir,
+      draft: form,
+      file,
+      moveToTrash,
+      onLeft: (_place, error) => logger.error(`Could not take away draft ${form.id}`, error),
+      root: rootDir,
+    })
 
   async function takeAwaySent(found: Found) {
     try {

@@ -32,6 +32,12 @@ export const readDirs = (folder: string): string[] =>
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => name)
 
+/** The names of the plain files in the folder. */
+export const readFiles = (folder: string): string[] =>
+  listed(folder)
+    .filter((entry) => entry.isFile())
+    .map(({ name }) => name)
+
 /** The names of the links in the folder. */
 export const readLinks = (folder: string): string[] =>
   listed(folder)
@@ -41,12 +47,19 @@ export const readLinks = (folder: string): string[] =>
 /** The name itself, or numbered ("image 2.png") where the folder holds it already. Names that differ by case alone count as one. */
 export const freeEntryName = (folder: string, name: string): string => freeNameAmong(takenNamesIn(folder), name)
 
+/** The same for a folder, whose name has no extension: the number follows all of it. */
+export const freeFolderName = (folder: string, name: string): string => numbered(takenNamesIn(folder), name, '')
+
 export const takenNamesIn = (folder: string): Set<string> => new Set(readEntries(folder).map((entry) => entry.toLowerCase()))
 
 /** The same, where the names in a folder are known already. */
 export function freeNameAmong(taken: ReadonlySet<string>, name: string): string {
   const { ext, name: stem } = path.parse(name)
-  let free = name
+  return numbered(taken, stem, ext)
+}
+
+function numbered(taken: ReadonlySet<string>, stem: string, ext: string): string {
+  let free = `${stem}${ext}`
   for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${stem} ${number}${ext}`
   return free
 }

@@ -15,12 +15,15 @@ test('what people sent is back with its chat, what the chat made is among their 
     'Chats/The trip/attachments/b.txt': 'b',
     'Chats/The trip/plan.md': 'plan',
     'Chats/Only words/CHAT.md': transcript,
+    'Chats/Trip v1.2/CHAT.md': transcript,
+    'Chats/Trip v1.2/plan.md': 'plan 1.2',
     'Chats/notes.md': 'loose',
     'Chats/Mine/x.txt': 'mine',
     'Files/The trip/old.txt': 'old',
+    'Files/Trip v1.2/old.txt': 'old',
     'Files/notes.md': 'before',
   })
-  expect(await moveChatFoldersToFiles(given)).toEqual({ moved: 1, deleted: 1, returned: 1, left: [] })
+  expect(await moveChatFoldersToFiles(given)).toEqual({ moved: 2, deleted: 1, returned: 1, left: [] })
   expect(texts()).toEqual({
     [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
@@ -28,6 +31,8 @@ test('what people sent is back with its chat, what the chat made is among their 
     'Files/The trip/old.txt': 'old',
     'Files/The trip 2/attachments/a.txt': 'older',
     'Files/The trip 2/plan.md': 'plan',
+    'Files/Trip v1.2/old.txt': 'old',
+    'Files/Trip v1.2 2/plan.md': 'plan 1.2',
     'Files/notes.md': 'before',
     'Files/notes 2.md': 'loose',
   })

@@ -6,7 +6,15 @@ import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.
 import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { entryExists, freeEntryName, isDirectorySync, moveEntryWhole, moveIfMissingTarget, readEntries } from '../entries.ts'
+import {
+  entryExists,
+  freeEntryName,
+  freeFolderName,
+  isDirectorySync,
+  moveEntryWhole,
+  moveIfMissingTarget,
+  readEntries,
+} from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { CHAT_FILE_NAME, CHATS_FOLDER_NAME, LEGACY_HANDOFF_NOTES_PATH } from '../old-names.ts'
@@ -121,7 +129,7 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
     emptied.deleted++
     return
   }
-  const to = freeEntryName(filesDir, name)
+  const to = freeFolderName(filesDir, name)
   const target = path.join(filesDir, to)
   // First, so that the chat's own words find its files wherever a launch ends.
   await moves.record([{ from: name, to, chat }])

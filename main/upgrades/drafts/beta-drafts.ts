@@ -9,6 +9,7 @@ import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
+import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 import {
   attachedOf,
   betaRecordFile,
@@ -31,6 +32,12 @@ export function convertBetaDrafts({ timeZone, ...given }: Given): UpgradeReport 
   const { draftsDir } = workspaceLayout(given.rootDir)
   const names = readDirs(draftsDir).filter((name) => isDraftId(name) && entryExists(betaRecordFile(path.join(draftsDir, name))))
   if (!names.length) return report
+  // What a killed launch was writing would go along with a draft, or keep a folder without one.
+  for (const folder of readDirs(draftsDir).map((name) => path.join(draftsDir, name))) {
+    removeUnfinishedWrites(path.join(folder, PRIVATE_FOLDER_NAME))
+    removeUnfinishedWrites(folder)
+    removeEmptyFolder(folder)
+  }
   // To ask for it takes a while.
   const ownZone = timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone
   const found = new Map(draftFilesIn(given.rootDir).map((each) => [readDraftFile(each.file)?.id, each]))

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { readDraftFile } from '../../projects/draft-files/draft-file.ts'
@@ -62,9 +62,16 @@ test('a conversion that was cut short anywhere is gone on with, and nothing stan
   mkdirSync(begun)
   writeFileSync(path.join(begun, 'DRAFT.md'), '---\nid: d1\n---\n\nNot sent\n')
   renameSync(cut.at('.tesselwick/drafts/d1/a.txt'), path.join(begun, 'a.txt'))
+  for (const name of ['d1/.~draft.md', '2025-03-03 2/.~DRAFT.md']) {
+    const half = cut.at(`.tesselwick/drafts/${name}.${2 ** 30}.tmp`)
+    mkdirSync(path.dirname(half), { recursive: true })
+    writeFileSync(half, 'Not')
+  }
   convert(cut)
   expect(drafts(cut.given.rootDir)).toEqual(expected)
   expect(convert(cut)).toMatchObject({ done: [], left: [] })
+  expect(readdirSync(path.dirname(begun))).toEqual(['2025-03-03'])
+  expect(readdirSync(begun).toSorted()).toEqual(['DRAFT.md', 'a.txt', 'b.txt'])
 })
 
 test('a folder that went with a draft stays with it', () => {

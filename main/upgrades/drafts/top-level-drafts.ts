@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isDraftFileName, readDraftFile } from '../../projects/draft-files/draft-file.ts'
-import { freeEntryName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import { freeFolderName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
@@ -27,7 +27,7 @@ export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<Upgrade
     // A person may keep writings of their own under that name.
     if (!holdsDraft(from)) continue
     try {
-      const to = path.join(draftsDir, freeEntryName(draftsDir, name))
+      const to = path.join(draftsDir, freeFolderName(draftsDir, name))
       moveEntryWhole(from, to)
       moves.push({ from, to })
       report.done.push(`moved ${from} to ${to}`)

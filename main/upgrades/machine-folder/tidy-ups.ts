@@ -11,6 +11,7 @@ import { DEAD_WINDOW_FILE_NAME, LAYOUT_VERSION_MARKER, LEGACY_PROJECTS_MARKER } 
 import { putAside } from '../replaced.ts'
 import { workspaceSettingsDirOf } from '../settings/settings-folder.ts'
 import type { SettingsIdentity } from '../settings/workspace-settings.ts'
+import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 // What follows the moves from a workspace into its machine folder.
 
@@ -66,6 +67,7 @@ export function removeLeftovers({ done, workspacePath }: Tidying): void {
     done.push(`removed ${DEAD_WINDOW_FILE_NAME}, which nothing reads`)
   }
   rmSync(path.join(dataDir, WORKSPACE_MACHINE_ENTRIES.openMark), { force: true })
+  removeUnfinishedWrites(dataDir)
   const settings = workspaceSettingsDirOf(workspacePath)
   // Half of a file that a killed launch wrote.
   for (const name of readEntries(settings)) if (/^\.~.*tmp$/.test(name)) rmSync(path.join(settings, name), { force: true })

@@ -25,7 +25,7 @@ export function ReplayPicker({ id, name }: { id: string; name: string }) {
     <DebugHeaderTrail>
       <Popover onOpenChange={setOpen} open={isOpen}>
         <PopoverTrigger asChild>
-          <Button className="min-w-0" size="xs" type="button" variant="ghost">
+          <Button className="min-w-0 shrink" size="xs" type="button" variant="ghost">
             <span className="truncate">{name}</span>
             <ChevronDown size={12} />
           </Button>

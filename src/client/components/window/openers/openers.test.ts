@@ -171,7 +171,8 @@ test('a page that is asked for before pages can be shown comes with them, and a 
   for (const run of waiting) run()
   expect(window.group()).toEqual([`${URL_} *`])
   window.openers.openScreen('/debug')
-  expect([window.strip(), window.told.at(-2)]).toEqual([[`${here} *`], 'Couldn’t open this link'])
+  window.openers.openScreen('/debug', { newWindow: true })
+  expect([window.strip(), window.told.filter((words) => words === 'Couldn’t open this link').length]).toEqual([[`${here} *`], 2])
 })
 
 test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {

@@ -146,6 +146,7 @@ export function createOpeners(services: OpenersServices) {
   }
 
   function openWhatIsThere(href: string, options: OpenOptions): void {
+    if (windowScreenAt(href).of.forDevelopers && !services.isDeveloperMode()) return tellMissing()
     if (options.newWindow) return appTabs.openInNewWindow(href)
     const screen = matchScreen(href)
     const tasks = tasksOfHref(href)
@@ -169,7 +170,6 @@ export function createOpeners(services: OpenersServices) {
   }
 
   function placeScreen(href: string, options: OpenOptions): void {
-    if (windowScreenAt(href).of.forDevelopers && !services.isDeveloperMode()) return tellMissing()
     const group = groupOnScreen()
     const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })

@@ -42,6 +42,15 @@ test('a project is its folder: renamed, copied or moved away and back, it keeps 
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
 })
 
+test('a project whose making a crash cut short is none, and nothing of it comes into the next one', async () => {
+  put(at('.~new project', '.tesselwick-project'), '')
+  put(at('.~new project', 'notes.md'), 'Half')
+  expect(await list()).toEqual([])
+  createProjectNow({ name: 'Trips', emoji: '🌊' })
+  expect(readdirSync(at())).toEqual(['Trips'])
+  expect(readdirSync(at('Trips'))).toEqual(['.tesselwick-project'])
+})
+
 test('a folder of the person’s becomes a project, also one that an older build left', async () => {
   mkdirSync(at('Garden'), { recursive: true })
   put(at('Older', 'AGENTS.md'), '---\nid: p-17\nabout: Roses\nretired: "true"\nother: 1.10 # kept\n---\n\nWater them.\n')

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { writeInstructionsSync } from './agents-file.ts'
@@ -6,13 +6,21 @@ import { recordOf, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn } from './read-projects.ts'
 
+/** No reader takes a folder of such a name for a project. */
+const MAKING_NAME = '.~new project'
+
 /** Writes a project at once: its folder, its instructions unless they are to be left alone, and its record. */
 export function writeProjectSync(rootDir: string, device: DeviceId, project: Project, { keepsWords }: { keepsWords: boolean }): void {
-  const folder = path.join(projectsFolderIn(rootDir), project.name)
+  const place = path.join(projectsFolderIn(rootDir), project.name)
+  // A new folder comes whole: one without its id, as a crash could leave it, would become another project.
+  const isNew = !existsSync(place)
+  const folder = isNew ? path.join(projectsFolderIn(rootDir), MAKING_NAME) : place
+  if (isNew) rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const idFile = path.join(folder, PROJECT_ID_FILE_NAME)
   if (textIn(idFile)?.trim() !== project.id) writeFileSync(idFile, `${project.id}\n`)
   if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
+  if (isNew) renameSync(folder, place)
   // Last: a project whose folder could not be made must not be listed as if it were there.
   writeProjectRecords(rootDir, device, [{ id: project.id, record: recordOf(project) }])
 }

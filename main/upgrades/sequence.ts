@@ -31,6 +31,7 @@ import { moveProjectFrontMatterToStore } from './persons-folders/project-front-m
 import { moveTopicsToProjects } from './persons-folders/topics.ts'
 import type { UpgradeReport } from './report.ts'
 import { tellReport, type UpgradeLog } from './tell-report.ts'
+import { removeUnfinishedWrites } from './unfinished-writes.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
 export type Upgrading = UpgradeFacts & {
@@ -110,6 +111,7 @@ async function moveChatFolders(upgrading: Upgrading): Promise<void> {
 type Told = Pick<UpgradeReport, 'done' | 'left'>
 
 function moveMemoryFrontMatter(rootDir: string, device: DeviceId): Told {
+  removeUnfinishedWrites(path.join(rootDir, MEMORY_FOLDER_NAME))
   const { done, left } = moveMemoryFrontMatterToStore(rootDir, device)
   return { done, left: left.map(({ file, why }) => ({ where: file, reason: why })) }
 }

@@ -16,6 +16,7 @@ import { attachedFolders } from '../layout/tasks/grants.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { INSTRUCTIONS_FILE_NAME, SETTINGS_FILE_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
+import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 type Projects = { rootDir: string; device: DeviceId }
 
@@ -58,6 +59,7 @@ export function convertProjectFolder({ device, folder, rootDir }: Projects & { f
   const project: Project = { ...Object.fromEntries(texts), created, id, name, ...(retired === true && { retired }) }
   writeProjectSync(rootDir, device, project, { keepsWords: true })
   if (!readProjectRecords(rootDir).has(id)) throw new Error('its record did not read back as the project')
+  removeUnfinishedWrites(folder)
   if (text) replaceFileSync(file, text, {})
   rmSync(words, { force: true })
   rmSync(settingsFile, { force: true })

@@ -9,6 +9,7 @@ import type { ProjectRecord } from '../../projects/projects/project.ts'
 import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
 import { readNow } from '../../projects/read-now.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
+import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 /** Moves what earlier versions wrote above a project's instructions into its record. Other computers may still run one. */
 export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: string; device: DeviceId }): UpgradeReport {
@@ -40,6 +41,7 @@ function takeKeysOut(file: string): boolean {
   const text = readNow(file)
   const stripped = text === undefined ? undefined : withoutFrontMatterKeys(text)
   if (stripped === undefined) return false
+  removeUnfinishedWrites(path.dirname(file))
   if (stripped === '') rmSync(file)
   else replaceFileSync(file, stripped, { mode: statSync(file).mode })
   return stripped === ''

@@ -285,6 +285,15 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
   ])
 })
 
+test('a page leaves nothing in its window’s name for the next site', async () => {
+  const { guest } = await openGuest(`${site.address}/`)
+  await valueOf(guest, `name = 'left'`)
+  await loaded(guest, `${site.address}/next`)
+  expect(await valueOf(guest, 'name')).toBe('left')
+  await loaded(guest, `http://other.localhost:${site.port}/`)
+  expect(await valueOf(guest, 'name')).toBe('')
+})
+
 test('many guests made at once are all claimed', async () => {
   const window = await openWindow(desktop)
   const ids = Array.from({ length: 12 }, (_, index) => `many ${index}`)

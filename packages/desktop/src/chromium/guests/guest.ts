@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
@@ -23,6 +24,9 @@ const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
 /** They bring a crashed page back, or need none. */
 const OF_CRASHED = /^Page\.(?:navigate|navigateToHistoryEntry|getNavigationHistory|reload)$/
+
+/** A page that is not busy takes a script sooner. */
+const SCRIPT_WAIT_MS = 200
 
 export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
 export type OwnGuest = {
@@ -66,11 +70,27 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
-    const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
-    if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
-    if (errorText || !loaderId) return
-    await page.arrival(loaderId)
+    const isDone = await forgetName()
+    try {
+      const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
+      if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
+      if (errorText || !loaderId) return
+      await page.arrival(loaderId)
+    } finally {
+      isDone()
+    }
     refuseDead('load')
+  }
+  /** In a guest, the browser leaves the next site what the last one wrote into its window's name. */
+  async function forgetName(): Promise<() => void> {
+    if (page.state().isCrashed) return () => {}
+    const left = URL.parse(files.loadedAddress(page.state().address))?.origin
+    const source = `if (self === top && location.origin !== ${JSON.stringify(left)}) name = ''`
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    const remove = ({ identifier }: { identifier: string }) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    // One that hangs answers nothing, and is left all the same.
+    await Promise.race([added.catch(() => {}), wait(SCRIPT_WAIT_MS, undefined, { ref: false })])
+    return () => void added.then(remove, () => {}) // It is gone.
   }
   async function step(by: number) {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')

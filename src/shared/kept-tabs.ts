@@ -18,6 +18,8 @@ export const AppTabSchema = z.object({
   iconName: z.string().optional().catch(undefined),
   /** How the tab was left in the window it came from, until it has been drawn in this one. */
   arrivingView: z.unknown().optional(),
+  /** Which of its pages were being edited there. */
+  editedPages: z.array(z.string()).optional().catch(undefined),
 })
 export type AppTab = z.infer<typeof AppTabSchema>
 

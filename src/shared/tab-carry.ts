@@ -10,6 +10,8 @@ export const MovingTabSchema = z.object({
   neighborPages: z.array(z.string()),
   /** Those drawn inside the tab itself. */
   hostedPages: z.array(z.string()),
+  /** Those that are being edited in its window, by the strip's tabs that show them. */
+  editedPages: z.record(z.string(), z.array(z.string())),
 })
 export type MovingTab = z.infer<typeof MovingTabSchema>
 

@@ -1,7 +1,7 @@
 import type { AppWindow, Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../src/shared/kept-files.ts'
 import { neighborAt, type AppTab, type TabsModel } from '../../../../src/shared/kept-tabs.ts'
-import type { CarryEnd } from '../../../../src/shared/tab-carry.ts'
+import type { CarryEnd, MovingTab } from '../../../../src/shared/tab-carry.ts'
 import { isHostedPageKey, siteGroupsOf } from '../../../../src/shared/tab-groups.ts'
 import type { createKeptState } from '../../kept-state/kept-state.ts'
 import { mergeFloats } from '../merge-strips.ts'
@@ -56,7 +56,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
       await from.window.focus()
       return 'keepsTab'
     }
-    const opened = await openWindow({ [APP_TABS_KEY]: stripOf([moving.tab], moving.tab.id) }, place)
+    const opened = await openWindow({ [APP_TABS_KEY]: stripOf([withEdits(moving.tab, moving)], moving.tab.id) }, place)
     if (!opened) return 'none'
     // The tab is in two windows for a moment rather than in none.
     await drawnHolding(opened, [moving.tab])
@@ -69,7 +69,10 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const index = tabs.findIndex(({ id }) => id === moving.tab.id)
     const others = tabs.filter(({ id }) => id !== moving.tab.id)
     const up = selectedId === moving.tab.id ? (neighborAt(tabs, index)?.id ?? null) : selectedId
-    const opened = await openWindow({ ...keptOf(from.id), [APP_TABS_KEY]: { recentlyClosed, selectedId: up, tabs: others } }, origin)
+    const opened = await openWindow(
+      { ...keptOf(from.id), [APP_TABS_KEY]: { recentlyClosed, selectedId: up, tabs: others.map((tab) => withEdits(tab, moving)) } },
+      origin,
+    )
     if (!opened) return false
     await drawnHolding(opened, others)
     if (state === 'maximized') await opened.setState(state)
@@ -85,7 +88,11 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
 
     const closed = isOnlyTab ? keptState.keptTabsOf(from.id).recentlyClosed : []
     const index = landsAt === undefined ? {} : { index: landsAt }
-    const isTaken = await pages.ask(into.window, { type: 'takeTab', tab: moving.tab, closed, ...index }, TAKE_TAB_WAIT_MS)
+    const isTaken = await pages.ask(
+      into.window,
+      { type: 'takeTab', tab: withEdits(moving.tab, moving), closed, ...index },
+      TAKE_TAB_WAIT_MS,
+    )
     if (isTaken !== true) return 'none'
     await drawnOnce(into.window, `document.querySelector('[data-app-tab-strip] [data-tab-key=${JSON.stringify(moving.tab.id)}]')`)
     await into.window.focus()
@@ -133,6 +140,11 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
 }
 
 const stripOf = (tabs: AppTab[], selectedId: string): TabsModel => ({ tabs, selectedId, recentlyClosed: [] })
+
+/** For a tab that is drawn anew: its pages are edited on there. */
+function withEdits(tab: AppTab, { editedPages }: MovingTab): AppTab {
+  return editedPages[tab.id]?.length ? { ...tab, editedPages: editedPages[tab.id] } : tab
+}
 
 /** For a tab that stays where it is drawn. */
 function withoutView({ arrivingView: _view, ...tab }: AppTab): AppTab {

@@ -19,6 +19,9 @@ const PLACES: Record<string, Bounds> = {
   b: { left: 1000, top: 0, width: 800, height: 600 },
 }
 
+/** The pages of tabs that are being edited. */
+const EDITED = { page: ['one'], y: ['two'] }
+
 /** Two windows side by side with these tabs; the first tab of each is up. */
 async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = true, mayOpen = true } = {}) {
   const desktop = createMemoryDesktop()
@@ -75,7 +78,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
   }
   const moving = (tab: string): Pick<CarryStart, 'isOnlyTab' | 'moving'> => ({
     isOnlyTab: strips.a.length === 1,
-    moving: { tab: tabOf(tab), pages: tab.startsWith('page') ? [tab] : [], neighborPages: [], hostedPages: [] },
+    moving: { tab: tabOf(tab), pages: tab.startsWith('page') ? [tab] : [], neighborPages: [], hostedPages: [], editedPages: EDITED },
   })
   return {
     carry,
@@ -121,6 +124,14 @@ test.each<Case>([
   const app = await start(strips)
   expect(await app.drag(tab, [300, 100], to)).toBe(end)
   expect(app.strips()).toEqual(after)
+})
+
+test('pages are edited on wherever their tab is drawn anew', async () => {
+  const joined = await start({ a: ['page', 'z'], b: ['page2'] })
+  const left = await start({ a: ['page', 'y'] })
+  for (const app of [joined, left]) await app.drag('page', [300, 100], app === joined ? OTHER_STRIP : OPEN)
+  const editedIn = ({ keptState }: typeof left, id: string) => keptState.keptTabsOf(id).tabs.map(({ editedPages }) => editedPages)
+  expect([editedIn(joined, 'b'), editedIn(left, 'a'), editedIn(left, 'new')]).toEqual([[undefined, ['one']], [undefined], [['two']]])
 })
 
 test('a window that takes over another’s strip takes its place and what it kept', async () => {

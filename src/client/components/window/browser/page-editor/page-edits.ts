@@ -1,11 +1,10 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
-import { atom, useAtomValue, useSetAtom } from 'jotai'
+import { useAtomValue, useSetAtom } from 'jotai'
 import { useCallback, useEffect, useEffectEvent } from 'react'
 import type { PageTab } from '../../tab-model/window-tab.ts'
+import { pageEditTabsAtom } from './edited-pages.ts'
 
-/** The page tabs that are being edited. One that is not has no entry. */
-export const pageEditTabsAtom = atom<Readonly<Record<string, true>>>({})
-export { pageEditTabsAtom as editTabs }
+export { pageEditTabsAtom, pageEditTabsAtom as editTabs }
 
 /** Whether a tab's page is being edited, and the switch for it. */
 export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean) => void } {

@@ -1,11 +1,12 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
-import { useAtomValue, useSetAtom, useStore } from 'jotai'
+import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useEffect, useMemo, useRef } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
 import { getGuest, onGuestChanged, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
 import { patchPage, selectedTabIn } from '../../tab-model/group-model.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
@@ -32,6 +33,7 @@ export function BrowserTabs() {
   useGuestsOfTabs()
   useCloseStrandedHostedPages()
   useUndrawnHostedSteps()
+  useEditsArriving()
   return <FilePages />
 }
 
@@ -51,6 +53,18 @@ function useProvidedTabs(): void {
     [store, windowTabs],
   )
   useEffect(() => provideBrowserTabs(tabs), [tabs])
+}
+
+/** The pages of a tab that was edited in another window are edited on in this one. */
+function useEditsArriving(): void {
+  const [{ tabs }, setStrip] = useAtom(appTabsAtom)
+  const setEdits = useSetAtom(pageEditTabsAtom)
+  useEffect(() => {
+    const arrived = tabs.flatMap(({ editedPages = [] }) => editedPages)
+    if (!arrived.length) return
+    setEdits((edits) => ({ ...edits, ...Object.fromEntries(arrived.map((id) => [id, true as const])) }))
+    setStrip((model) => ({ ...model, tabs: model.tabs.map(({ editedPages: _arrived, ...tab }) => tab) }))
+  }, [setEdits, setStrip, tabs])
 }
 
 /** A tab is named by its page, and comes back where its page was. */

@@ -10,6 +10,7 @@ import type { Store } from '../../app-tabs/walk-tab.ts'
 import { freshTabId, historyOf, removeTab } from '../../tab-model/strip-model.ts'
 import { groupOfHref } from '../../use-window-tabs/group-on-screen.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { pageEditTabsAtom } from '../../browser/page-editor/edited-pages.ts'
 import { captureArrivingView } from './arriving-view.ts'
 
 /** Site groups whose tab went to another window with their pages: this one leaves them alone when the tab goes. */
@@ -34,12 +35,21 @@ export function tabStanding(store: Store, id: string): MovingTab | undefined {
   const { tabs: windowTabs } = store.get(windowTabsAtom)
   const pagesOf = (wanted: string | undefined) =>
     wanted === undefined ? [] : windowTabs.filter((one) => one.kind === 'page' && one.group === wanted).map((page) => page.id)
-  const hosts = [id, ...windowTabs.filter((one) => group !== undefined && one.group === group).map((one) => one.id)]
+  const hostedIn = (host: string, own: string | undefined) => {
+    const hosts = [host, ...windowTabs.filter((one) => own !== undefined && one.group === own).map((one) => one.id)]
+    return hosts.flatMap((each) => pagesOf(hostGroupOf(each)))
+  }
+  const edits = store.get(pageEditTabsAtom)
+  const editedIn = (one: AppTab) => {
+    const own = groupOfHref(one.pathname)
+    return [...pagesOf(own), ...hostedIn(one.id, own)].filter((page) => edits[page])
+  }
   return {
     tab: { ...tab, ...(arrivingView && { arrivingView }) },
     pages: isShared ? [] : pagesOf(group),
     neighborPages: neighborGroup === group ? [] : pagesOf(neighborGroup),
-    hostedPages: hosts.flatMap((host) => pagesOf(hostGroupOf(host))),
+    hostedPages: hostedIn(id, group),
+    editedPages: Object.fromEntries(tabs.map((one) => [one.id, editedIn(one.id === id ? tab : one)])),
   }
 }
 
@@ -47,6 +57,9 @@ export function tabStanding(store: Store, id: string): MovingTab | undefined {
 export function letTabGo(store: Store, id: string): void {
   const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
   if (!tab) return
+  // It is edited there from now on.
+  const gone = new Set(tabStanding(store, id)?.editedPages[id])
+  store.set(pageEditTabsAtom, (edits) => Object.fromEntries(Object.entries(edits).filter(([page]) => !gone.has(page))))
   for (const group of siteGroupsOf([tab.pathname, ...historyOf(tab).entries])) groupsMovedAway.add(group)
   store.set(appTabsAtom, (model) => removeTab(model, id, { id: freshTabId(), pathname: INBOX_HREF }))
 }

@@ -1,14 +1,14 @@
 import { PAGE_EDIT_PARAM } from '../../src/shared/browser/page-edit-address.ts'
-import { PAGE_EDITOR_BOOT_CHANNEL } from '../../src/shared/page-editor/messages.ts'
+import { PAGE_EDITOR_BOOT_CHANNEL, type EarlyWords } from '../../src/shared/page-editor/messages.ts'
 
 export type EditorChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
 /** All that the person does in the page comes here before the page hears of it. */
 export type InputGate = {
   hear: (event: Event) => void
-  /** What the person typed before there was anybody to take it. */
-  early: string
-  /** Where they pressed before that, in the window's own pixels: the words belong there. */
-  pressed?: { x: number; y: number }
+  /** Adds an event to `early`, if it says where words belong or types them. */
+  note: (event: Event) => void
+  /** What the person did while there was nobody to take it. */
+  early: EarlyWords
 }
 
 /**
@@ -29,43 +29,52 @@ export const startScript = (): string =>
 /** Handed over as text: it may use nothing from outside itself. */
 const start = (names: { param: string; boot: string; heard: string[]; comesUpMs: number }) => (channel: EditorChannel) => {
   if (top !== self) return
+  const early: EarlyWords = []
+  function note(event: Event) {
+    if (event instanceof MouseEvent && event.type === 'mousedown' && event.button === 0) {
+      if (early.at(-1)?.text === '') early.pop()
+      early.push({ text: '', pressed: { x: event.clientX, y: event.clientY } })
+    } else if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+      if (!early.length) early.push({ text: '' })
+      early[early.length - 1].text += event.key
+    }
+  }
   if (!location.href.includes(names.param)) {
-    // A tab that is edited comes up as its page first where it was moved to: what the person does there already is for the editor.
-    let said: { text: string; pressed: { x: number; y: number } } | undefined
+    // It may be about to make way for its editor: what the person does here by then is for that. So is what they did at once in a page that
+    // has just come, since a tab that is edited comes up as its page first where it was moved to.
     let isReplaced = false
     const tell = () => {
-      if (said && isReplaced) channel.send({ type: 'typed', ...said })
+      if (isReplaced && early.length) channel.send({ type: 'typed', words: early })
     }
     const hear = (event: Event) => {
       if (!event.isTrusted) return
-      if (event instanceof MouseEvent) said = { text: '', pressed: { x: event.clientX, y: event.clientY } }
-      else if (said && event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
-        // What has the keyboard in the page takes it.
-        if (event.target === document.body) said.text += event.key
-      }
+      // What has the keyboard in the page takes them.
+      if (event instanceof KeyboardEvent && (!early.length || event.target !== document.body)) return
+      note(event)
       tell()
     }
     const heard = ['mousedown', 'keydown']
-    for (const type of heard) addEventListener(type, hear, true)
-    setTimeout(() => {
-      if (!isReplaced) for (const type of heard) removeEventListener(type, hear, true)
-    }, names.comesUpMs)
+    const listen = () => heard.forEach((type) => addEventListener(type, hear, true))
+    function stop() {
+      for (const type of heard) removeEventListener(type, hear, true)
+      early.length = 0
+    }
+    listen()
+    setTimeout(() => isReplaced || stop(), names.comesUpMs)
     channel.onMessage((value) => {
-      isReplaced = performance.now() < names.comesUpMs && (value as { isReplaced?: boolean }).isReplaced === true
-      tell()
+      isReplaced = (value as { isReplaced?: boolean }).isReplaced === true
+      if (!isReplaced) return stop()
+      listen()
+      return tell()
     })
     return
   }
   const gate: InputGate = {
-    early: '',
+    early,
+    note,
     hear(event) {
       if (!event.isTrusted) return
-      if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !event.ctrlKey && !event.metaKey)
-        gate.early += event.key
-      if (event instanceof MouseEvent && event.type === 'mousedown' && event.button === 0) {
-        gate.pressed = { x: event.clientX, y: event.clientY }
-        gate.early = ''
-      }
+      note(event)
       if (!/^(?:click|submit|beforeinput)$/.test(event.type)) return
       event.preventDefault()
       event.stopImmediatePropagation()

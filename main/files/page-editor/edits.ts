@@ -1,6 +1,7 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
+import type { EarlyWords } from '../../../src/shared/page-editor/messages.ts'
 import { stampPageSource } from '../../../src/shared/page-editor/page-source.ts'
 
 /** A page of a file that is open for editing. */
@@ -17,11 +18,8 @@ export type PageEdit = {
   /** Where the page was that this load takes the place of. */
   before: string | undefined
   /** What the person typed there since the load began. */
-  typed: string
-  /** Where they pressed before they did. */
-  pressed?: Place
+  typed: EarlyWords
 }
-type Place = { x: number; y: number }
 
 const edits = new Map<string, PageEdit>()
 
@@ -36,12 +34,10 @@ export const pageEdits = {
     const edit = edits.get(guest.targetId)
     if (edit) edits.set(guest.targetId, { ...edit, src: text, state })
   },
-  /** The page that is about to go still hears the person. After a press, nothing that was typed before counts. */
-  typed(guest: Pick<Guest, 'targetId'>, text: string, pressed?: Place): void {
+  /** The page that is about to go still hears the person. */
+  typed(guest: Pick<Guest, 'targetId'>, words: EarlyWords): void {
     const edit = edits.get(guest.targetId)
-    if (!edit) return
-    edit.typed = pressed ? text : edit.typed + text
-    if (pressed) edit.pressed = pressed
+    if (edit) edit.typed = words
   },
   end: (guest: Pick<Guest, 'targetId'>): void => void edits.delete(guest.targetId),
 }

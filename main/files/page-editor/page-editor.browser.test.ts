@@ -168,11 +168,16 @@ test('who presses and types before the editor is there has the words where they 
   mayBegin = promise
   const opening = openForEditing('early.html', '<p>One two</p>\n<p>Three</p>')
   await vi.waitFor(async () => expect(await valueOf(`document.querySelectorAll('[data-editor-id]').length`)).toBe(2))
-  await clickOn('p', 1)
-  await typeKeys('!')
+  for (const [selector, typed] of [
+    ['p', '!'],
+    ['p + p', '?'],
+  ]) {
+    await clickOn(selector, 1)
+    await typeKeys(typed)
+  }
   resolve()
   const page = await opening
-  expect(await page.end()).toBe('<p>One two!</p>\n<p>Three</p>')
+  expect(await page.end()).toBe('<p>One two!</p>\n<p>Three?</p>')
 })
 
 test('who presses and types in a page that is only about to be edited has the words there too', async () => {

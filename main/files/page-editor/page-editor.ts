@@ -79,9 +79,17 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         message: { type: 'failed', reason: THE_EDITOR_IS_NOT_BUILT },
       })
     }
-    const { pressed, src, state, typed, version } = edit
-    const held = { src, state, typed, version, ...(pressed && { pressed }) }
-    const boot: PageEditorBoot = { bundle, isAlone, name: path.basename(edit.path), os: osOf(process.platform), ...held }
+    const { src, state, typed, version } = edit
+    const boot: PageEditorBoot = {
+      bundle,
+      isAlone,
+      name: path.basename(edit.path),
+      os: osOf(process.platform),
+      src,
+      state,
+      typed,
+      version,
+    }
     return tell(guest, boot)
   }
 
@@ -96,6 +104,22 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       },
     )
     if (pageEdits.of(guest)?.generation === generation) tell(guest, { type: 'answer', id, ...placed })
+  }
+
+  async function replaceForEditing(guest: Guest, held: Pick<PageEdit, 'path' | 'src' | 'state' | 'version'>): Promise<number> {
+    const generation = ++generations
+    const before = guests.documentOf(guest.targetId)
+    const url = editAddress(guest.state().address, fileUrlOf(held.path))
+    pageEdits.begin(guest, { ...held, generation, url, before, typed: [] })
+    // It tells again what there was nobody to hear of before.
+    tell(guest, { isReplaced: true })
+    try {
+      await replacePage(guest, url)
+    } catch (error) {
+      if (pageEdits.of(guest)?.generation === generation) pageEdits.end(guest)
+      throw error
+    }
+    return generation
   }
 
   return {
@@ -122,7 +146,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         if (message?.type === 'typed') {
           const next = pageEdits.of(guest)
           const from = guests.documentOf(guest.targetId)
-          if (frame.isMain && from !== undefined && next?.before === from) pageEdits.typed(guest, message.text, message.pressed)
+          if (frame.isMain && from !== undefined && next?.before === from) pageEdits.typed(guest, message.words)
           return
         }
         const edit = editOf(guest, frame.isMain)
@@ -139,26 +163,25 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
 
     async loadEditablePage(guest: Guest, { path: file, state = null, text }: LoadInput): Promise<number> {
       const isShown = () => showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), file)
-      if (!isShown()) throw new PageEditError('That page is not showing this file')
-      const bytes = await bytesOf(await reach(file, textServices()))
-      if (!isUtf8(bytes))
-        throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
-      // It may have gone elsewhere meanwhile.
-      if (!isShown()) throw new PageEditError('That page is not showing this file')
-      const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-      if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
-      const generation = ++generations
-      const before = guests.documentOf(guest.targetId)
-      const url = editAddress(guest.state().address, fileUrlOf(file))
-      pageEdits.begin(guest, { generation, path: file, src: text ?? onDisk, state, url, version: versionOf(onDisk), before, typed: '' })
+      const checkShown = () => {
+        if (!isShown()) throw new PageEditError('That page is not showing this file')
+      }
+      checkShown()
+      // What the person does in it from now on is for the editor.
       tell(guest, { isReplaced: true })
       try {
-        await replacePage(guest, url)
+        const bytes = await bytesOf(await reach(file, textServices()))
+        if (!isUtf8(bytes))
+          throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
+        // It may have gone elsewhere meanwhile.
+        checkShown()
+        const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+        if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
+        return await replaceForEditing(guest, { path: file, src: text ?? onDisk, state, version: versionOf(onDisk) })
       } catch (error) {
-        if (pageEdits.of(guest)?.generation === generation) pageEdits.end(guest)
+        if (!pageEdits.of(guest)) tell(guest, { isReplaced: false })
         throw error
       }
-      return generation
     },
 
     /** A stop for an earlier load changes nothing. */

@@ -155,6 +155,11 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     }
   }
 
+  /** The next editor goes on with it. */
+  function tellEarly() {
+    if (gate.early.length) tell({ type: 'typed', words: gate.early })
+  }
+
   gate.hear = (event) => {
     // The browser ends a composition with an event that it does not trust itself.
     const isOwn = event.isTrusted || (isComposing && event.type === 'compositionend')
@@ -165,11 +170,12 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     if (watch(event)) return
     edited.noteInput()
     if (edited.isLeaving()) {
-      // The next editor goes on with these.
-      if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !isCommand(event))
-        tell({ type: 'typed', text: event.key })
-      stop(event)
-    } else if (event instanceof KeyboardEvent) {
+      gate.note(event)
+      tellEarly()
+      return stop(event)
+    }
+    gate.early.length = 0
+    if (event instanceof KeyboardEvent) {
       if (event.type === 'keydown') key(event)
       else if (parts.picked()) event.stopImmediatePropagation()
       if (event.type === 'keyup') parts.caretMoved()
@@ -186,5 +192,5 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       event.stopImmediatePropagation()
     }
   }
-  return { composed: () => composition?.promise }
+  return { composed: () => composition?.promise, tellEarly }
 }

@@ -104,14 +104,15 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const block = blockOf(screen.elementOf(around))
     if (block) openIn(block, place)
   }
-  /** Where the person pressed before there was anybody to hear it. */
-  function openWhere({ x, y }: { x: number; y: number }): void {
+  /** Where the person pressed before there was anybody to hear it. Answers whether words are open there. */
+  function openWhere({ x, y }: { x: number; y: number }): boolean {
     const words = () => document.caretPositionFromPoint(x, y)
     const block = blockOf(words()?.offsetNode.parentElement)
-    if (!block || openIn(block) !== undefined) return
+    if (!block || openIn(block) !== undefined) return false
     block.focus({ preventScroll: true })
     const near = words()
     if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
+    return true
   }
 
   /** The part around one, as the file has them. */

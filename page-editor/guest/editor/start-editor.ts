@@ -92,6 +92,8 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     }
   }
   channel.onMessage((value) => {
+    // The next load has begun, and takes what was typed on the way to it.
+    if ((value as { isReplaced?: boolean }).isReplaced) person.tellEarly()
     const message = value as EditorMessage
     if (message.type === 'answer') requests.settle(message)
     if (message.type !== 'request') return
@@ -107,18 +109,15 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   tell({ type: 'ready' })
 
   const { before, saving, text } = edited
-  const typeHere = (typed: string) => {
-    const caret = selectedRange()
-    if (caret && typed) parts.open()?.type(caret, typed)
-  }
   if (before) {
     scrollTo({ left: before.scroll.x, top: before.scroll.y, behavior: 'instant' })
     if (before.caret !== undefined) parts.openAt(before.caret)
   }
-  if (boot.pressed) parts.openWhere(boot.pressed)
-  typeHere(boot.typed)
-  // What was typed since belongs where the person has pressed since.
-  if (gate.pressed) parts.openWhere(gate.pressed)
-  typeHere(gate.early)
+  for (const { pressed, text: typed } of [...boot.typed, ...gate.early.splice(0)]) {
+    // Words for a part that can't be changed belong nowhere else.
+    if (pressed && !parts.openWhere(pressed)) parts.close()
+    const caret = selectedRange()
+    if (caret && typed) parts.open()?.type(caret, typed)
+  }
   if (!text.isSaved()) saving.schedule()
 }

@@ -4,7 +4,12 @@ import { z } from 'zod'
 export const PAGE_EDITOR_BOOT_CHANNEL = 'page-editor:boot'
 export const THE_EDITOR_IS_NOT_BUILT = 'The editor is not built.'
 
-const PlaceSchema = z.object({ x: z.number(), y: z.number() })
+/**
+ * What the person typed in a page before its editor was there, each time with the place where they had pressed before, in the page's own
+ * pixels. Without one, the words belong where the caret was.
+ */
+const EarlyWordsSchema = z.array(z.object({ text: z.string(), pressed: z.object({ x: z.number(), y: z.number() }).optional() }))
+export type EarlyWords = z.infer<typeof EarlyWordsSchema>
 
 /** What the editor in a page begins with. */
 export const PageEditorBootSchema = z.object({
@@ -18,10 +23,7 @@ export const PageEditorBootSchema = z.object({
   /** What the editor said of itself before the page was loaded again. */
   state: z.unknown(),
   version: z.string(),
-  /** What the person typed while the page was loaded anew. */
-  typed: z.string(),
-  /** Where they pressed before that, in the page's own pixels. Without it, the words belong where the caret was. */
-  pressed: PlaceSchema.optional(),
+  typed: EarlyWordsSchema,
 })
 export type PageEditorBoot = z.infer<typeof PageEditorBootSchema>
 
@@ -56,8 +58,8 @@ export const EditorMessageSchema = z.union([
   z.object({ type: z.literal('failed'), reason: z.string() }),
   /** The editor says what it holds, as its page goes. */
   z.object({ type: z.literal('keep'), text: z.string(), baseVersion: z.string(), state: z.unknown() }),
-  /** The person typed on while the page was already on its way to be loaded anew. */
-  z.object({ type: z.literal('typed'), text: z.string(), pressed: PlaceSchema.optional() }),
+  /** All that the person typed since the page was on its way to be loaded anew. */
+  z.object({ type: z.literal('typed'), words: EarlyWordsSchema }),
 ])
 export type EditorMessage = z.infer<typeof EditorMessageSchema>
 

@@ -76,7 +76,8 @@ test('an agent gets a picture and a print of a whole page, however much of it it
 
 test('a person loses no letter to an agent that fills a form, clicks and goes on to other pages meanwhile', async () => {
   const { click, send, valueOf } = await openPage('form', '/form')
-  await window.run('own.focus()')
+  // Another try begins in the same window.
+  await window.run(`own.value = ''; own.focus()`)
   const letters = 'abcdefghij'.repeat(8)
   let isTyping = true
   const person = async () => {

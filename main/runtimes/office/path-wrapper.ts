@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../runtime-layout.ts'
@@ -12,17 +13,15 @@ export function sofficeWrapper(office: Wrapped, platform: NodeJS.Platform = proc
   return platform === 'win32' ? { name: 'soffice.cmd', text: batchText(office) } : { name: 'soffice', text: scriptText(office) }
 }
 
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
-
 const scriptText = ({ profileTemplate, soffice }: Wrapped) =>
   [
     '#!/bin/sh',
     'for arg in "$@"; do',
-    `  case "$arg" in -env:UserInstallation=*) exec ${quoted(soffice)} "$@" ;; esac`,
+    `  case "$arg" in -env:UserInstallation=*) exec ${shellQuoted(soffice)} "$@" ;; esac`,
     'done',
     'profile=$(mktemp -d "${TMPDIR:-/tmp}/office-profile.XXXXXX") || exit 1',
-    `cp -R ${quoted(`${profileTemplate}/.`)} "$profile/" 2>/dev/null`,
-    `${quoted(soffice)} "-env:UserInstallation=file://$profile" "$@"`,
+    `cp -R ${shellQuoted(`${profileTemplate}/.`)} "$profile/" 2>/dev/null`,
+    `${shellQuoted(soffice)} "-env:UserInstallation=file://$profile" "$@"`,
     'status=$?',
     'rm -rf "$profile"',
     'exit "$status"',

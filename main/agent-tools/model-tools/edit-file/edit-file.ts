@@ -15,7 +15,7 @@ import { modelTool } from '../model-tool.ts'
 import { editDiff, trimDiff } from './diff.ts'
 import { convertToLineEnding, detectLineEnding, normalizeLineEndings } from './line-endings.ts'
 import { findReplaced, withReplaced } from './replace.ts'
-import { shellQuoted } from './shell-quoted.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 
 const DESCRIPTION = `Replaces text in an existing file.
 

@@ -1,5 +1,5 @@
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
-import { shellQuoted } from '../../../agent-tools/model-tools/edit-file/shell-quoted.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { commandWord } from './sign-ins.ts'
 import { line, systemNote } from '../system-note.ts'
 

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { shellQuoted } from '../../../agent-tools/model-tools/edit-file/shell-quoted.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { startDetached } from '../start-detached.ts'
 import { takeLog } from '../take-log.ts'
 

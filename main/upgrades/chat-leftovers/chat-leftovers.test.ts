@@ -1,3 +1,7 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { openChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
 import { carryPermissions, convertChatSettingsFiles } from './chat-settings.ts'
@@ -36,6 +40,22 @@ test('what people sent is back with its chat, what the chat made is among their 
     'Files/notes.md': 'before',
     'Files/notes 2.md': 'loose',
   })
+})
+
+test('the next launch ends what one had left to do that was killed once every folder had moved', async () => {
+  const { at, given, texts } = oldFiles({
+    [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    'Chats/.DS_Store': '',
+    'Files/The trip/CHAT.md': transcript,
+    'Files/The trip/plan.md': 'plan',
+  })
+  const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: at('.tesselwick/devices') })
+  await moves.record([{ from: 'The trip', to: 'The trip', chat: CHAT }])
+  await moves.close()
+  writeFileSync(path.join(given.machineDir, 'chat-folders.json'), JSON.stringify({ [CHAT]: 'The trip' }))
+  await moveChatFoldersToFiles(given)
+  expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })
+  expect([at('Chats'), path.join(given.machineDir, 'chat-folders.json')].filter((place) => existsSync(place))).toEqual([])
 })
 
 test('a folder of that name in which no chat is known is the person’s own', async () => {

@@ -1,8 +1,9 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { openChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
+import { openChatFolderMoves, readChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -70,15 +71,20 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
       else if (chat) folders.push({ name, chat })
     }
   }
-  if (!folders.length) return emptied
-  for (const name of loose) {
+  // While this computer keeps the names, a launch has begun on the folders and not ended it.
+  if (!entryExists(namesFile)) {
+    if (!folders.length) return emptied
+    replaceFileSync(namesFile, JSON.stringify(Object.fromEntries(folders.map(({ chat, name }) => [chat, name]))))
+  }
+  for (const name of folders.length ? loose : []) {
     try {
       moveEntryWhole(path.join(top, name), path.join(filesDir, freeEntryName(filesDir, name)))
     } catch (error) {
       leave(path.join(top, name), error)
     }
   }
-  const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(deviceId), devicesDir: workspaceLayout(rootDir).devicesDir })
+  const { devicesDir } = workspaceLayout(rootDir)
+  const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(deviceId), devicesDir })
   try {
     for (const folder of folders) {
       await pause()
@@ -91,12 +97,20 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
   } finally {
     moves.close()
   }
-  if (readEntries(top).every(isFileManagerRecord)) {
-    rmSync(top, { recursive: true, force: true })
-    rmSync(namesFile, { force: true })
+  for (const { chat, to } of readChatFolderMoves(devicesDir).values()) {
+    const target = path.join(filesDir, to)
+    try {
+      if (chat && isDirectorySync(recordsOf(chat, rootDir))) deleteTranscripts(target)
+    } catch (error) {
+      leave(target, error)
+    }
   }
+  if (readEntries(top).every(isFileManagerRecord)) rmSync(top, { recursive: true, force: true })
+  if (!emptied.left.length) rmSync(namesFile, { force: true })
   return emptied
 }
+
+const recordsOf = (chat: ChatId, rootDir: string) => path.join(workspaceLayout(rootDir).chatsDir, chat)
 
 /** This computer knew each chat's folder by the name that it had given it. */
 function chatsByFolderName(file: string): Map<string, ChatId> {
@@ -118,9 +132,9 @@ type Emptying = Given & {
   moves: Awaited<ReturnType<typeof openChatFolderMoves>>
 }
 
-/** The transcript goes last: a launch that is cut short finds the chat by it. */
+/** The transcript goes along, until all folders have moved: a launch that is cut short finds the chat by it. */
 async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, rootDir }: Emptying): Promise<void> {
-  const records = path.join(workspaceLayout(rootDir).chatsDir, chat)
+  const records = recordsOf(chat, rootDir)
   const hasRecords = isDirectorySync(records)
   if (hasRecords) emptied.returned += returnToRecords(place, records)
   const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry)))
@@ -140,7 +154,6 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
     throw error
   }
   emptied.moved++
-  if (hasRecords) for (const entry of readEntries(target)) if (isTranscript(target, entry)) rmSync(path.join(target, entry))
 }
 
 function returnToRecords(place: string, records: string): number {
@@ -163,6 +176,10 @@ function returnToRecords(place: string, records: string): number {
     removeEmptyFolder(from)
   }
   return count
+}
+
+function deleteTranscripts(folder: string) {
+  if (isDirectorySync(folder)) for (const name of readEntries(folder)) if (isTranscript(folder, name)) rmSync(path.join(folder, name))
 }
 
 /** The chat's own text, what was left of writing it, or what a sync service made of it when two computers wrote it. */

@@ -11,12 +11,14 @@ export type Rows = Record<string, unknown>
 export function writeOldStore(file: string, rows: Rows, { leaveOpen = false } = {}): DatabaseSync {
   const database = new DatabaseSync(file)
   if (leaveOpen) database.exec('PRAGMA journal_mode = WAL; PRAGMA wal_autocheckpoint = 0')
-  database.exec(`CREATE TABLE IF NOT EXISTS sessions (key TEXT PRIMARY KEY, value TEXT, blob BLOB,
+  // All at once and never flushed: that takes a hundredth of the time.
+  database.exec(`PRAGMA synchronous = OFF; BEGIN; CREATE TABLE IF NOT EXISTS sessions (key TEXT PRIMARY KEY, value TEXT, blob BLOB,
     created_at TEXT DEFAULT CURRENT_TIMESTAMP, updated_at TEXT DEFAULT CURRENT_TIMESTAMP)`)
   const insert = database.prepare('INSERT OR REPLACE INTO sessions (key, blob) VALUES (?, ?)')
   for (const [key, value] of Object.entries(rows)) {
     insert.run(key, value instanceof Raw ? value.value : SuperJSON.stringify(value))
   }
+  database.exec('COMMIT')
   if (!leaveOpen) database.close()
   return database
 }

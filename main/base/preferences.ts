@@ -1,5 +1,6 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { z } from 'zod'
+import { FEATURE_NAMES } from '../../src/shared/feature-flags.ts'
 import { NOTIFICATION_MODES } from '../../src/shared/notification-modes.ts'
 import { MACHINE_PREFERENCES_NAME } from './machine-settings-names.ts'
 import { publisher } from './publisher.ts'
@@ -45,8 +46,7 @@ export type PlatformApiServer = z.infer<typeof PlatformApiServerSchema>
 /** One that records, by the browser's id for it. Where that has changed since, it is found by its name. */
 const MicrophoneSchema = z.object({ deviceId: z.string(), label: z.string() }).optional()
 
-/** The experiments that this build has; there is none now. */
-export const FeatureNameSchema: z.ZodType<string> = z.enum([])
+export const FeatureNameSchema = z.enum(FEATURE_NAMES)
 
 /** What the person chose for a workspace on this computer. */
 export const WORKSPACE_PREFERENCES = {

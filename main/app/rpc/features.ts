@@ -1,11 +1,26 @@
 import { z } from 'zod'
+import { distinct, liveRead } from '../../base/live-read.ts'
+import { FeatureNameSchema } from '../../base/preferences.ts'
 import { procedure } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 
 const OPENS_WITHIN_MS = 10_000
 
-/** What windows ask about what the system lets the app do, below `features`. */
+const flags = () => getWorkspacePreferences().get('features')
+
+/** The app's experiments, and what the system lets it do, below `features`. */
 export const features = {
+  live: {
+    /** The experiments that the person turned on or off, by name. */
+    getAll: procedure.handler(({ signal }) =>
+      distinct(liveRead({ changes: [(onChange) => publisher.subscribe('preferences.updated', onChange)], read: flags, signal })),
+    ),
+  },
+  setEnabled: procedure
+    .input(z.object({ feature: FeatureNameSchema, enabled: z.boolean() }))
+    .handler(({ input: { enabled, feature } }) => getWorkspacePreferences().change({ features: { ...flags(), [feature]: enabled } })),
   /** Shows where macOS keeps what the app may reach. Other systems have no such place. */
   openPrivacySettings: procedure.input(z.object({ pane: z.enum(['FilesAndFolders']) })).handler(async ({ input }) => {
     if (process.platform !== 'darwin') return

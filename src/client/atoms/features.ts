@@ -1,20 +1,19 @@
 import { atom } from 'jotai'
+import type { FeatureName } from '../../shared/feature-flags.ts'
 import { logger } from '../lib/window-logger.ts'
 import { rpcClient } from '../rpc/client.ts'
 
-const DEFAULTS = { context_ring: false, suggestions_from_your_chats: false }
-/** The workspace's experiments, by name. */
-export type Features = typeof DEFAULTS & Record<string, boolean>
+/** The workspace's experiments, by name. One that is absent is off. */
+export type Features = Readonly<Partial<Record<FeatureName, boolean>>>
 
-const flagsAtom = atom<Features>(DEFAULTS)
+const flagsAtom = atom<Features>({})
 
 /** Follows the main process while anybody reads it, and keeps the last flags after that. */
 flagsAtom.onMount = (set) => {
   const released = new AbortController()
   void (async () => {
     try {
-      const records = await rpcClient.preferences.live.get.call(undefined, { signal: released.signal })
-      for await (const { features } of records) set({ ...DEFAULTS, ...features })
+      for await (const flags of await rpcClient.features.live.getAll.call(undefined, { signal: released.signal })) set(flags)
     } catch (error) {
       if (!released.signal.aborted) logger.error('Error listening to feature updates', error)
     }

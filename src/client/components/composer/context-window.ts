@@ -1,5 +1,3 @@
-import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-
 /** How much models read whose entry does not say it, by how their ids begin. */
 const MODEL_CONTEXT_WINDOW_PREFIXES: readonly (readonly [prefix: string, tokens: number])[] = [
   ['claude-', 200_000],
@@ -14,12 +12,12 @@ const MODEL_CONTEXT_WINDOW_PREFIXES: readonly (readonly [prefix: string, tokens:
 const DEFAULT_CONTEXT_WINDOW = 128_000
 
 /** How many tokens a model reads at most, and whether that is a guess. */
-export function getContextWindowForModel(model: Pick<AIGatewayModel, 'canonicalId' | 'contextLength'> | undefined): {
+export function getContextWindowForModel(model: { canonicalId?: string; contextLength?: number } | undefined): {
   tokens: number
   estimated: boolean
 } {
   if (model?.contextLength) return { tokens: model.contextLength, estimated: false }
-  const known = MODEL_CONTEXT_WINDOW_PREFIXES.filter(([prefix]) => model?.canonicalId.startsWith(prefix))
+  const known = MODEL_CONTEXT_WINDOW_PREFIXES.filter(([prefix]) => model?.canonicalId?.startsWith(prefix))
   const [, tokens] = known.toSorted(([a], [b]) => b.length - a.length).at(0) ?? ['', DEFAULT_CONTEXT_WINDOW]
   return { tokens, estimated: true }
 }

@@ -4,6 +4,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
+import { FeatureFlags } from './feature-flags.tsx'
 import { PlatformApiServerSetting } from './platform-api-server-setting.tsx'
 
 /** What only those who build and test the app set. */
@@ -15,6 +16,7 @@ export const DeveloperSection = () => (
         <ReleaseChannel />
       </SettingsRows>
     </SettingsSection>
+    <FeatureFlags />
     <DebugSection />
   </>
 )

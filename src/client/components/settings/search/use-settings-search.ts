@@ -2,6 +2,7 @@ import { skipToken, useQuery } from '@tanstack/react-query'
 import { providerDisplayNames } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { useEffect, useMemo, useState } from 'react'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
+import { FEATURE_METADATA, FEATURE_NAMES } from '../../../../shared/feature-flags.ts'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
 import { useDecision, useDecisionModelAvailable } from '../../../lib/decision/use-decision.ts'
 import { SETTINGS_INDEX, type SettingsEntry } from '../../../lib/settings-index.ts'
@@ -18,6 +19,10 @@ const MOST_ASKED = 39
 const DEBOUNCE_MS = 500
 const ACTIVITY = { purpose: 'settings-search', surface: 'settings' }
 const NONE: readonly SettingsEntry[] = []
+const FLAGS = FEATURE_NAMES.map((feature): SettingsEntry => {
+  const { description: detail, title } = FEATURE_METADATA[feature]
+  return { detail, developerOnly: true, id: `feature:${feature}`, tab: 'Developer', title }
+})
 
 /** What a search of Settings finds on the listed pages: by words, and where these find nothing by what they mean. */
 export function useSettingsSearch({ query, tabs }: { query: string; tabs: readonly SettingsTab[] }): {
@@ -61,7 +66,7 @@ export function useSettingsEntries({ active, tabs }: { active: boolean; tabs: re
     })
     // An account that is connected is found as itself.
     const connected = new Set<string>(providers?.map(({ type }) => type))
-    const rows = SETTINGS_INDEX.filter(
+    const rows = [...SETTINGS_INDEX, ...FLAGS].filter(
       ({ developerOnly, id, needsPlatform }) =>
         (!developerOnly || isDeveloperMode) && (!needsPlatform || hasAccounts) && !connected.has(id),
     )

@@ -1,8 +1,10 @@
+import { useAtomValue } from 'jotai'
 import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { featuresAtom } from '../../../atoms/features.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
@@ -11,7 +13,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { late } from '../../late.tsx'
+import { late, whenDrawn } from '../../late.tsx'
 import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -41,10 +43,12 @@ import { LiveTranscript } from './live-transcript.tsx'
 import { readByKey } from './read-by-key.ts'
 import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
 import { TranscriptStream } from './transcript-stream.tsx'
+import { useBranchChat } from './use-branch-chat.ts'
 import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
 const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
+const ContextRing = whenDrawn(async () => (await import('./context-ring.tsx')).ContextRing)
 
 export type ChatConversationProps = {
   chatId: ChatId
@@ -76,8 +80,10 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const picker = useRef<ModelPickerHandle>(null)
   const trouble = useRef<ModelTroubleHandle>(null)
   const { isKnown, modelURI, setChosenModel } = useConversationModel(chatId, stored)
+  const { context_ring: hasContextRing } = useAtomValue(featuresAtom)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
+  const onBranch = useBranchChat(chatId)
   const composer = useRef<PromptInputHandle>(null)
   const reply = useReplyDraft(chatId)
   const slideToSentRef = useRef(() => {})
@@ -160,7 +166,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             isRunning={isRunning}
             loadOlderThrough={feed.loadOlderThrough}
             messages={shown}
-            onBranch={services.branchChat && ((messageId) => services.branchChat!({ id: chatId, messageId: messageId as MessageId }))}
+            onBranch={onBranch}
             onChooseModel={chooseModel}
             onContinue={isArchived || isStopped ? undefined : onContinue}
             onLoadOlder={() => void feed.loadOlder()}
@@ -245,7 +251,12 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
                   />
                 </>
               }
-              modelPicker={<ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />}
+              modelPicker={
+                <>
+                  {hasContextRing && <ContextRing messages={shown} modelURI={modelURI} />}
+                  <ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />
+                </>
+              }
               canAnswer={() => !trouble.current?.refusesSend()}
               modelURI={modelURI ?? undefined}
               onReadingKey={(key) => viewport && readByKey(viewport, key)}

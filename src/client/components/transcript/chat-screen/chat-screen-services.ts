@@ -1,6 +1,5 @@
 import { createContext, type ComponentType } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DraftPath } from '../../../../shared/drafts.ts'
 import type { PromptInputProps } from '../../composer/prompt-input.tsx'
 import type { TakenAsks } from '../sending/use-conversation-sends.ts'
@@ -19,8 +18,6 @@ export type ChatScreenServices = {
     chatId: ChatId
     onAttach: (items: readonly DraftPath[]) => void
   }>
-  /** Copies a chat up to a message into one of its own. */
-  branchChat?: (input: { id: ChatId; messageId: MessageId }) => Promise<unknown>
   /** Messages that the chat suggests to send next. */
   nextSteps?: (chatId: ChatId) => readonly string[]
   /** The task whose page stands beside the chat. */

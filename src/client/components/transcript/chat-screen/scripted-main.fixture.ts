@@ -99,6 +99,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   }
 
   const router = {
+    features: { live: { getAll: live(createStream([{}])) } },
     gateway: {
       models: {
         live: { list: live(createStream([{ connections: [], errors: [], models: [], routes: {}, signedOut: [], waiting: ['one'] }])) },

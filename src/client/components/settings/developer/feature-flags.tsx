@@ -1,0 +1,41 @@
+import { useAtomValue } from 'jotai'
+import { useState } from 'react'
+import { FEATURE_METADATA, FEATURE_NAMES, type FeatureName } from '../../../../shared/feature-flags.ts'
+import { featuresAtom } from '../../../atoms/features.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+import { SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
+
+/** A switch for each experiment. It turns at once, and back if that could not be stored. */
+export function FeatureFlags() {
+  const told = useAtomValue(featuresAtom)
+  // Holds until the main process tells the next flags.
+  const [turned, setTurned] = useState({ since: told, flags: told })
+  const flags = turned.since === told ? turned.flags : told
+  const turn = (feature: FeatureName, enabled: boolean) => {
+    setTurned({ since: told, flags: { ...flags, [feature]: enabled } })
+    rpcClient.features.setEnabled.call({ enabled, feature }).catch(() => setTurned({ since: told, flags: told }))
+  }
+  return (
+    <SettingsSection developerOnly title="Feature flags">
+      <SettingsRows>
+        {FEATURE_NAMES.map((feature) => {
+          const { description, title } = FEATURE_METADATA[feature]
+          return (
+            <SettingSwitch
+              anchor={`feature:${feature}`}
+              help={
+                <span className="line-clamp-1" title={description}>
+                  {description}
+                </span>
+              }
+              isOn={flags[feature] ?? false}
+              key={feature}
+              onChange={(enabled) => turn(feature, enabled)}
+              title={title}
+            />
+          )
+        })}
+      </SettingsRows>
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,42 @@
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { routedModel } from '../../../lib/model-notice/routed-model.ts'
+import { getContextWindowForModel } from '../../composer/context-window.ts'
+import { useCatalog } from '../../model-picker/use-catalog.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { CircularProgressIcon } from '../../updates/update-status-badge.tsx'
+
+type ContextRingProps = { messages: readonly TranscriptMessage[]; modelURI: AIGatewayModelURI | null | undefined }
+
+/** How much of what the chat's model can read at once the conversation takes, as its last reply measured it. */
+export function ContextRing({ messages, modelURI }: ContextRingProps) {
+  const { catalog } = useCatalog()
+  const last = messages.findLast(({ metadata }) => metadata.usage?.inputTokens)?.metadata
+  if (!last) return null
+  const taken = (last.usage?.inputTokens ?? 0) + (last.usage?.outputTokens ?? 0)
+  const chosen = catalog && modelURI ? routedModel(catalog, modelURI).entry : undefined
+  const model = chosen && !isAuto(chosen) ? chosen : (last.aiGatewayModelServed ?? last.aiGatewayModel)
+  const { estimated, tokens } = getContextWindowForModel(model)
+  const percent = Math.min(100, Math.round((100 * taken) / tokens))
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span
+          aria-label={`Context: ${percent}%`}
+          className="grid size-7 shrink-0 place-items-center rounded-sm text-muted-foreground"
+          // The words keep the keyboard.
+          onMouseDown={(event) => event.preventDefault()}
+          role="img"
+          tabIndex={0}
+        >
+          <CircularProgressIcon progress={percent} />
+        </span>
+      </TooltipTrigger>
+      <TooltipContent>
+        {taken.toLocaleString()} of {estimated && 'about '}
+        {tokens.toLocaleString()} tokens of context
+      </TooltipContent>
+    </Tooltip>
+  )
+}

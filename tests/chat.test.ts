@@ -53,6 +53,33 @@ test('from no provider to a finished reply: the form, a model, the first message
   await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
 })
 
+test('a chat branches from a reply, and both go on by themselves', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'A song' })
+  const written = bash('Writing it down', 'printf "la la" > song.txt')
+  provider.answer({ parts: [written] }, 'Here it is.\n\n```files\nsong.txt\n```', 'It has two verses.')
+  await say(window, 'Write a song')
+  await transcript(window).getByText('Here it is.').waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'How many verses?')
+  await transcript(window).getByText('two verses').waitFor()
+  await window.getByRole('button', { name: 'Branch from here' }).first().click()
+  await transcript(window).getByText('Branched from').waitFor()
+  await inbox(window).getByText('A song 2', { exact: true }).waitFor()
+  expect(await transcript(window).getByText('two verses').count()).toBe(0)
+  // The file still lies with the chat that made it.
+  await transcript(window).getByRole('button', { name: 'Open song.txt' }).waitFor()
+
+  provider.answer('Now it has three.')
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'Make it longer')
+  await transcript(window).getByText('Now it has three.').waitFor()
+  const asked = provider.requests.find(({ text }) => text.includes('Make it longer'))
+  expect(asked?.text).toContain('This chat is a branch of')
+  expect(asked?.text).not.toContain('How many verses?')
+  await transcript(window).getByRole('button', { name: 'A song' }).click()
+  await transcript(window).getByText('two verses').waitFor()
+})
+
 test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
   const folder = path.join(app.home, 'Documents/Choir/Scores')

@@ -34,6 +34,7 @@ import { procedure, toProcedureError, type ErrorMakers } from '../../base/proced
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
+import { branchChat } from '../../projects/chats/branch-chat.ts'
 import { trashChat } from '../../projects/chats/trash-chat.ts'
 import { RestoreRefusal, restoreFileVersion, undoableReplies, undoReplyFiles } from '../../projects/file-versions/restore.ts'
 import { fileVersionHistory } from '../../projects/file-versions/version-history.ts'
@@ -108,6 +109,18 @@ export const chats = {
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
       undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
     ),
+  /** Makes a chat of its own from this one's conversation up to a reply. It answers the new chat. */
+  branch: procedure
+    .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
+    .handler(async ({ errors, input: { id: chatId, messageId } }): Promise<{ id: ChatId; at?: ChatListPosition }> => {
+      try {
+        const id = await branchChat({ chatId, messageId })
+        const at = await refreshChatRow(id)
+        return { id, ...(at && { at }) }
+      } catch (error) {
+        throw toProcedureError(error, errors)
+      }
+    }),
   /** Puts the chat with its tasks into the system's trash. */
   trash: procedure.input(ofChat).handler(async ({ context, errors, input: { id } }) => {
     const chatId = resolveChat(id)

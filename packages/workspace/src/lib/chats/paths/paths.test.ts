@@ -80,6 +80,12 @@ test("a chat's files are found where they lie now, on this computer or by the na
   const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, services)
   expect(Array.from(places)).toEqual(cases)
 
+  // What a branch repeats of its chat's files lies with that chat.
+  const branch = '2026-07-04-trip-b7' as typeof chat
+  const copied = { ...services, toldEnvironments: async (of: string) => ({ told, ...(of === branch && { copied: { chat, told } }) }) }
+  const repeated = await resolvePlaces({ chatId: branch, filePaths: ['draft.md', 'lost.md'] }, copied)
+  expect(Array.from(repeated.values())).toEqual([{ here: draft }, { here: path.join(workFoldersDir, branch, 'lost.md') }])
+
   const unread = { ...services, toldEnvironments: () => Promise.reject(new Error('The whole chat was read')) }
   expect((await resolvePlaces({ chatId: chat, filePaths: ['./draft.md', 'workspace:/Notes/100%.md'] }, unread)).size).toBe(2)
 })

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { chatDir, workDir } from '../../files/open-places.ts'
-import type { ChatId } from '../../ids/folder-name.ts'
+import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
 import { chatHistoryPaths } from './chat-history-paths.ts'
 import type { ChatFolders, ChatPathServices } from './path-services.ts'
 import { computerHolding } from './path-history.ts'
-import { storedPathOnDisk } from './stored-path.ts'
+import { resolvePathWithinChatDir, spelledOnDisk, storedPathOnDisk } from './stored-path.ts'
 
 export type Place = {
   /** Where it is on this computer. */
@@ -22,9 +23,28 @@ export async function resolvePlaces({ chatId: asked, filePaths }: Asked, service
   const folders: ChatFolders = { chat: { hostRoot: workDir(asked) }, ...(chatId && { record: { hostRoot: chatDir(chatId) } }) }
   const places = new Map<string, Place>()
   for (const given of new Set(filePaths)) {
-    const here = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
+    const kept = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
+    const here = (chatId && kept && (await inChatCopied({ branch: chatId, given, kept, services }))) ?? kept
     const on = here && existsSync(here) ? undefined : computerHolding(services.shellPath(given.trim()), history)
     places.set(given, on ? { on } : here ? { here } : {})
   }
   return places
+}
+
+type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathServices }
+
+/** A branch repeats what its chat said of files in its own work folder. They still lie there. */
+async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
+  const filePath = path.relative(workDir(branch), kept)
+  // Of a path that leads elsewhere, or a file that is there, nothing has to be read.
+  if (path.isAbsolute(given.trim()) || filePath.startsWith('..') || existsSync(kept)) return undefined
+  const met = new Set<string>()
+  for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
+    met.add(chat)
+    chat = ChatIdSchema.safeParse((await services.toldEnvironments(chat)).copied?.chat).data
+    const place = chat && resolvePathWithinChatDir({ dir: workDir(chat), filePath })
+    const found = place && spelledOnDisk(place)
+    if (found) return found
+  }
+  return undefined
 }

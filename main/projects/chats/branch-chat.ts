@@ -1,0 +1,61 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { saveMark, setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
+import { isUntitledChatSessionTitle } from '@tesselwick/workspace/lib/chats/session-titles.ts'
+import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { isArriving } from '@tesselwick/workspace/lib/records/format/arriving-parts.ts'
+import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { namesBeside, untakenTitle } from '../../agent/after-turn/titles/title-names.ts'
+import { saveNote } from '../../agent/wakes/notes.ts'
+import { carryRollover, copyFilesNamed } from './branch-files.ts'
+
+/**
+ * Makes a chat of its own from another's conversation up to one of its replies, under the same project and on the same model.
+ * Throws a `TypedError` when there is no such reply, or it is still being written.
+ */
+export async function branchChat({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<ChatId> {
+  const of = sessionOfChat(chatId)
+  if (!of) throw new TypedError.NotFound('The chat is no longer there')
+  const from = unwrap(await ChatReads.session({ chatId, sessionId: of }))
+  const messages = unwrap(await ChatReads.history({ chatId, sessionId: of })).filter(({ id }) => id <= messageId)
+  const reply = messages.find(({ id }) => id === messageId)
+  if (reply?.role !== 'assistant') throw new TypedError.NotFound('The reply is no longer there')
+  if (reply.parts.some(isArriving)) throw new TypedError.Conflict('The reply is still being written')
+
+  const sessionId = StoreId.newSessionId()
+  const title = await titleFor(chatId, from)
+  const { id } = await ensureChat({ firstWords: title, sessionId })
+  await copyFilesNamed(messages, chatId, id)
+  const copied = await Promise.all(messages.map((message) => ChatWrites.saveMessageWithParts(inSession(message, sessionId), id)))
+  copied.forEach(unwrap)
+  const source = { chat: chatId, title: from.title, records: chatDir(chatId), work: workDir(chatId) }
+  await saveNote(id, sessionId, { type: 'data-branchedFrom', data: source })
+  await saveMark(id, (row) => ({ ...row, title }))
+  if (from.rolledOverAfterMessageId && from.rolledOverAfterMessageId <= messageId) await carryRollover(id, sessionId, from)
+  if (from.project !== undefined) await setChatProject(id, from.project, { byAgent: from.projectByAgent })
+  const model = await chatModelURI(chatId)
+  if (model !== undefined) await setChatModel(id, model)
+  return id
+}
+
+/** No two chats read the same in the list. */
+async function titleFor(chatId: ChatId, { title }: SessionRow): Promise<string> {
+  if (isUntitledChatSessionTitle(title)) return title
+  return untakenTitle(title, (await namesBeside(chatId)).taken)
+}
+
+/** The ids stay, since notes and the reset of the context window refer to them; they need to be unique only within a chat. */
+const inSession = (message: SessionMessage, sessionId: SessionId): SessionMessage => ({
+  ...message,
+  metadata: { ...message.metadata, sessionId },
+  parts: message.parts.map((part) => ({ ...part, metadata: { ...part.metadata, sessionId } })),
+})

@@ -67,8 +67,7 @@ function numbered(taken: ReadonlySet<string>, stem: string, ext: string): string
 /** Moves a file or folder whole to a place that nothing holds, also to another disk: the source goes once its copy was checked. */
 export function moveEntryWhole(source: string, target: string): void {
   const aside = `${arrivingAt(source)}.gone`
-  moveEntrySync(source, target, aside)
-  rmSync(aside, { recursive: true, force: true })
+  if (moveEntrySync(source, target, aside)) rmSync(aside, { recursive: true, force: true })
 }
 
 /** Moves the source where it is there and its target is free. Answers whether it did. */

@@ -27,12 +27,13 @@ export const arrivingAt = (target: string): string => path.join(path.dirname(tar
 
 /**
  * Moves a file or folder whole to a place that nothing holds. To another disk it goes as a checked copy, and the source is put
- * aside below `aside`: whoever knows that the copy is in use takes that away.
+ * aside below `aside`: whoever knows that the copy is in use takes that away. Answers whether it was copied.
  */
-export function moveEntrySync(source: string, target: string, aside: string): void {
+export function moveEntrySync(source: string, target: string, aside: string): boolean {
   mkdirSync(path.dirname(target), { recursive: true })
   try {
-    return renameRetrying(source, target)
+    renameRetrying(source, target)
+    return false
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
@@ -40,6 +41,7 @@ export function moveEntrySync(source: string, target: string, aside: string): vo
   copyChecked(source, arriving)
   renameRetrying(arriving, target)
   setAside(source, aside)
+  return true
 }
 
 /** Puts what was copied out of the way, on its own disk. Where that may only be read, it stays as it is. */

@@ -2,9 +2,10 @@ import { existsSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { openChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
-import { carryPermissions, convertChatSettingsFiles } from './chat-settings.ts'
+import { carryPermissions, convertChatSettingsFiles, permissionsIn } from './chat-settings.ts'
 import { moveChatFoldersToFiles } from './chats-folder.ts'
 import { chatLinkedInText } from './transcript-link.ts'
 
@@ -50,7 +51,7 @@ test('the next launch ends what one had left to do that was killed once every fo
     'Files/The trip/plan.md': 'plan',
   })
   const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: at('.tesselwick/devices') })
-  await moves.record([{ from: 'The trip', to: 'The trip', chat: CHAT }])
+  await moves.record([{ from: 'The trip', to: 'The trip', chat: ChatIdSchema.parse(CHAT) }])
   await moves.close()
   writeFileSync(path.join(given.machineDir, 'chat-folders.json'), JSON.stringify({ [CHAT]: 'The trip' }))
   await moveChatFoldersToFiles(given)
@@ -80,10 +81,12 @@ test('what a workspace from elsewhere was allowed opens nothing here; what was r
     grants: [{ path: '/home/sam', grantedAt: '2025-03-03T09:30:00.000Z', source: 'card' }],
     denials: [{ kind: 'folder', target: '/home/sam/Private', deniedAt: '2025-03-03T09:30:00.000Z' }],
   }
-  const { given, permissions } = oldFiles({}, { isTrusted: false })
-  expect(await carryPermissions({ chat: CHAT, settings, ...given })).toBe(true)
+  const { given, permissions } = oldFiles({})
+  const carry = (isTrusted: boolean) =>
+    carryPermissions([{ name: CHAT, permissions: permissionsIn(settings, isTrusted) }], given.machineDir)
+  expect(await carry(false)).toEqual(new Set([CHAT]))
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [], denials: [{ target: '/home/sam/Private' }] } } })
-  expect(await carryPermissions({ chat: CHAT, settings, ...given, isTrusted: true })).toBe(false)
+  expect(await carry(true)).toEqual(new Set())
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [] } } })
 })
 

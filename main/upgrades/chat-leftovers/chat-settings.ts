@@ -5,6 +5,7 @@ import { chatStatePath } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
@@ -19,6 +20,11 @@ import { emptyReport, type UpgradeReport } from '../report.ts'
 type Given = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'now' | 'rootDir'>
 type Fields = Record<string, unknown>
 
+/** So many are done between two writes of this computer's permissions, which grow with every chat. */
+const CHATS_BETWEEN_WRITES = 200
+/** Each waits for the disk most of the time. */
+const CHATS_AT_ONCE = 3
+
 /**
  * Carries what earlier versions kept of a chat beside its conversation to where this one keeps it: its model to its records, what the
  * person allowed and refused to this computer's permissions, and where this device left off to its own file.
@@ -26,34 +32,58 @@ type Fields = Record<string, unknown>
 export async function convertChatSettingsFiles(given: Given): Promise<UpgradeReport> {
   const report = emptyReport()
   const { chatsDir } = workspaceLayout(given.rootDir)
+  const names: string[] = []
   for (const name of readDirs(chatsDir).toSorted()) {
     await pause()
     // There can be thousands, and hardly any has such a file.
-    const folder = `${chatsDir}${path.sep}${name}`
-    if (name.startsWith('.') || !existsSync(`${folder}${path.sep}${SETTINGS_FILE_NAME}`)) continue
-    try {
-      const carried = await carryChatSettings(folder, given)
-      report.done.push(`${name}: ${carried.length ? `carried ${carried.join(', ')}, ` : ''}removed ${SETTINGS_FILE_NAME}`)
-    } catch (error) {
-      report.left.push({ where: name, reason: error instanceof Error ? error.message : String(error) })
-    }
+    if (!name.startsWith('.') && existsSync(`${chatsDir}${path.sep}${name}${path.sep}${SETTINGS_FILE_NAME}`)) names.push(name)
   }
+  while (names.length) await carryChats(names.splice(0, CHATS_BETWEEN_WRITES), chatsDir, given, report)
   return report
 }
 
-/** Answers what was carried. Throws what keeps the file for the next launch. */
-async function carryChatSettings(folder: string, { deviceId, isTrusted, machineDir, now }: Given): Promise<string[]> {
-  const file = path.join(folder, SETTINGS_FILE_NAME)
-  const read = await readJsonRecord(file)
+async function carryChats(names: readonly string[], chatsDir: string, given: Given, { done, left }: UpgradeReport): Promise<void> {
+  const leave = (name: string, error: unknown) =>
+    void left.push({ where: name, reason: error instanceof Error ? error.message : String(error) })
+  const carried = await fewAtOnce(names, CHATS_AT_ONCE, async (name) => {
+    await pause()
+    try {
+      return [{ name, ...(await carryChatSettings(path.join(chatsDir, name), given)) }]
+    } catch (error) {
+      leave(name, error)
+      return []
+    }
+  })
+  const chats = carried.flat()
+  try {
+    const allowed = await carryPermissions(chats, given.machineDir)
+    for (const { hasModel, hasState, name } of chats) {
+      rmSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))
+      const what = [hasModel && 'its model', allowed.has(name) && 'what it allowed', hasState && 'where this device left off'].filter(
+        Boolean,
+      )
+      done.push(`${name}: ${what.length ? `carried ${what.join(', ')}, ` : ''}removed ${SETTINGS_FILE_NAME}`)
+    }
+  } catch (error) {
+    for (const { name } of chats) if (existsSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))) leave(name, error)
+  }
+}
+
+type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermissions }
+
+/** Carries all but the permissions. Throws what keeps the file for the next launch. */
+async function carryChatSettings(folder: string, { deviceId, isTrusted, now }: Given): Promise<Carried> {
+  const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
   const { lastActivityAt, modelURI, state, ...settings } = read.record
+  const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? permissionsIn(settings, isTrusted) : undefined
   const device = DeviceIdSchema.parse(deviceId)
   const { sessions } = await foldChatInFolder(folder)
   const own = sessions.find(({ parent }) => !parent)
   if (!own) throw new Error('it has no records of its own yet')
 
-  const carried: string[] = []
-  if (typeof modelURI === 'string' && modelURI && !own.settings.model) {
+  const hasModel = typeof modelURI === 'string' && modelURI !== '' && !own.settings.model
+  if (hasModel) {
     const writer = await openSettingsFile(folder, device)
     try {
       const at = momentOf(lastActivityAt) ?? new Date(now())
@@ -62,37 +92,38 @@ async function carryChatSettings(folder: string, { deviceId, isTrusted, machineD
     } finally {
       await writer.close()
     }
-    carried.push('its model')
   }
-  const chat = ChatIdSchema.safeParse(path.basename(folder)).data
-  if (chat && (await carryPermissions({ chat, isTrusted, machineDir, settings }))) carried.push('what it allowed')
-  if (await carryState(folder, device, state)) carried.push('where this device left off')
+  const hasState = await carryState(folder, device, state)
   // What a launch left that was killed while it wrote this.
   for (const name of readEntries(folder)) if (/^\.~state\..*tmp$/s.test(name)) rmSync(path.join(folder, name), { force: true })
-  rmSync(file)
-  return carried
+  return { hasModel, hasState, permissions }
 }
-
-type Carrying = { chat: string; isTrusted: boolean; machineDir: string; settings: Fields }
 
 /**
  * What a workspace from elsewhere says that it may use names another computer's folders, and opens none here. What was refused stays
  * refused.
  */
-export async function carryPermissions({ chat, isTrusted, machineDir, settings }: Carrying): Promise<boolean> {
+export function permissionsIn(settings: Fields, isTrusted: boolean): ChatPermissions | undefined {
   const listOf = (name: string) => (Array.isArray(settings[name]) ? settings[name] : [])
   const [grants, appGrants] = isTrusted ? [listOf('grants'), listOf('appGrants')] : [[], []]
-  const held: ChatPermissions = ChatPermissionsSchema.parse({ grants, appGrants, denials: listOf('denials') })
-  if (!held.grants.length && !held.appGrants.length && !held.denials.length) return false
-  let isWritten = false
-  await updateJsonRecord(permissionsFileIn(machineDir), ({ chats }) => {
-    const others = isFields(chats) ? chats : {}
+  const held = ChatPermissionsSchema.parse({ grants, appGrants, denials: listOf('denials') })
+  return held.grants.length || held.appGrants.length || held.denials.length ? held : undefined
+}
+
+/** Answers the chats of which something was written. */
+export async function carryPermissions(
+  chats: readonly { name: string; permissions?: ChatPermissions }[],
+  machineDir: string,
+): Promise<Set<string>> {
+  const carried = new Map(chats.flatMap(({ name, permissions }) => (permissions ? [[name, permissions]] : [])))
+  if (!carried.size) return new Set()
+  await updateJsonRecord(permissionsFileIn(machineDir), (there) => {
+    const others = isFields(there.chats) ? there.chats : {}
     // An answer that was given since is what the person meant last.
-    if (Object.hasOwn(others, chat)) return undefined
-    isWritten = true
-    return { chats: { ...others, [chat]: held } }
+    for (const name of carried.keys()) if (Object.hasOwn(others, name)) carried.delete(name)
+    return carried.size ? { chats: { ...others, ...Object.fromEntries(carried) } } : undefined
   })
-  return isWritten
+  return new Set(carried.keys())
 }
 
 export async function carryState(folder: string, device: DeviceId, state: unknown): Promise<boolean> {

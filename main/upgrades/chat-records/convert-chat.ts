@@ -1,7 +1,6 @@
 import { mkdirSync, renameSync, rmSync, type Dirent } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { syncDirectory } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -126,7 +125,6 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
   const committed = committedIn(folder)
   // From here on the conversion is finished, by the next launch if not by this one.
   renameSync(scratch, committed)
-  await syncDirectory(folder)
   await moveIntoPlace(committed, folder)
   const messages = read.sessions.flatMap((session) => session.messages)
   const parts = messages.reduce((sum, message) => sum + message.parts.length, 0)

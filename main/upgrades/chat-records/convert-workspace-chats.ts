@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import { holdsDatabaseAlone } from './chat-folder.ts'
@@ -39,20 +40,16 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
     // There can be thousands: no path of theirs is looked at twice.
     .map(({ name }) => `${chatsDir}${path.sep}${name}`)
     .toSorted()
-  const chats: ConvertedChat[] = []
-  const waiting = dirs.entries()
   let done = 0
-  const work = async () => {
-    for (const [index, dir] of waiting) {
-      await pause()
-      const isDone = converting.isMarked && !existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)
-      const outcome: ChatOutcome = isDone ? { kind: 'no-store' } : await convertChat(dir, converting)
-      const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
-      chats[index] = { dir, outcome, onDatabaseAlone: isLeft && (await holdsDatabaseAlone(dir, converting.device)) }
-      converting.onProgress?.(++done, dirs.length)
-    }
-  }
-  await Promise.all(Array.from({ length: CHATS_AT_ONCE }, work))
+  const chats = await fewAtOnce(dirs, CHATS_AT_ONCE, async (dir): Promise<ConvertedChat> => {
+    await pause()
+    const isDone = converting.isMarked && !existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)
+    const outcome: ChatOutcome = isDone ? { kind: 'no-store' } : await convertChat(dir, converting)
+    const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
+    const onDatabaseAlone = isLeft && (await holdsDatabaseAlone(dir, converting.device))
+    converting.onProgress?.(++done, dirs.length)
+    return { dir, outcome, onDatabaseAlone }
+  })
   const counts = { 'already-converted': 0, converted: 0, different: 0, failed: 0, 'half-written': 0, 'no-store': 0, unreadable: 0 }
   for (const { outcome } of chats) counts[outcome.kind]++
   return { chats, counts, complete: !chats.some(({ outcome }) => LEFT_UNCONVERTED.has(outcome.kind)) }

@@ -44,7 +44,13 @@ const RECORDS_AT_ONCE = 32
 
 async function writeFile({ folder, kind, name, refused }: File, records: AsyncIterable<NewRecord> | Iterable<NewRecord>) {
   const file = path.join(folder, name)
-  const writer = new RecordWriter({ path: file, format: chatRecordFormat(kind, file), bytes: Buffer.alloc(0), lastSeq: -1 })
+  const writer = new RecordWriter({
+    path: file,
+    format: chatRecordFormat(kind, file),
+    bytes: Buffer.alloc(0),
+    lastSeq: -1,
+    movesLater: true,
+  })
   const note = (record: NewRecord) => (error: unknown) => {
     // The disk's failures are no fault of the record.
     if (codeOf(error)) throw error

@@ -103,7 +103,7 @@ function openCopy(copy: string): ChatStore {
   try {
     // Who knows where the file came from: its own functions stay unused. And nothing is ever committed to a copy, which spares most of
     // the work on files.
-    database.exec(`PRAGMA trusted_schema = OFF; PRAGMA journal_mode = MEMORY; BEGIN; ${STORE_TABLE_SCHEMA}`)
+    database.exec(`PRAGMA trusted_schema = OFF; PRAGMA synchronous = OFF; PRAGMA journal_mode = MEMORY; BEGIN; ${STORE_TABLE_SCHEMA}`)
     return wrapStorage(database)
   } catch (error) {
     database.close()

@@ -24,6 +24,14 @@ export type WriterCallbacks = {
   onCommit?: (cursor: FileCursor) => void
 }
 
+type Given<Kind> = WriterCallbacks & {
+  path: string
+  format: RecordFormat<Kind>
+  bytes: Uint8Array
+  size?: number
+  lastSeq: number
+  movesLater?: boolean
+}
 type Waiting<Kind> = { record: Kind; done: () => void; failed: (error: unknown) => void }
 
 /** An idle file is closed, so that other programs may move it, and opened again for the next write. */
@@ -58,14 +66,15 @@ export class RecordWriter<Kind> {
 
   /**
    * `bytes` are what the file holds now, or with a `size` only the end of it. `lastSeq` is -1 for an empty file, and counts
-   * a last line that lacks only its line feed (`seqToFollow`).
+   * a last line that lacks only its line feed (`seqToFollow`). With `movesLater`, whoever moves the file to its place sees to it that
+   * its name there is safe.
    */
-  constructor(given: { path: string; format: RecordFormat<Kind>; bytes: Uint8Array; size?: number; lastSeq: number } & WriterCallbacks) {
+  constructor(given: Given<Kind>) {
     this.path = given.path
     this.#format = given.format
     this.#lastSeq = given.lastSeq
     this.#size = given.size ?? given.bytes.length
-    this.#isNew = this.#size === 0
+    this.#isNew = this.#size === 0 && !given.movesLater
     this.#tail = Buffer.from(given.bytes.slice(-TAIL_BYTES))
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }

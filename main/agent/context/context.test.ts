@@ -8,17 +8,22 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import type { ToldApps } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { withTurnContext } from '../../base/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { actionLog, openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { forgetMemories, memoryFolder, saveMemory } from '../../projects/memories/memories.ts'
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
+import { setupChangesOfTurns } from '../../projects/turn-changes/of-turns.ts'
+import { recordSetupTouch } from '../../projects/turn-changes/setup-changes.ts'
 import type { OfSession } from '../contracts.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { createAgent } from '../request/agent.ts'
 import { createPrepareMessages } from '../request/prepare-messages.ts'
+import { installSetupSources, setupSources, type ListedApp } from '../request/setup-sources.ts'
 import { actionsNoteRows } from './actions.ts'
 import { appEventsBetween } from './apps.ts'
 import { toldEnvironments } from './computer.ts'
@@ -129,6 +134,33 @@ test('a task that its chat writes to again is told nothing twice, and nothing of
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('an app that the agent set up itself is no news to it', async () => {
+  const apps: ListedApp[] = []
+  const listed = (name: string): ListedApp => {
+    return { slug: name.toLowerCase(), name, type: 'mcp', fingerprint: name, isConnected: false, standing: 'not connected' }
+  }
+  const before = setupSources()
+  onTestFinished(() => installSetupSources(before))
+  const listApps = async () => ({ apps: [...apps], invalid: [] })
+  installSetupSources({ ...before, apps: { catalogSlugs: async () => [], listApps, readAppGuide: async () => null } })
+  const of = await newChat()
+  await say(of)
+  const reply = {
+    id: StoreId.newMessageId(),
+    metadata: { createdAt: new Date(), sessionId: of.sessionId },
+    parts: [],
+    role: 'assistant' as const,
+  }
+  const { id: lastStep } = unwrap(await ChatWrites.saveMessageWithParts(reply, of.chatId))
+  await setupChangesOfTurns.begins?.(of)
+  apps.push(listed('Ledger'))
+  withTurnContext(of, () => recordSetupTouch({ existedBefore: false, kind: 'app', name: 'Ledger' }))
+  await setupChangesOfTurns.ends?.({ ...of, lastStep, messages: [] })
+  expect(await say(of)).toEqual([])
+  apps.push(listed('Almanac'))
+  expect(await say(of)).toEqual([expect.stringContaining('Almanac')])
 })
 
 test('apps are told by what happened to them on this computer', () => {

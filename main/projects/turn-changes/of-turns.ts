@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -8,6 +9,7 @@ import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { EndedTurn, TurnHook } from '../../agent/contracts.ts'
+import { appsToldByTurn, lastToldApps } from '../../agent/context/apps.ts'
 import { currentSkills } from '../../agent/request/recorded-values.ts'
 import { turnKey, withTurnContext } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -48,16 +50,24 @@ export const setupChangesOfTurns: TurnHook = {
     })
     if (!changes.length || !lastStep) return
     const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
-    const saved = await ChatWrites.savePart({ type: 'data-setupChanges', data: { changes, ...(await toldBy(changes)) }, metadata }, chatId)
+    const saved = await ChatWrites.savePart(
+      { type: 'data-setupChanges', data: { changes, ...(await toldBy(changes, turn)) }, metadata },
+      chatId,
+    )
     if (!saved.ok) throw saved.error
   },
 }
 
 /** What the agent knows of its own doing: its next message need not tell it. */
-async function toldBy(changes: readonly SetupChange[]): Promise<{ told?: DataParts['setupChanges']['told'] }> {
+async function toldBy(
+  changes: readonly SetupChange[],
+  { chatId, sessionId }: EndedTurn,
+): Promise<{ told?: DataParts['setupChanges']['told'] }> {
   const named = (kind: SetupChange['kind']) => changes.flatMap((change) => (change.kind === kind ? change.name : []))
-  const [memories, skills] = [named('memory'), named('skill')]
+  const [memories, skills, appNames] = [named('memory'), named('skill'), named('app')]
   const now = skills.length ? await currentSkills() : undefined
+  const history = appNames.length ? await ChatReads.history({ chatId, sessionId }) : undefined
+  const apps = await appsToldByTurn({ names: appNames, told: history?.ok ? lastToldApps(history.value, sessionId) : undefined })
   const digests = await Promise.all(
     memories.map(async (name) => {
       const memory = await memoryNamed(memoryFolder(), name)
@@ -65,6 +75,7 @@ async function toldBy(changes: readonly SetupChange[]): Promise<{ told?: DataPar
     }),
   )
   const told = {
+    ...(apps && { apps }),
     ...(digests.length > 0 && { memory: Object.fromEntries(digests) }),
     ...(now && { skills: Object.fromEntries(skills.map((name) => [`skill:${name}`, now[`skill:${name}`] ?? null])) }),
   }

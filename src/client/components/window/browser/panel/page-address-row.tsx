@@ -71,7 +71,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         >
           <PageAddress url={address} />
         </Omnibar>
-        <LoadProgress key={targetId} stage={loadStage} />
+        <LoadProgress key={`load ${targetId}`} stage={loadStage} />
       </div>
       <EditPageControl tab={tab} />
       <BrowserExtensionButtons targetId={targetId} />

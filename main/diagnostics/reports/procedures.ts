@@ -7,6 +7,7 @@ import { logger } from '../../base/logger.ts'
 import { machinePreferencesIn, workspacePreferences } from '../../base/preferences.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { capturesReportFile } from '../captures/capture-words.ts'
+import { describeCondition } from '../../notices/list-notices.ts'
 import { withoutChatWords } from '../exceptions/scrubber.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
@@ -54,12 +55,12 @@ export function reportProcedures({ system, userDataDir }: ReportServices) {
   }
   return {
     describe: procedure
-      .input(z.object({ condition: z.string().optional(), exception: z.string().optional(), surface: z.string() }))
+      .input(z.object({ condition: z.enum(['sandbox-off']).optional(), exception: z.string().optional(), surface: z.string() }))
       .handler(async ({ input: { condition, exception, surface } }) => {
         const { people } = await signedInPeople()
         const lead = exception === undefined ? undefined : listExceptionEvents().find(({ fingerprint }) => fingerprint === exception)
-        const found = condition === undefined ? [] : [`condition: ${condition}`]
-        return { ...(await describeProblemBetween({ found, lead, people, surface })), fingerprint: lead?.fingerprint }
+        const { fingerprint, lines } = condition ? describeCondition(condition) : { fingerprint: lead?.fingerprint, lines: [] }
+        return { ...(await describeProblemBetween({ found: lines, lead, people, surface })), fingerprint }
       }),
     describeFeedback: procedure
       .input(z.object({ chatId: z.string().optional() }))

@@ -16,6 +16,7 @@ import { addLogTransport } from '../../base/logger.ts'
 import { machinePreferencesIn } from '../../base/preferences.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { installNoticesServices, type NoticesServices } from '../../notices/from-above.ts'
 import { installPlatformServices } from '../../platform/from-above.ts'
 import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { notePlatformApiAnswered } from '../../platform/reachability.ts'
@@ -88,6 +89,13 @@ test('what the person was shown is what arrives, byte for byte, on their account
   expect(machinePreferencesIn(userDataDir).get('sendErrorReportsAutomatically')).toBe(true)
   expect(logged).toContain('Sent error report r-1 from route-error')
   expect(logged).not.toContain('mine')
+})
+
+test('what the app found wrong by itself is told with how it stands', async () => {
+  installNoticesServices(() => ({ allowsProgramsWithoutSandbox: true }) as NoticesServices)
+  const { details, fingerprint } = await connect().describe({ condition: 'sandbox-off', surface: 'sandbox-off' })
+  expect(fingerprint).toMatch(/^condition:sandbox-off:/)
+  expect(details).toContain('\nrunProgramsWithoutSandbox: true\n')
 })
 
 test('a problem of an earlier run is shown as it goes, and leaves the bell once it has arrived', async () => {

@@ -20,7 +20,7 @@ export type ProblemRequest = {
   /** The error that was shown; anything can be thrown, also nothing. */
   error?: unknown
   /** What the app found wrong. */
-  condition?: string
+  condition?: 'sandbox-off'
   /** A problem of an earlier run was described as it was found. */
   details?: string
   events?: ExceptionEvent[]
@@ -62,7 +62,11 @@ export const errorReport = ({ error, onSent, surface }: Asked & { error: unknown
 })
 
 /** For something that the app found wrong by itself. What the person has to say of it is worth the most. */
-export const conditionReport = ({ condition, onSent, title }: Asked & { condition: string; title: string }): ProblemRequest => ({
+export const conditionReport = ({
+  condition,
+  onSent,
+  title,
+}: Asked & Required<Pick<ProblemRequest, 'condition'>> & { title: string }): ProblemRequest => ({
   ...SEND_A_REPORT,
   kind: 'error',
   surface: condition,

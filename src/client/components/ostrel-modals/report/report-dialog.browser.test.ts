@@ -69,7 +69,7 @@ test('a crash shows what was kept of it, and a condition asks for the person’s
   await dialog.getByRole('button', { name: 'Send', exact: true }).click()
   await page.getByText('Thanks, we got your report.').waitFor()
   expect(await calls(page)).toMatchObject([
-    ['describe', { condition: 'no-sandbox', surface: 'no-sandbox' }],
+    ['describe', { condition: 'sandbox-off', surface: 'sandbox-off' }],
     ['send', { alwaysSend: false, report: { note: 'It asks each time', title: 'No sandbox' } }],
   ])
 

@@ -85,7 +85,7 @@ export const Reports = () => (
           <button onClick={() => openReportDialog(pendingProblemReport(crash))} type="button">
             Crash
           </button>
-          <button onClick={() => openReportDialog(conditionReport({ condition: 'no-sandbox', title: 'No sandbox' }))} type="button">
+          <button onClick={() => openReportDialog(conditionReport({ condition: 'sandbox-off', title: 'No sandbox' }))} type="button">
             Condition
           </button>
         </main>

@@ -1,5 +1,7 @@
 import type { SandboxOff } from '../../../../../main/shell/sandbox/wrap.ts'
+import { conditionReport } from '../../../lib/problem-reports/requests.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { SendReportButton } from '../../report-error-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 
@@ -35,7 +37,11 @@ export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
   return (
     <SettingsSection title="Programs">
       <SettingsRows>
-        <SettingRow help={line} title={<span className="text-warning-ink">{title}</span>} />
+        <SettingRow help={line} title={<span className="text-warning-ink">{title}</span>}>
+          {reason !== 'windows' && (
+            <SendReportButton request={(onSent) => conditionReport({ condition: 'sandbox-off', onSent, title })} size="sm" />
+          )}
+        </SettingRow>
         {reason !== 'windows' && (
           <SettingSwitch
             anchor="programs-without-sandbox"

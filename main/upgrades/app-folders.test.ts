@@ -56,3 +56,15 @@ test('what can’t be read as an app stays in its folder, and with it what else 
   ])
   expect(texts).toEqual(files)
 })
+
+test('the folder goes to the Trash whole, so that no launch is killed between its apps and itself', async () => {
+  const app = (id: string) => `---\nid: ${id}\ntype: mcp\nurl: https://${id}.example/mcp\nauth: {kind: none}\n---\n`
+  const { at, given } = oldFiles({ 'Apps/.DS_Store': '', 'Apps/Linear/APP.md': app('linear'), 'Apps/Shop/APP.md': app('shop') })
+  const trashed: string[] = []
+  await moveAppFoldersToStore({
+    ...given,
+    connections: { get: () => undefined, set: () => {} },
+    trash: async (place) => void trashed.push(place),
+  })
+  expect(trashed).toEqual([at('Apps')])
+})

@@ -35,7 +35,12 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   if (!folders.some((dir) => readEntries(dir).length)) return report
   const store = await appsStore({ device: DeviceIdSchema.parse(deviceId), devicesDir })
   for (const dir of folders) {
+    const taken: string[] = []
     let isLeft = false
+    const leave = (where: string, error: unknown) => {
+      isLeft = true
+      report.left.push({ where, reason: error instanceof Error ? error.message : String(error) })
+    }
     for (const folder of readDirs(dir)) {
       const place = path.join(dir, folder)
       try {
@@ -44,19 +49,21 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
         await store.apply(app.ops)
         if (app.approvedAs !== undefined && app.hash) restampConnection({ connections, now: app.hash, slug: app.slug, was: app.approvedAs })
         report.done.push(`took in ${place} as ${app.slug}`)
-        if (dir === shown) await trash(place)
+        taken.push(folder)
       } catch (error) {
-        isLeft = true
-        report.left.push({ where: place, reason: error instanceof Error ? error.message : String(error) })
+        leave(place, error)
       }
     }
-    // What else the person keeps at the workspace's top stays there.
-    if (isLeft || (dir === shown && !readEntries(dir).every(isFileManagerRecord))) continue
-    try {
-      await trash(dir)
-      report.done.push(`sent ${dir} to the Trash`)
-    } catch (error) {
-      report.left.push({ where: dir, reason: String(error) })
+    const isAllTaken = readEntries(dir).every((name) => taken.includes(name) || isFileManagerRecord(name))
+    // In one piece: of an empty folder, the next launch couldn't say whose it is. What else the person keeps at the top stays there.
+    const isWhole = dir === shown ? isAllTaken : !isLeft
+    for (const place of isWhole ? [dir] : dir === shown ? taken.map((folder) => path.join(dir, folder)) : []) {
+      try {
+        await trash(place)
+        if (isWhole) report.done.push(`sent ${dir} to the Trash`)
+      } catch (error) {
+        leave(place, error)
+      }
     }
   }
   return report

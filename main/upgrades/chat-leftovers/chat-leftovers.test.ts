@@ -52,7 +52,7 @@ test('the next launch ends what one had left to do that was killed once every fo
   })
   const moves = await openChatFolderMoves({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: at('.tesselwick/devices') })
   await moves.record([{ from: 'The trip', to: 'The trip', chat: ChatIdSchema.parse(CHAT) }])
-  await moves.close()
+  moves.close()
   writeFileSync(path.join(given.machineDir, 'chat-folders.json'), JSON.stringify({ [CHAT]: 'The trip' }))
   await moveChatFoldersToFiles(given)
   expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })

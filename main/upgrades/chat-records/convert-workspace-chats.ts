@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { holdsDatabaseAlone } from './chat-folder.ts'
+import { entriesIn, holdsDatabaseAlone } from './chat-folder.ts'
 import { convertChat, type ChatOutcome, type Converting } from './convert-chat.ts'
 
 export type ConvertedChat = {
@@ -34,23 +33,32 @@ const CHATS_AT_ONCE = 3
 
 /** Converts every chat in the chats folder. Rejects only where that can't be listed. */
 export async function convertWorkspaceChats(chatsDir: string, converting: ConvertingWorkspace): Promise<ConvertedWorkspace> {
-  const entries = await readdir(chatsDir, { withFileTypes: true })
-  const dirs = entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    // There can be thousands: no path of theirs is looked at twice.
-    .map(({ name }) => `${chatsDir}${path.sep}${name}`)
-    .toSorted()
-  let done = 0
-  const chats = await fewAtOnce(dirs, CHATS_AT_ONCE, async (dir): Promise<ConvertedChat> => {
+  const found = entriesIn(chatsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+  const dirs: string[] = []
+  for (const { name } of found) {
     await pause()
-    const isDone = converting.isMarked && !existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)
-    const outcome: ChatOutcome = isDone ? { kind: 'no-store' } : await convertChat(dir, converting)
+    // There can be thousands, and path helpers take longer than the look.
+    const dir = `${chatsDir}${path.sep}${name}`
+    if (!converting.isMarked || existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)) dirs.push(dir)
+  }
+  let done = 0
+  const chats = await fewAtOnce(dirs.toSorted(), CHATS_AT_ONCE, async (dir): Promise<ConvertedChat> => {
+    await pause()
+    const outcome = await convertChat(dir, converting)
     const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
     const onDatabaseAlone = isLeft && (await holdsDatabaseAlone(dir, converting.device))
     converting.onProgress?.(++done, dirs.length)
     return { dir, outcome, onDatabaseAlone }
   })
-  const counts = { 'already-converted': 0, converted: 0, different: 0, failed: 0, 'half-written': 0, 'no-store': 0, unreadable: 0 }
+  const counts = {
+    'already-converted': 0,
+    converted: 0,
+    different: 0,
+    failed: 0,
+    'half-written': 0,
+    'no-store': found.length - dirs.length,
+    unreadable: 0,
+  }
   for (const { outcome } of chats) counts[outcome.kind]++
   return { chats, counts, complete: !chats.some(({ outcome }) => LEFT_UNCONVERTED.has(outcome.kind)) }
 }

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isMarked } from '../../chat-records/convert-chat-records.ts'
@@ -23,13 +23,17 @@ type Chats = Pick<UpgradeFacts, 'rootDir'>
 export const renameChatDatabases = ({ rootDir }: Chats, mover = createMover(rootDir)): Promise<UpgradeReport> =>
   eachChat(rootDir, (folder, name, report) => renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report))
 
-async function eachChat(rootDir: string, run: (folder: string, name: string, report: UpgradeReport) => void): Promise<UpgradeReport> {
+type EachChat = (folder: string, name: string, report: UpgradeReport) => void
+
+/** `holding`: only those that hold an entry of this name. */
+async function eachChat(rootDir: string, run: EachChat, holding?: string): Promise<UpgradeReport> {
   const report = emptyReport()
   const { chatsDir } = workspaceLayout(rootDir)
   for (const name of readDirs(chatsDir)) {
     await pause()
-    if (name.startsWith('.')) continue
-    const folder = path.join(chatsDir, name)
+    // There can be thousands, and path helpers take longer than the look.
+    const folder = `${chatsDir}${path.sep}${name}`
+    if (name.startsWith('.') || (holding && !existsSync(`${folder}${path.sep}${holding}`))) continue
     attempt(
       report,
       (error) => `could not name the database of ${folder} (${error}); left it there`,
@@ -73,11 +77,11 @@ export async function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFact
   const isConverted = isMarked(rootDir)
   if (isConverted && inAppData) return emptyReport()
   const mover = createMover(rootDir)
-  return eachChat(rootDir, (folder, name, report) => {
-    if (isConverted && !entryExists(path.join(folder, PRIVATE_FOLDER_NAME))) return
+  const run: EachChat = (folder, name, report) => {
     renameChatDatabase(folder, name, emptyStoresDir(rootDir, name), mover, report)
     const taken: string[] = []
     takeRecordsOut(folder, taken, mover, report)
     if (taken.length) report.done.push(`${name}: moved ${taken.join(', ')} to its records`)
-  })
+  }
+  return eachChat(rootDir, run, isConverted ? PRIVATE_FOLDER_NAME : undefined)
 }

@@ -18,6 +18,7 @@ import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { keepFatalReports } from '../../diagnostics/last-session/crash-dumps.ts'
 import { noteEndedBy, reportUncleanExit } from '../../diagnostics/last-session/session-marker.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
+import { systemLanguages } from '../../browser-session/session-policy/user-agent.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
 import { runningBrowser, runningDesktop } from '../desktop.ts'
@@ -67,6 +68,7 @@ export async function startApp(given: string[]): Promise<void> {
     logger: logger.scope('desktop'),
     run: runProgram,
     headless,
+    languages: systemLanguages(),
     withoutGraphicsCard: overrides.disableHardwareAcceleration,
     drawingHosts: PAGE_HOSTS,
     onBrowserStarted: browserStarted.resolve,

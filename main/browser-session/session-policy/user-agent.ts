@@ -89,15 +89,17 @@ function platformVersionOf(platform: NodeJS.Platform, systemVersion: string): st
   return ''
 }
 
-/** The languages that the person set for the system, the preferred one first, each followed by itself without a region. */
-export function preferredLanguages(
-  listed = process.env.LANGUAGE ?? '',
-  locale = new Intl.DateTimeFormat().resolvedOptions().locale,
-): string[] {
-  const tags = [...listed.split(':'), locale].flatMap((name) => {
+/** The languages that the person set for the system, the preferred one first. */
+export function systemLanguages(listed = process.env.LANGUAGE ?? '', locale = navigator.language): string[] {
+  return [...listed.split(':'), locale].flatMap((name) => {
     const [tag] = name.replaceAll('_', '-').split(/[.@]/)
     return /^[a-z]{2,3}(-[a-z\d]+)*$/i.test(tag) ? tag : []
   })
+}
+
+/** The same as pages are told them: each is followed by itself without a region. */
+export function preferredLanguages(...given: Parameters<typeof systemLanguages>): string[] {
+  const tags = systemLanguages(...given)
   const bareOf = (tag: string) => tag.split('-', 1)[0]
   return [
     ...new Set(tags.flatMap((tag, at) => (tags.slice(at + 1).some((later) => bareOf(later) === bareOf(tag)) ? tag : [tag, bareOf(tag)]))),

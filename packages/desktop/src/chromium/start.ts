@@ -19,6 +19,7 @@ import { createPartitions } from './partitions/partitions.ts'
 import { openProfile } from './profile.ts'
 import type { PrivateRoutes } from './server.ts'
 import { screensOf } from './screens.ts'
+import { applySpellCheckerLanguages } from './spelling.ts'
 import { endBrowser, startIsolated, startPlain, type SurfaceOptions } from './surface.ts'
 import { watchTargets } from './targets.ts'
 import { createWindows, type WindowsRoom } from './windows.ts'
@@ -33,6 +34,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const profile = await openProfile(options.profileFolder)
   const { appName, firstScript, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
+  await applySpellCheckerLanguages({ languages: options.languages ?? [], logger, profile: profile.folder })
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
 
   const localSecret = openLocalSecret(options.profileFolder)

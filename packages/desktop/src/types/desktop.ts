@@ -26,6 +26,8 @@ export type DesktopOptions = {
   firstScript?: string
   logger: Logger
   run: RunProgram
+  /** The person's languages, the preferred one first: in these, what they write is checked for spelling. */
+  languages?: readonly string[]
   /** A browser chosen by the person; without it, the installed one is found. */
   browserPath?: string
   /** Windows are drawn but not shown: for machines without a display. */

@@ -24,7 +24,7 @@ import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { agentBrowserFromAbove, isChatOfTabWorking } from './agent-browser-from-above.ts'
-import { currentViewRule } from './current-view-rule.ts'
+import { appViewRule } from './app-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { leaveProject } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
@@ -79,7 +79,7 @@ export const ROOMS = [
     leftovers: placingLeftovers(),
     pathKey,
     userDataDir: getUserDataDir,
-    viewRule: currentViewRule,
+    viewRule: appViewRule,
   }),
   guestsRoom({
     browserDir: workspaceBrowserDir,
@@ -89,14 +89,14 @@ export const ROOMS = [
     isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
     partition: pagePartition,
   }),
-  pageEditorRoom({ leftovers: placingLeftovers(), viewRule: currentViewRule }),
+  pageEditorRoom({ leftovers: placingLeftovers(), viewRule: appViewRule }),
   agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
   browserSessionRoom({
     browserDir: workspaceBrowserDir,
     contentBlocking,
     desktop: runningDesktop,
     isWorkedInNow: isChatOfTabWorking,
-    viewRule: currentViewRule,
+    viewRule: appViewRule,
     visits: { agentActivityAt: agentActivity.lastBrowserAgentActivity },
   }),
   pageServicesRoom({
@@ -104,6 +104,6 @@ export const ROOMS = [
     browserDir: workspaceBrowserDir,
     desktop: runningDesktop,
     partition: pagePartition,
-    viewRule: currentViewRule,
+    viewRule: appViewRule,
   }),
 ] as const

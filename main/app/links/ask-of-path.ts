@@ -6,7 +6,7 @@ import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
-import { currentViewRule } from '../current-view-rule.ts'
+import { appViewRule } from '../app-view-rule.ts'
 
 /** Files that can run scripts once they are shown. */
 const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
@@ -25,8 +25,8 @@ export type PathChecks = {
 
 export const pathChecks = (): PathChecks => ({
   home: homedir(),
-  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, currentViewRule()),
-  isRefused: (hostPath) => isRefusedFile(hostPath, currentViewRule()),
+  hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, appViewRule()),
+  isRefused: (hostPath) => isRefusedFile(hostPath, appViewRule()),
   placeOf: placeOnDisk,
   isDownloaded: isFromInternet,
 })

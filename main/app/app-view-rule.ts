@@ -1,0 +1,15 @@
+import { userDataViewRule, type ViewRule } from '../files/view-rule.ts'
+import { getUserDataDir } from './launch/user-data-folder.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from './workspaces/run.ts'
+
+let made: { key: string; rule: ViewRule } | undefined
+
+/** Which files the app shows, for the workspace that is open. It is asked for with each file, and made anew only for other folders. */
+export function appViewRule(): ViewRule {
+  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+  const userDataDir = getUserDataDir()
+  const workspaceDir = run && run.kind !== 'unplaced' ? run.workspace.path : undefined
+  const key = `${userDataDir}\0${workspaceDir}`
+  if (made?.key !== key) made = { key, rule: userDataViewRule({ userDataDir, ...(workspaceDir !== undefined && { workspaceDir }) }) }
+  return made.rule
+}

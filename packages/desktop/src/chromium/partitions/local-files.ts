@@ -103,7 +103,7 @@ export async function readLocal(address: string, headers: Header[], place?: stri
       const info = await file.stat()
       if (!info.isFile()) return MISSING
       const wanted = rangeOf(headers.find(({ name }) => name.toLowerCase() === 'range')?.value, info.size)
-      if (wanted === 'outside') return { ...MISSING, status: 416 }
+      if (wanted === 'outside') return { ...MISSING, status: 416, headers: [{ name: 'content-range', value: `bytes */${info.size}` }] }
       if (!wanted && info.size > MOST_BYTES) return { ...MISSING, status: 413 }
       const start = wanted?.start ?? 0
       const end = wanted ? Math.min(wanted.end, start + MOST_BYTES_OF_PART) : info.size

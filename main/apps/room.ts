@@ -7,7 +7,7 @@ import type { Room } from '../room.ts'
 import { appCapabilities } from './command/app-command.ts'
 import { followAppCatalog } from './directory/fetch.ts'
 import { appsForCards, appsForSessions } from './for-agents.ts'
-import { directoryIconHost } from './icons/directory-icons.ts'
+import { handleDirectoryIconRequest } from './icons/directory-icons.ts'
 import { appProcedures } from './procedures/procedures.ts'
 import { knownApps, subscribeApps } from './records/apps-store.ts'
 import { followSignIns } from './sign-in/follow-sign-ins.ts'
@@ -17,7 +17,7 @@ import { receiveAppSignIn } from './sign-in/receive-callback.ts'
 export const appsRoom = {
   procedures: { apps: appProcedures },
   capabilities: appCapabilities,
-  hosts: { [DIRECTORY_ICON_HOST]: directoryIconHost },
+  hosts: { [DIRECTORY_ICON_HOST]: handleDirectoryIconRequest },
   follows() {
     const stops = [followAppCatalog(), followSignIns()]
     return () => stops.forEach((stop) => stop())

@@ -26,7 +26,7 @@ export function startAgentCompletionNotifications(services: CompletionServices):
   const { canRevealChat, isAppInFront, mode, readChat = chatById, readStatus = notificationStatus, revealChat, system } = services
   let last = Promise.resolve()
   let waiting = 0
-  async function mayShow(isInFront: () => boolean) {
+  async function canShowAgentCompletionNotification(isInFront: () => boolean) {
     const systemStatus = await readStatus().catch(() => 'unknown' as const)
     return shouldShowAgentCompletionNotification({
       canRevealChat: canRevealChat(),
@@ -38,11 +38,11 @@ export function startAgentCompletionNotifications(services: CompletionServices):
   }
 
   async function tell(chatId: ChatId) {
-    if (!(await mayShow(() => false))) return
+    if (!(await canShowAgentCompletionNotification(() => false))) return
     const chat = await readChat(chatId)
     const body = chat?.latest?.kind === 'step' ? undefined : chat?.latest?.text.trim()
     const shows = system()
-    if (!chat || !body || !shows || !(await mayShow(isAppInFront))) return
+    if (!chat || !body || !shows || !(await canShowAgentCompletionNotification(isAppInFront))) return
     const title = chat.title || 'Task complete'
     await presentNotification(shows, { title, body: body.slice(0, MOST_BODY_LETTERS) }, () => revealChat(chatId))
   }

@@ -29,7 +29,7 @@ export async function catalogIconFor({ slug }: Pick<AppCatalogEntry, 'slug'>): P
 }
 
 /** Answers the windows' requests for services' icons. */
-export const directoryIconHost: OriginHandler = async ({ method, path: name }) => {
+export const handleDirectoryIconRequest: OriginHandler = async ({ method, path: name }) => {
   const [, extension] = DIRECTORY_ICON_FILE_PATTERN.exec(name) ?? []
   if (method !== 'GET' || !extension) return { status: 404 }
   try {

@@ -6,7 +6,7 @@ import { openAppsForTest } from '../records/apps.fixture.ts'
 import { createAppIcons, type AppIconServices } from './app-icons.ts'
 import { appSiteFor } from './app-site.ts'
 import { checkAppIcon } from './check-app-icon.ts'
-import { catalogIconFor, directoryIconHost } from './directory-icons.ts'
+import { catalogIconFor, handleDirectoryIconRequest } from './directory-icons.ts'
 
 function png(width: number, height: number, length = 24) {
   const bytes = Buffer.alloc(length)
@@ -72,7 +72,8 @@ test('windows load the icons of services, and nothing else from their folder', a
   writeFileSync(path.join(registryDir, 'other.svg'), '<svg/>')
   expect(await catalogIconFor({ slug: 'gmail' })).toBe('tesselwick://directory-icon/gmail.svg')
   expect(await catalogIconFor({ slug: 'slack' })).toBeUndefined()
-  const ask = async (name: string) => directoryIconHost({ method: 'GET', path: name } as Parameters<typeof directoryIconHost>[0])
+  const ask = async (name: string) =>
+    handleDirectoryIconRequest({ method: 'GET', path: name } as Parameters<typeof handleDirectoryIconRequest>[0])
   expect(await ask('gmail.svg')).toMatchObject({ body: Buffer.from('<svg/>'), headers: { 'content-type': 'image/svg+xml' } })
   expect(await Promise.all(['../other.svg', 'slack.svg'].map(ask))).toEqual([{ status: 404 }, { status: 404 }])
 })

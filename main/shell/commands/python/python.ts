@@ -14,7 +14,7 @@ import { resolveCommandContext } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
 import { hostPathOf, shellPath } from '../../paths/spelling.ts'
 import { programCommand } from '../app-programs.ts'
-import { uvCommands } from './uv.ts'
+import { createPipCommandNamed, createUvCommand, createUvxCommand } from './uv.ts'
 
 const NAMES = ['python', 'python3', `python${MANAGED_PYTHON_VERSION}`]
 
@@ -24,7 +24,13 @@ const NAMES = ['python', 'python3', `python${MANAGED_PYTHON_VERSION}`]
  */
 export function pythonCommands(chatId: ChatId, parts: ProgramCommandParts): ShellCommand[] {
   const uv = uvProgram()
-  return uv ? [...NAMES.map((name) => createPythonCommand(name, chatId, parts)), ...uvCommands(chatId, uv)] : []
+  if (!uv) return []
+  return [
+    ...NAMES.map((name) => createPythonCommand(name, chatId, parts)),
+    createUvCommand(chatId, uv),
+    createUvxCommand(chatId, uv),
+    ...['pip', 'pip3'].map((name) => createPipCommandNamed(name, chatId, uv)),
+  ]
 }
 
 const createPythonCommand = (name: string, chatId: ChatId, parts: ProgramCommandParts) =>

@@ -18,38 +18,43 @@ import { programCommand } from '../app-programs.ts'
 
 const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exitCode, stdout: '', stderr })
 
-/** `uv`, `uvx` and `pip` for a computer that has the app's uv: all of them are that program. */
-export const uvCommands = (chatId: ChatId, uv: string): ShellCommand[] => {
-  const run = async (name: string, args: readonly string[], context: ShellCommandContext) => {
-    const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
-    const skill = name === 'uv' ? await skillProjectEnvironment(args, chatId, context, cwd) : undefined
-    if (skill?.error) return failed(1, skill.error.output)
-    const options = { cancelSignal: context.signal, cwd, env: { ...env, ...(skill && inSkill(skill, env)) }, ...inputOf(context) }
-    const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
-    return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
-  }
-  const runPip = async (args: readonly string[], context: ShellCommandContext) => {
-    const problem = await environmentProblem(chatId, args, context)
-    return problem === undefined ? run('uv', ['pip', ...args], context) : failed(1, problem)
-  }
+// `uv`, `uvx` and `pip` are all the app's uv. `uv` is where the computer has it.
 
-  const uvCommand = programCommand('uv', async (args, context) => {
+export const createUvCommand = (chatId: ChatId, uv: string): ShellCommand =>
+  programCommand('uv', async (args, context) => {
     if (args[0] === 'self') return failed(1, 'uv: Tesselwick brings this uv up to date itself.\n')
     const missing = await untilStopped(ensureManagedPython(), context.signal)
     if (missing) return failed(missing.exitCode, missing.output)
-    return args[0] === 'pip' ? runPip(args.slice(1), context) : run('uv', args, context)
+    return args[0] === 'pip' ? runPip(args.slice(1), { chatId, context, uv }) : runUv('uv', args, { chatId, context, uv })
   })
-  const uvxCommand = programCommand('uvx', async (args, context) => {
+
+export const createUvxCommand = (chatId: ChatId, uv: string): ShellCommand =>
+  programCommand('uvx', async (args, context) => {
     const missing = await untilStopped(ensureManagedPython(), context.signal)
-    return missing ? failed(missing.exitCode, missing.output) : run('uvx', ['tool', 'run', ...args], context)
+    return missing ? failed(missing.exitCode, missing.output) : runUv('uvx', ['tool', 'run', ...args], { chatId, context, uv })
   })
-  const pipCommand = (name: string) =>
-    programCommand(name, async (args, context) => {
-      if (args[0] !== '--version' && args[0] !== '-V') return runPip(args, context)
-      const { stdout } = await runUvCommand({ args: ['--version'], chatId, signal: context.signal })
-      return { exitCode: 0, stdout: `pip (via uv; ${stdout.trim()}) from .venv\n`, stderr: '' }
-    })
-  return [uvCommand, uvxCommand, pipCommand('pip'), pipCommand('pip3')]
+
+export const createPipCommandNamed = (name: string, chatId: ChatId, uv: string): ShellCommand =>
+  programCommand(name, async (args, context) => {
+    if (args[0] !== '--version' && args[0] !== '-V') return runPip(args, { chatId, context, uv })
+    const { stdout } = await runUvCommand({ args: ['--version'], chatId, signal: context.signal })
+    return { exitCode: 0, stdout: `pip (via uv; ${stdout.trim()}) from .venv\n`, stderr: '' }
+  })
+
+type UvCall = { chatId: ChatId; context: ShellCommandContext; uv: string }
+
+async function runPip(args: readonly string[], call: UvCall): Promise<ShellCommandResult> {
+  const problem = await environmentProblem(call.chatId, args, call.context)
+  return problem === undefined ? runUv('uv', ['pip', ...args], call) : failed(1, problem)
+}
+
+async function runUv(name: 'uv' | 'uvx', args: readonly string[], { chatId, context, uv }: UvCall): Promise<ShellCommandResult> {
+  const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
+  const skill = name === 'uv' ? await skillProjectEnvironment(args, chatId, context, cwd) : undefined
+  if (skill?.error) return failed(1, skill.error.output)
+  const options = { cancelSignal: context.signal, cwd, env: { ...env, ...(skill && inSkill(skill, env)) }, ...inputOf(context) }
+  const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
+  return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
 }
 
 /** The environment in which `uv run` runs a skill's project, which may itself not be written. */

@@ -53,11 +53,7 @@ function notesFor({
 }: Noted): string[] {
   const name = path.basename(file)
   const output = `${stderr}\n${stdout}`
-  const lacksTools = NO_DEVELOPER_TOOLS.test(output)
-  const developerNote =
-    lacksTools && (exitCode !== 0 || name === 'xcode-select')
-      ? "This command, or a program it started, needs Apple's Command Line Tools, which aren't installed on this Mac. Ask the person whether they want to install them (they run `xcode-select --install` in Terminal), and run the command again once they have."
-      : undefined
+  const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
   if (exitCode === 0) return developerNote ? [developerNote] : []
 
   const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')
@@ -82,6 +78,12 @@ function notesFor({
       : undefined
   return [packageScopeNote(output), setuidNote, signalNote, sandboxNote, openerNote, developerNote].filter((note) => note !== undefined)
 }
+
+/** The words of what stands in for a missing tool lead nobody to it. */
+const commandLineToolsNote = (output: string): string | undefined =>
+  NO_DEVELOPER_TOOLS.test(output)
+    ? "This command, or a program it started, needs Apple's Command Line Tools, which aren't installed on this Mac. Ask the person whether they want to install them (they run `xcode-select --install` in Terminal), and run the command again once they have."
+    : undefined
 
 function selfSandboxingNote(name: string, output: string, platform: NodeJS.Platform) {
   return platform === 'darwin' && output.includes('log: Cannot run')

@@ -12,13 +12,14 @@ import type { Form, Kept } from './things.ts'
 import { makeVersion1 } from './version-1.ts'
 import { openNoticesStore } from '../../main/notices/store.ts'
 import { configureUserDataDirectory, getUserDataDir } from '../../main/app/launch/user-data-folder.ts'
+import { releaseOpenMark } from '../../main/app/workspaces/opening/open-mark.ts'
 import { openWorkspace } from '../../main/app/workspaces/opening/open-workspace.ts'
 import { workspaceUpgrades } from '../../main/app/workspaces/opening/workspace-upgrades.ts'
 import { defaultWorkspacePath } from '../../main/app/workspaces/registry/registry.ts'
 import { getResolvedWorkspace } from '../../main/app/workspaces/run.ts'
 import { upgradeOpenedWorkspace } from '../../main/app/start/upgrade-workspace.ts'
 
-// Launches as far as the workspace's start, each in a process of its own, which can be killed.
+// Launches as far as the workspace's start.
 
 const MAKERS: Record<Form, typeof makeBeta> = { 'version-1': makeVersion1, beta: makeBeta, picked: makePicked }
 
@@ -30,21 +31,30 @@ export function oldComputer(form: Form, person = oldPerson()) {
   for (const folder of [home, rootDir, userDataDir]) mkdirSync(folder, { recursive: true })
   MAKERS[form](person, { rootDir, userDataDir })
   const env = {
-    ...process.env,
     HOME: home,
     XDG_DATA_HOME: path.join(home, 'data'),
     USER_DATA_DIR: userDataDir,
-    ...(form === 'picked' && { TESSELWICK_WORKSPACE: rootDir }),
+    TESSELWICK_WORKSPACE: form === 'picked' ? rootDir : '',
   }
   const deviceId = newDeviceId()
   return {
     base,
+    deviceId,
+    env,
     person,
     place: { rootDir, userDataDir },
     remove: () => rmSync(base, { recursive: true, force: true }),
-    /** Answers where the launch keeps the workspace; nothing for one that was killed so many milliseconds after the opening. */
+    /**
+     * Launches in a process of its own. Answers where the launch keeps the workspace; nothing for one that was killed so many
+     * milliseconds after the opening.
+     */
     async launch({ killAfter, onOpened }: { killAfter?: number; onOpened?: () => void } = {}): Promise<Kept | undefined> {
-      const child = fork(import.meta.filename, [deviceId], { env, execArgv: [], stdio: 'inherit' })
+      const child = fork(import.meta.filename, [deviceId], {
+        // Many launches of one program.
+        env: { ...process.env, ...env, NODE_COMPILE_CACHE: path.join(tmpdir(), 'compiled') },
+        execArgv: [],
+        stdio: 'inherit',
+      })
       const ended = once(child, 'exit')
       const told: unknown[] = []
       child.on('message', (message) => told.push(message))
@@ -60,14 +70,19 @@ export function oldComputer(form: Form, person = oldPerson()) {
   }
 }
 
-async function launch(deviceId: DeviceId) {
+/** Launches in this process, whose environment has to be the computer's. */
+export async function launchHere(deviceId: DeviceId, onOpened = () => {}): Promise<Kept> {
   configureUserDataDirectory()
   openNoticesStore(getUserDataDir())
   openWorkspace({ upgrades: workspaceUpgrades })
-  process.send?.('opened')
+  onOpened()
   await upgradeOpenedWorkspace(deviceId)
+  releaseOpenMark()
+  process.off('exit', releaseOpenMark)
   const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
-  process.send?.({ deviceId, filesDir: path.join(rootDir, 'Files'), machineDir, rootDir, userDataDir: getUserDataDir(), workFoldersDir })
+  return { deviceId, filesDir: path.join(rootDir, 'Files'), machineDir, rootDir, userDataDir: getUserDataDir(), workFoldersDir }
 }
 
-if (process.argv[1] === import.meta.filename) void launch(process.argv[2] as DeviceId)
+if (process.argv[1] === import.meta.filename) {
+  process.send?.(await launchHere(process.argv[2] as DeviceId, () => process.send?.('opened')))
+}

@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -150,6 +149,3 @@ export function filesBelow(folder: string): string[] {
     .filter((entry) => entry.isFile())
     .map(({ name, parentPath }) => path.join(parentPath, name))
 }
-
-/** The digest of everything that a folder's files hold, to see that none was lost, wherever it went. */
-export const contentsBelow = (folder: string): Set<string> => new Set(filesBelow(folder).map((file) => hash('sha256', readFileSync(file))))

@@ -1,20 +1,25 @@
-import { readFileSync, statSync } from 'node:fs'
-import { expect, onTestFinished, test } from 'vitest'
+import { hash } from 'node:crypto'
+import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { cutSettings, damageStore, holdBackStore, leaveScratch, takeNames } from '../../../tests/old-workspaces/damage.ts'
 import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
-import { oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+import { launchHere, oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
 
 function computerWith(form: Form, chatCount?: number) {
   const computer = oldComputer(form, oldPerson(1, chatCount))
-  onTestFinished(computer.remove)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    computer.remove()
+  })
   return {
     ...computer,
-    launch: async () => {
-      const kept = await computer.launch()
-      if (!kept) throw new Error('The launch ended early')
-      return kept
+    launch() {
+      // A process of its own for each launch would take most of the time.
+      for (const [name, value] of Object.entries(computer.env)) vi.stubEnv(name, value)
+      return launchHere(computer.deviceId)
     },
   }
 }
@@ -43,9 +48,9 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
   expect([...written, ...files.map(({ bytes }) => bytes)].filter((text) => !held.has(text))).toEqual([])
 
   await computer.launch()
-  const before = stampsBelow(kept.rootDir)
+  const before = standOf(kept.rootDir)
   await computer.launch()
-  expect(stampsBelow(kept.rootDir)).toEqual(before)
+  expect(standOf(kept.rootDir)).toEqual(before)
 })
 
 test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {
@@ -63,4 +68,9 @@ test('what a sync service brings late, or a computer that still has the earlier 
   expect(chats).toMatchObject(Object.fromEntries(titles))
 })
 
-const stampsBelow = (folder: string) => Object.fromEntries(filesBelow(folder).map((file) => [file, statSync(file).mtimeMs]))
+/** Every folder, and every file with its time and what it holds. */
+const standOf = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true }).map((entry) => {
+    const place = path.join(entry.parentPath, entry.name)
+    return entry.isFile() ? [place, lstatSync(place).mtimeMs, hash('sha256', readFileSync(place))] : place
+  })

@@ -9,6 +9,7 @@ import { entryExists, isDirectorySync } from '../entries.ts'
 import { putAside } from '../replaced.ts'
 import type { SettingsIdentity } from '../settings/workspace-settings.ts'
 import { replacedIn, steps, type CleanupPlace } from './cleanup.ts'
+import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 import { isLinked, moveEntry, plannedMoves, type MachineMove } from './moves.ts'
 import { foldLayoutMarkers, mergeFeaturesIntoPreferences, removeLeftovers } from './tidy-ups.ts'
 
@@ -39,6 +40,7 @@ export function settleMachineData(given: Settling): void {
     attempt(moved, 'merge the feature flags', () => mergeFeaturesIntoPreferences({ ...tidying, machineDir }))
     attempt(moved, 'remove the leftovers', () => removeLeftovers(tidying))
   }
+  attempt(moved, 'remove what killed launches were writing', () => removeUnfinishedWrites(machineDir))
   for (const line of moved) log.info(`Machine data: ${line}`)
 
   const cleaned: string[] = []

@@ -16,6 +16,7 @@ import { openWithHere } from './open-with/open-with-here.ts'
 import { createComputerProcedures } from './procedures.ts'
 import { foundationBlock } from './scheme/foundation.ts'
 import { createLivePageHost } from './scheme/live-page-host.ts'
+import { PageIconsSchema, rememberPageIcon } from './sites/page-icon.ts'
 import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/site-icon-host.ts'
 import { createFileProcedures } from './text/procedures.ts'
 
@@ -35,14 +36,19 @@ export function filesRoom(above: FromAbove) {
   const pictures = filePictures({ ...above, disk: services.disk })
   const programs = onFirstUse(() => openWithHere(above.userDataDir()))
   const openWith = createOpenWithProcedures(() => programs().openWith)
+  const siteIcons = onFirstUse(() => siteIconDeps(above))
   return {
     hosts: {
       [COMPUTER_FILE_HOST]: createComputerFileHost({ ...services, previews: pictures.previews }),
       [FILE_OPEN_ICON_HOST]: createFileOpenIconHost(() => programs().iconDirectory),
-      [SITE_ICON_HOST]: createSiteIconHost(onFirstUse(() => siteIconDeps(above))),
+      [SITE_ICON_HOST]: createSiteIconHost(siteIcons),
     },
     openHosts: { [LIVE_PAGE_HOST]: createLivePageHost() },
     procedures: {
+      browser: {
+        /** Answers whether the site's icon may now be another one. */
+        rememberPageIcon: procedure.input(PageIconsSchema).handler(({ input }) => rememberPageIcon(input, siteIcons())),
+      },
       files: {
         ...createFileActionProcedures(services),
         ...createFileProcedures(services),
@@ -52,6 +58,7 @@ export function filesRoom(above: FromAbove) {
         /** For the head of pages that ask for it while they are being written. */
         pageFoundation: procedure.handler(() => foundationBlock(getWorkspaceConfig().registryDir)),
       },
+      mac: openWith.mac,
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },

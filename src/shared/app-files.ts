@@ -10,16 +10,8 @@ export const DIRECTORY_ICON_HOST = 'directory-icon'
 export const FILE_OPEN_ICON_HOST = 'file-open-icon'
 export const SITE_ICON_HOST = 'site-icon'
 export const CAPTURES_HOST = 'captures'
-export const VENDOR_HOST = 'vendor'
 export const LIVE_PAGE_HOST = 'live-page'
-const HOSTS: ReadonlySet<string> = new Set([
-  COMPUTER_FILE_HOST,
-  DIRECTORY_ICON_HOST,
-  FILE_OPEN_ICON_HOST,
-  SITE_ICON_HOST,
-  CAPTURES_HOST,
-  VENDOR_HOST,
-])
+const HOSTS: ReadonlySet<string> = new Set([COMPUTER_FILE_HOST, DIRECTORY_ICON_HOST, FILE_OPEN_ICON_HOST, SITE_ICON_HOST, CAPTURES_HOST])
 export const isComputerFileHost = (host: string): boolean => host === COMPUTER_FILE_HOST
 
 /** Tells why the system refused a file: "account" or "system". A refusal without it is of the app's own data. */
@@ -64,7 +56,6 @@ export function getStoryboardUrl({ hostPath, version }: { hostPath: string; vers
 }
 
 export const getSiteIconUrl = (host: string, theme: Theme): string => addressOf(SITE_ICON_HOST, [host], { theme })
-export const getVendorUrl = (path: string): string => addressOf(VENDOR_HOST, path.split('/'))
 /** `version`, the time of its last change, makes the address of an edited picture a new one. */
 export const getCaptureUrl = (name: string, version: number, size?: 'thumb'): string => addressOf(CAPTURES_HOST, [name], { size, version })
 /** The document in which a page that an agent writes is drawn. Its scripts see this address, so it holds no secret. */

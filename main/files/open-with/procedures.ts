@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
+import { appBundleId } from '../../permissions/mac/app-bundle-id.ts'
 import type { OpenWith } from './open-with.ts'
 
 const ofPath = z.object({ path: z.string() })
@@ -11,6 +12,14 @@ export const createOpenWithProcedures = (openWith: () => OpenWith) => ({
     openTarget: procedure.input(ofPath).handler(({ input }) => openWith().getFileOpenTarget(input.path)),
     /** All that can open it; none where the system does not list them. */
     openCandidates: procedure.input(ofPath).handler(async ({ input }) => ({ apps: await openWith().getFileOpenCandidates(input.path) })),
+  },
+  mac: {
+    /** The picture of the installed Mac app that goes by a name; none on other systems. */
+    appIcon: procedure.input(z.object({ app: z.string() })).handler(async ({ input }): Promise<{ url?: string }> => {
+      const bundleId = await appBundleId(input.app)
+      const url = bundleId === undefined ? null : await openWith().getMacAppIconUrl(bundleId)
+      return url === null ? {} : { url }
+    }),
   },
   utils: {
     browserOpenTarget: procedure.handler(() => openWith().programFor({ scheme: 'https' })),

@@ -6,6 +6,7 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { MacAppIcon } from '../../transcript/permission-asks/mac-app-icon.tsx'
 import { useGrowingList } from '../growing-list.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { FixedRow, FolderRow, PermissionRow, PlaceRow, type FolderRule } from './folder-rows.tsx'
@@ -135,7 +136,7 @@ const AppsSection = ({ apps }: Pick<Shown, 'apps'>) => (
   <SettingsSection title="Apps">
     <SettingsRows>
       {apps.map(({ level, name }) => (
-        <PermissionRow key={name} mark={null} name={name}>
+        <PermissionRow key={name} mark={<MacAppIcon app={name} />} name={name}>
           <LevelSelect
             label={name}
             level={level === 'readOnly' ? 'never' : level}

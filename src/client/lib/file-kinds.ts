@@ -151,6 +151,19 @@ export const isMediaFile = (filename: string): boolean => MEDIA.has(getFileType(
 type Listed = { contentType?: string; name?: string; path: string }
 const VIEWED = ['pdf', 'docx', 'pptx', 'xlsx'] as const
 
+const SOUND_TYPES = table<string>({
+  'audio/3gpp': '3gp',
+  'audio/mp4': 'm4v mov mp4',
+  'audio/mpeg': 'mpeg mpg',
+  'audio/ogg': 'ogv',
+  'audio/webm': 'webm',
+  'audio/x-matroska': 'mkv',
+  'audio/x-ms-wma': 'wmv',
+})
+
+/** What a file is if there is no picture in it, where its name may be a film's or a sound's. */
+export const soundTypeIfNoPicture = (filename: string): string | undefined => inTable(SOUND_TYPES, extensionOf(filename))
+
 /** How the gallery's stage shows a listed file; null for its plain picture. */
 export function viewerKindForFile({ contentType = '', name, path }: Listed): 'image' | (typeof VIEWED)[number] | null {
   if (contentType.startsWith('image/')) return 'image'

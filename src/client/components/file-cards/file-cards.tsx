@@ -5,6 +5,7 @@ import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
 import { nameOf, nameOfPath } from '../../../shared/host-path.ts'
+import { FileMark } from '../file-visuals/file-mark.tsx'
 import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
 import { SystemFolderIcon } from '../icons/folder-glyph.tsx'
 import { late } from '../late.tsx'
@@ -115,9 +116,14 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
   const { chatId } = useContext(MarkdownChatContext)
   const { isMissing, ref } = useFilePresence(url)
   const name = nameOfPath(path)
-  const told = [isMissing ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }), version?.changedSince && 'changed since']
-  const here = hostPath !== undefined && url && !isMissing ? { hostPath, url } : undefined
-  const icon = <FileTypeIcon className="size-5" fileName={name} />
+  // A picture says so itself, and keeps its room: what is read below it must not jump.
+  const told = [
+    isMissing && !isPicture ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }),
+    version?.changedSince && 'changed since',
+  ]
+  const kept = hostPath !== undefined && url ? { hostPath, url } : undefined
+  const here = isMissing ? undefined : kept
+  const icon = <FileMark className="size-5" hostPath={here?.hostPath} name={name} />
   return (
     <RowCard
       action={
@@ -139,12 +145,26 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
       icon={!isPicture && here ? <ThumbnailPicture className="object-cover object-top" fallback={icon} file={here} /> : icon}
       line={told.filter(Boolean).join(' · ')}
       name={name}
-      picture={isPicture && here && <ThumbnailPicture className="object-contain" fallback={icon} file={here} size={1024} />}
+      picture={
+        isPicture &&
+        kept && (
+          <>
+            <ThumbnailPicture className="object-contain" fallback={icon} file={kept} size={1024} />
+            {isMissing && <MissingBadge />}
+          </>
+        )
+      }
       ref={ref}
       title={hostPath ?? path}
     />
   )
 }
+
+const MissingBadge = () => (
+  <span className="pointer-events-none absolute bottom-2 left-2 rounded-full bg-card px-2 py-0.5 text-xs shadow-sm">
+    {FILE_MISSING_LABEL}
+  </span>
+)
 
 export function FolderRowCard({ path }: { path: string }) {
   const { chatId } = useContext(MarkdownChatContext)

@@ -1,7 +1,7 @@
 import { CornerDownLeft, X } from 'lucide-react'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { cn } from '../../lib/cn.ts'
-import { FileMark } from '../composer/attachments/file-mark.tsx'
+import { PictureMark } from '../composer/attachments/picture-mark.tsx'
 import type { OpenGestures } from '../links/open-gestures.ts'
 import { Badge } from '../ui/badge.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
@@ -41,7 +41,7 @@ export function AttachedFilePreview(props: AttachedFilePreviewProps) {
             onContextMenu={onContextMenu}
             {...(onClick && { 'aria-pressed': isSelected, onClick, type: 'button' as const })}
           >
-            <FileMark filename={filename} picture={mimeType.startsWith('image/') ? url : undefined} />
+            <PictureMark filename={filename} picture={mimeType.startsWith('image/') ? url : undefined} />
             <span className="truncate">{filename}</span>
           </Label>
         </TooltipTrigger>

@@ -15,10 +15,10 @@ import { OpenInAppMenuItems } from './open-in-app-menu-items.tsx'
 export type ActedOnFile = { filename: string; url: string; hostPath?: string }
 
 /** What can be done with a file: one that lies on this computer need not be saved there. */
-export const fileActionsOf = ({ hostPath, url }: ActedOnFile) => ({
-  canCopy: hostPath !== undefined,
-  canDownload: hostPath === undefined && url !== '',
-  canReveal: hostPath !== undefined,
+export const useFileActionVisibility = ({ hostPath, url }: ActedOnFile) => ({
+  showCopy: hostPath !== undefined,
+  showDownload: hostPath === undefined && url !== '',
+  showReveal: hostPath !== undefined,
 })
 
 type FileActionsMenuProps = {
@@ -31,9 +31,9 @@ type FileActionsMenuProps = {
 
 /** The button with a file's actions; nothing where there are none. */
 export function FileActionsMenu({ children, file, isInBar = false }: FileActionsMenuProps) {
-  const { canCopy, canDownload, canReveal } = fileActionsOf(file)
+  const { showCopy, showDownload, showReveal } = useFileActionVisibility(file)
   const { showOpen } = useFileOpenTarget(file.hostPath === undefined ? undefined : { hostPath: file.hostPath })
-  if (!canCopy && !canDownload && !canReveal && !showOpen && !children) return null
+  if (!showCopy && !showDownload && !showReveal && !showOpen && !children) return null
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -63,7 +63,7 @@ type FileActionsMenuItemsProps = {
 
 export function FileActionsMenuItems({ canCopy = true, file, menuComponents }: FileActionsMenuItemsProps) {
   const { Item, Separator } = menuComponents
-  const { canDownload } = fileActionsOf(file)
+  const { showDownload } = useFileActionVisibility(file)
   const { hostPath } = file
   return (
     <>
@@ -79,7 +79,7 @@ export function FileActionsMenuItems({ canCopy = true, file, menuComponents }: F
           Copy
         </Item>
       )}
-      {canDownload && (
+      {showDownload && (
         <Item onClick={() => void downloadFile(file).catch(() => {})}>
           <Download size={16} />
           Download

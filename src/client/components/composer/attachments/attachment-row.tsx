@@ -6,7 +6,7 @@ import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
-import { FileMark } from './file-mark.tsx'
+import { PictureMark } from './picture-mark.tsx'
 import { isPictureName } from './file-tint.ts'
 
 type AttachmentRowProps = {
@@ -90,5 +90,5 @@ function AttachmentMark({ item }: { item: AttachedItem }) {
   // Of a file that a draft brings back only the place is known.
   const isBack = 'path' in item && item.size === undefined
   const picture = isBack && isPictureName(item.name) ? getComputerFileUrl({ hostPath: item.path }) : item.url
-  return <FileMark filename={item.name} picture={picture} />
+  return <PictureMark filename={item.name} picture={picture} />
 }

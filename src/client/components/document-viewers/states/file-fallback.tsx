@@ -2,9 +2,10 @@ import { useContext } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
 import { useVersionShown } from '../../file-versions/version-shown.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { ConvertButton } from '../../open-elsewhere/convert-files.tsx'
 import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
-import { FallbackMenu } from './fallback-menu.tsx'
+import { FilePreviewFallbackContextMenu } from './file-preview-fallback-context-menu.tsx'
 import { describeViewerError, ViewerErrorContext } from './viewer-errors.ts'
 
 type FilePreviewFallbackProps = {
@@ -21,7 +22,7 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
   const version = useVersionShown()
   const { open, openLabel, showOpen } = useFileOpenControl(hostPath === undefined ? undefined : { hostPath }, { loadCandidates: false })
   return (
-    <FallbackMenu file={file}>
+    <FilePreviewFallbackContextMenu file={file}>
       <div className="grid size-full place-items-center p-6" data-slot="file-fallback">
         <div className="flex max-w-80 min-w-0 flex-col items-center gap-3 text-center">
           <FileTypeIcon className="size-12" fileName={extension ? `picture.${extension}` : filename} />
@@ -32,13 +33,16 @@ export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProp
             )}
             <p className="text-sm text-muted-foreground">{describeViewerError(error)}</p>
           </div>
-          {showOpen && (
-            <Button onClick={open} size="sm" variant="outline">
-              {openLabel}
-            </Button>
-          )}
+          <div className="flex flex-wrap justify-center gap-2 empty:hidden">
+            {showOpen && (
+              <Button onClick={open} size="sm" variant="outline">
+                {openLabel}
+              </Button>
+            )}
+            {hostPath !== undefined && !version && <ConvertButton hostPath={hostPath} />}
+          </div>
         </div>
       </div>
-    </FallbackMenu>
+    </FilePreviewFallbackContextMenu>
   )
 }

@@ -7,7 +7,7 @@ import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
-import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { FileMark } from '../../file-visuals/file-mark.tsx'
 import { ThemeProviderContext } from '../../theme-provider.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
@@ -147,7 +147,7 @@ export function Thumb({ hostPath, version }: { hostPath: string; version?: numbe
   const [failed, setFailed] = useState<string>()
   return (
     <span className="relative grid size-8 shrink-0 place-items-center overflow-clip rounded-xs bg-muted inset-ring inset-ring-border">
-      <FileTypeIcon className="size-5" fileName={nameOf(hostPath)} />
+      <FileMark className="size-5" hostPath={hostPath} name={nameOf(hostPath)} />
       {src && failed !== src && (
         // Nothing of it is drawn before it is there.
         <img

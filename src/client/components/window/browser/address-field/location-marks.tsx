@@ -3,7 +3,7 @@ import { useContext, type ReactNode } from 'react'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { useFileDrag } from '../../../../lib/file-drag/file-drag.ts'
 import { api } from '../../../../lib/bridge-api.ts'
-import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
+import { FileMark } from '../../../file-visuals/file-mark.tsx'
 import { SystemFolderIcon } from '../../../icons/folder-glyph.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
 import { PLACES } from '../../app-rail.tsx'
@@ -24,7 +24,7 @@ export function locationMark(location: TabLocation): ReactNode {
     case 'chat':
       return <MessageCircle />
     case 'file':
-      return <FileTypeIcon fileName={location.name} />
+      return <FileMark hostPath={location.hostPath && expandHomePath(location.hostPath, api?.homeDir)} name={location.name} />
     case 'folder':
       return <SystemFolderIcon className="size-4" />
     case 'newTab':

@@ -5,10 +5,10 @@ import { contextMenuComponents } from '../../ui/menu-components.ts'
 
 const FileActionsMenuItems = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenuItems)
 
-type FallbackMenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }
+type MenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }
 
 /** A right click on the card of a file that is not shown offers what can be done with the file. */
-export const FallbackMenu = ({ children, file: { filename, hostPath } }: FallbackMenuProps) =>
+export const FilePreviewFallbackContextMenu = ({ children, file: { filename, hostPath } }: MenuProps) =>
   hostPath === undefined ? (
     children
   ) : (

@@ -24,6 +24,12 @@ export function siteTabTitles(tabs: readonly SiteTab[]): Map<string, string> {
   return shortened
 }
 
+/** Tabs as a strip names them. */
+export function withSiteTitles<Tab extends SiteTab>(tabs: readonly Tab[]): Tab[] {
+  const shortened = siteTabTitles(tabs)
+  return tabs.map((tab) => ({ ...tab, title: shortened.get(tab.key) ?? tab.title }))
+}
+
 /** The part that all titles share at an end, in whole names: up to and with the last separator, and never all of a title. */
 export function sharedPart(titles: readonly string[], end: End): string {
   const [first = '', ...others] = titles

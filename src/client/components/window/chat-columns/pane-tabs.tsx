@@ -12,6 +12,7 @@ import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
 import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
+import { withSiteTitles } from '../site-tab-titles.ts'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
@@ -67,10 +68,12 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
         onReorder={(keys) => reorder(group, keys)}
         onSelect={(key) => select(idOf(key))}
         selectedKey={up ? keyOf(up) : null}
-        tabs={tabs.map((tab) => ({
-          ...paneTabRow(tab, names),
-          icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
-        }))}
+        tabs={withSiteTitles(
+          tabs.map((tab) => ({
+            ...paneTabRow(tab, names),
+            icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
+          })),
+        )}
       />
     </div>
   )

@@ -10,6 +10,7 @@ import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { raisedTabAtom } from '../app-tabs/walk-tab.ts'
 import { useAppTabPresentation, useClosedAppTabs } from '../closed-app-tabs.tsx'
 import { ClosedTabsMenu } from '../closed-tabs-menu.tsx'
+import { withSiteTitles } from '../site-tab-titles.ts'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
 import { useTaskTitles } from '../task-titles.ts'
 import { tabTooltip } from '../tab-tooltip.tsx'
@@ -46,10 +47,11 @@ export function AppTabStrip() {
   const shown = incoming ? tabs.filter(({ id }) => id !== incoming.tab.id).toSpliced(incoming.index, 0, incoming.tab) : tabs
   const stripTabs = useMemo(() => {
     const markOf = (href: string) => chatMarks[chatOfHref(href) ?? '']
-    return shown.map(({ id, pathname }) => {
+    const named = shown.map(({ id, pathname }) => {
       const mark = markOf(pathname)
       return { key: id, ...presentationOf(pathname), ...(mark && CHAT_TAB_MARKS[mark]) }
     })
+    return withSiteTitles(named)
   }, [chatMarks, presentationOf, shown])
   const up = tabs.find(({ id }) => id === selectedId)
   const hrefOf = (key: string) => tabs.find(({ id }) => id === key)?.pathname ?? ''

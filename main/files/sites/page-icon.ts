@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import { fetchIcon, fetchSvg, MAX_BITMAP_BYTES, SVG_TYPE } from './fetch-icon.ts'
 import { changingSvg, forgetSvg, keep, keepSvg, readSvg, type Theme } from './icon-store.ts'
 import { FOUND_TTL_MS } from './proxy-icon.ts'
@@ -9,7 +10,9 @@ const PAGE_SVG_STANDS_MS = 24 * 60 * 60 * 1000
 /** How many of a page's bitmaps are tried. */
 const MAX_PAGE_ICONS = 4
 
-type PageIcons = { iconUrls: readonly string[]; pageUrl: string; theme: Theme }
+/** What a page names for itself, in the theme that it was shown in. */
+export const PageIconsSchema = z.object({ iconUrls: z.array(z.string()), pageUrl: z.string(), theme: z.enum(['dark', 'light']) })
+type PageIcons = z.infer<typeof PageIconsSchema>
 
 /** Keeps the icon that an opened page names for itself. Answers whether its site may now have another one than before. */
 export async function rememberPageIcon({ iconUrls, pageUrl, theme }: PageIcons, services: SiteIconServices): Promise<boolean> {

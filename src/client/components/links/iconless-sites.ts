@@ -10,6 +10,16 @@ export function markIconlessThisSession(host: string): void {
   for (const listener of listeners) listener()
 }
 
+const changes = new Map<string, number>()
+/** A site has another icon than before, or its first. */
+export function siteIconChanged(host: string): void {
+  iconless.delete(host)
+  changes.set(host, (changes.get(host) ?? 0) + 1)
+  for (const listener of listeners) listener()
+}
+/** How often the site's icon has changed while the window was open. */
+export const useSiteIconChanges = (host: string): number => useSyncExternalStore(subscribe, () => changes.get(host) ?? 0)
+
 export const isIconlessThisSession = (host: string): boolean => iconless.has(host)
 export const useIsIconlessThisSession = (host: string): boolean => useSyncExternalStore(subscribe, () => iconless.has(host))
 

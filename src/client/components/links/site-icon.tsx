@@ -4,13 +4,16 @@ import { useImageArrival } from '../../hooks/use-image-arrival.ts'
 import { cn } from '../../lib/cn.ts'
 import { ThemeProviderContext } from '../theme-provider.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
-import { markIconlessThisSession, useIsIconlessThisSession } from './iconless-sites.ts'
+import { markIconlessThisSession, useIsIconlessThisSession, useSiteIconChanges } from './iconless-sites.ts'
 import { LinkServicesContext } from './link-services.ts'
 import { isNamelessHost } from './nameless-host.ts'
 
 const hostOf = (text: string) => URL.parse(text)?.hostname || text
-/** The app keeps sites' icons itself: no site hears that it was named. */
-const useFaviconUrl = (host: string) => getSiteIconUrl(host, useContext(ThemeProviderContext)?.resolvedTheme ?? 'light')
+/** The app keeps sites' icons itself: no site hears that it was named. A page asks again for an address with another end. */
+function useFaviconUrl(host: string): string {
+  const changes = useSiteIconChanges(host)
+  return `${getSiteIconUrl(host, useContext(ThemeProviderContext)?.resolvedTheme ?? 'light')}${changes ? `#${changes}` : ''}`
+}
 
 /** The icon in front of a link; nothing for a site without one. */
 export function SiteIcon({ className, href }: { className?: string; href: string }) {

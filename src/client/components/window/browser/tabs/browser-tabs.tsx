@@ -6,6 +6,8 @@ import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
 import { getGuest, onGuestChanged, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { siteIconChanged } from '../../../links/iconless-sites.ts'
+import { useTheme } from '../../../theme-provider.tsx'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
 import { patchPage, selectedTabIn } from '../../tab-model/group-model.ts'
@@ -28,6 +30,7 @@ import { useSitesClosed } from './use-sites-closed.ts'
 export function BrowserTabs() {
   useProvidedTabs()
   usePagesToldToTabs()
+  usePageIconsKept()
   usePagesHeard()
   useSitesClosed()
   useGuestsOfTabs()
@@ -81,6 +84,24 @@ function usePagesToldToTabs(): void {
       }),
     [apply],
   )
+}
+
+/** The icons that pages name for themselves are their sites' where nobody else knows one. */
+function usePageIconsKept(): void {
+  const { resolvedTheme: theme } = useTheme()
+  useEffect(() => {
+    const told = new Set<string>()
+    return onGuestChanged((targetId) => {
+      const { address: pageUrl = '', icons: iconUrls = [], stage } = getGuest(targetId)?.state() ?? {}
+      const host = /^https?:/i.test(pageUrl) && (stage === 'ready' || stage === 'idle') ? URL.parse(pageUrl)?.hostname : undefined
+      const key = [host, ...iconUrls].join(' ')
+      if (!host || !iconUrls.length || told.has(key)) return
+      told.add(key)
+      const kept = rpcClient.browser.rememberPageIcon.call({ iconUrls, pageUrl, theme })
+      // A site that can't be asked now is asked with its next page.
+      void kept.then((isChanged) => isChanged && siteIconChanged(host)).catch(() => void told.delete(key))
+    })
+  }, [theme])
 }
 
 function usePagesHeard(): void {

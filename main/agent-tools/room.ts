@@ -6,7 +6,7 @@ import { installMacAccess } from './asks/neighbours.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
 import { debugShell } from './debug-shell/procedures.ts'
-import { imageOptions } from './images/image-options.ts'
+import { imageOptionsFor } from './images/image-options.ts'
 import { TOOLS } from './model-tools/tool-set.ts'
 import { asks, feedbackOffers, permissions } from './procedures.ts'
 import { X_CAPABILITIES } from './x-search/x-search.ts'
@@ -17,7 +17,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
     starts() {
-      installSetupSources({ ...setupSources(), imageOptions })
+      installSetupSources({ ...setupSources(), imageOptions: imageOptionsFor })
       if (process.platform !== 'darwin') return
       installMacAccess(thisMacAccess)
       installCommandLooks(followCommandLook)

@@ -22,7 +22,7 @@ import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts
 import { wake } from './carry-out/wake-askers.ts'
 import { chatAsks, type ChatAsks } from './chat-asks.ts'
 import { askedApps, installedPageNow, type AskWakes, type PageNow } from './neighbours.ts'
-import { withSpentAnswer } from './raise-asks.ts'
+import { failTaken } from './raise-asks.ts'
 
 /** A pass that is still writing after so many sweeps goes on with the chat's next change. */
 const MAX_SWEEPS = 16
@@ -227,7 +227,7 @@ async function orGiveUp(driving: Driving, chatId: ChatId, askId: string, work: (
     await work()
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
-    await driving.asks.changeAsk(chatId, askId, ({ ask }) => withSpentAnswer(ask, message))
+    await driving.asks.changeAsk(chatId, askId, ({ ask }) => failTaken(ask, message))
     throw error
   }
 }

@@ -178,7 +178,7 @@ export function closedStage(
 }
 
 /** The ask with an answer given up: it is open again, and this answer is never taken again. */
-export function withSpentAnswer(ask: AskRecord, message: string): AskRecord | undefined {
+export function failTaken(ask: AskRecord, message: string): AskRecord | undefined {
   if (ask.stage.is !== 'taken') return undefined
   const { answer } = ask.stage
   const spent = (ask.spent ?? []).filter((one) => !isSameAnswer(one, answer))

@@ -42,7 +42,7 @@ const listing = ({ listChats, listProjects }: ChatOperations) =>
       const projects = await listProjects()
       const wanted = project === undefined ? undefined : projectNamed(projects, project)
       if (project !== undefined && wanted === undefined)
-        throw new CapabilityFailure(`no project named "${project}". ${namedProjects(inUse(projects))}`)
+        throw new CapabilityFailure(`no project named "${project}". ${namedProjects(projectsInUse(projects))}`)
       const names = new Map(projects.map(({ id, name }) => [id, name]))
       return (await listChats())
         .filter((chat) => chat.archived === archived && !(unnamed && chat.titled))
@@ -176,7 +176,7 @@ const filing = (chats: ChatOperations) =>
     input: z.object({ ids, project: z.string().describe(`the project's name, or "${NO_PROJECT}" to file them under none`) }),
     ...outcomes('project'),
     async run(input) {
-      const projects = inUse(await chats.listProjects())
+      const projects = projectsInUse(await chats.listProjects())
       const project = projectNamed(projects, input.project)
       if (!project)
         throw new CapabilityFailure(`project: no project named "${input.project}", so nothing was filed. ${namedProjects(projects)}`)
@@ -229,7 +229,7 @@ async function eachChat(
   return changed
 }
 
-const inUse = (projects: readonly Project[]) => projects.filter(({ retired }) => !retired)
+const projectsInUse = (projects: readonly Project[]) => projects.filter(({ retired }) => !retired)
 
 /** The project of that name, in whatever case it was typed; one without an id stands for none. */
 function projectNamed(projects: readonly Project[], name: string): { id: string | null; name: string } | undefined {

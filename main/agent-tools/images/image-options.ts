@@ -10,5 +10,5 @@ export const mayMakeImages = (): boolean =>
   selectImageProviderConfigs({ callingModel: undefined, configs: connections() }).length > 0 || platformOrigin() !== ''
 
 /** What a chat on this model is told of the parameters of its images. */
-export const imageOptions = (model: AIGatewayModel): Promise<string | undefined> =>
+export const imageOptionsFor = (model: AIGatewayModel): Promise<string | undefined> =>
   Promise.resolve(mayMakeImages() ? imageParametersDescription({ callingModel: model, configs: connections() }) : undefined)

@@ -41,7 +41,7 @@ export class FollowedFold {
 
   /** Folds every record file of the chat's folder; a chat without a folder is empty. */
   async load(): Promise<void> {
-    for (const name of await this.#recordFiles()) await this.#read(this.#fold, name)
+    for (const name of await this.#recordFiles()) await this.#grownInto(this.#fold, name)
   }
 
   /** To be told how long a file is that this process goes on with: cut short since it was read, it is read from its start. */
@@ -59,7 +59,7 @@ export class FollowedFold {
     while (file.name !== undefined && this.#fold.cursor(file.name).offset < file.end) {
       const fold = this.#fold
       const { offset } = fold.cursor(file.name)
-      await this.#read(fold, file.name)
+      await this.#grownInto(fold, file.name)
       // Another fold may have taken its place, which then has to read the line itself.
       if (fold === this.#fold && fold.cursor(file.name).offset <= offset) return
     }
@@ -77,10 +77,10 @@ export class FollowedFold {
       const file = parseRecordFileName(name)
       // This process folds what it writes. A copy that a sync service made of it is read like any other.
       if (file?.device === this.#given.device && !file.copy) continue
-      if ((await this.#read(this.#fold, name)) !== 'shrank') continue
+      if ((await this.#grownInto(this.#fold, name)) !== 'shrank') continue
       if (await this.#foldAnew()) return
       this.#fold.readAgain(name)
-      await this.#read(this.#fold, name)
+      await this.#grownInto(this.#fold, name)
     }
   }
 
@@ -92,11 +92,11 @@ export class FollowedFold {
     const names = new Set(await this.#recordFiles())
     if (Array.from(this.#fold.readTo().keys()).some((name) => !names.has(name))) return false
     const fold = new ChatFold(this.#given.readPart)
-    for (const name of names) await this.#read(fold, name)
+    for (const name of names) await this.#grownInto(fold, name)
     // What this process wrote meanwhile: nothing that was acknowledged may be missing for a moment.
     for (let name = this.#behind(fold); name !== undefined; name = this.#behind(fold)) {
       const { offset } = fold.cursor(name)
-      await this.#read(fold, name)
+      await this.#grownInto(fold, name)
       if (fold.cursor(name).offset <= offset) return false
     }
     this.#fold = fold
@@ -109,7 +109,7 @@ export class FollowedFold {
   }
 
   /** Reads a file into a fold from where that stands in it. A missing one counts as unchanged. */
-  async #read(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'shrank'> {
+  async #grownInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'shrank'> {
     try {
       return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
         const { ctimeMs, mtimeMs, size } = await handle.stat()

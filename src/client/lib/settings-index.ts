@@ -25,6 +25,7 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'dictation-sounds', tab: 'General', title: 'Dictation sounds', needsPlatform: true },
   { id: 'suggest-next-message', tab: 'General', title: 'Suggest a next message' },
   { id: 'share-actions', tab: 'General', title: 'Share what you do in the app with chats' },
+  { id: 'block-ads', tab: 'General', title: 'Block ads', detail: 'Browser' },
   { id: 'version', tab: 'General', title: 'Version of Tesselwick' },
   { id: 'developer-mode', tab: 'General', title: 'Developer mode' },
   { id: 'app-log', tab: 'General', title: 'App log' },

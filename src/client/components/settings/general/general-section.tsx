@@ -44,6 +44,11 @@ const FurtherGroups = () => (
         <SharedActions />
       </SettingsRows>
     </SettingsSection>
+    <SettingsSection title="Browser">
+      <SettingsRows>
+        <BlockedAds />
+      </SettingsRows>
+    </SettingsSection>
     <SettingsSection title="About">
       <SettingsRows>
         <AboutRow />
@@ -113,6 +118,20 @@ function SharedActions() {
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
       title="Share what you do in the app with chats"
+    />
+  )
+}
+
+function BlockedAds() {
+  const { isPending, set } = useChoice(rpcClient.preferences.setBlockAds)
+  return (
+    <SettingSwitch
+      anchor="block-ads"
+      help="Keeps ads and what follows you around out of the pages that open in Tesselwick."
+      isOn={useLivePreferences()?.blockAds !== false}
+      isPending={isPending}
+      onChange={(enabled) => set({ enabled })}
+      title="Block ads"
     />
   )
 }

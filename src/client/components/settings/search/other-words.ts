@@ -13,6 +13,7 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'dictation-sounds': ['beep', 'mute'],
   'suggest-next-message': ['suggestions', 'follow-ups', 'autocomplete'],
   'share-actions': ['privacy', 'activity', 'context'],
+  'block-ads': ['adblocker', 'advertising', 'trackers', 'privacy'],
   version: ['about', 'check for updates', 'upgrade', 'release notes', 'build number'],
   'developer-mode': ['advanced', 'debug', 'error details'],
   'app-log': ['diagnostics', 'logs', 'errors', 'troubleshooting'],

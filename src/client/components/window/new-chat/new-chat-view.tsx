@@ -6,6 +6,7 @@ import { draftsAtom } from '../../../atoms/drafts.ts'
 import { useLiveUser } from '../../../hooks/use-live-user.ts'
 import { FirstProvider } from '../../add-provider/first-provider.tsx'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
+import { late } from '../../late.tsx'
 import { useNow } from '../use-now.ts'
 import { NewChatHead } from '../projects/late-projects.ts'
 import { newChatBoxesAtom } from './boxes.ts'
@@ -21,7 +22,11 @@ type NewChatViewProps = {
   /** The draft that the tab's address names. */
   draftId?: string
   isUp: boolean
+  /** The tab is still a new one, and offers to become anything else too. */
+  isNewTab?: boolean
 }
+
+const NewTabPage = late(async () => (await import('../new-tab-page.tsx')).NewTabPage)
 
 /** Where a new chat is written. */
 export const NewChatView = (props: NewChatViewProps) => (
@@ -38,7 +43,7 @@ export const NewChatView = (props: NewChatViewProps) => (
   </FileDropRegion>
 )
 
-function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
+function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
   const { data: user } = useLiveUser()
   const now = useNow()
   const { history } = useRouter()
@@ -70,6 +75,12 @@ function NewChat({ draftId, isUp, tabId }: NewChatViewProps) {
       )}
       <DraftBox draftId={draftId} isUp={isUp} place={place} tabId={tabId} />
       <UnsentDrafts except={boundTo ?? undefined} />
+      {/* It takes no room of its own: the box stays where it is as the first letter makes the tab a chat's. */}
+      {isNewTab && (
+        <div className="relative mx-auto h-0 w-[min(var(--transcript-column)+26px,100%-24px)]">
+          <NewTabPage className="absolute inset-x-0 top-5" />
+        </div>
+      )}
     </>
   )
 }

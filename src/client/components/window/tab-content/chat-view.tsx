@@ -14,7 +14,7 @@ import { ChatHead } from './chat-head.tsx'
 import { ChatScreenInPlace } from './chat-screen-in-place.tsx'
 
 /** A chat in the window's place, or the box of a new one, with its tabs beside it. The inbox is the window's. */
-export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
+export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: string; isNewTab?: boolean }) {
   const isUp = useIsActiveTab()
   const tabId = useTabId() ?? ''
   const { history } = useRouter()
@@ -28,7 +28,7 @@ export function ChatView({ chat, draft }: { chat?: ChatId; draft?: string }) {
         <ChatHead chat={chat} group={group} />
         <div className="min-h-0 flex-1">
           {chat === undefined ? (
-            <NewChatView draftId={draft} isUp={isUp} tabId={tabId} />
+            <NewChatView draftId={draft} isNewTab={isNewTab} isUp={isUp} tabId={tabId} />
           ) : (
             <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
           )}

@@ -17,9 +17,10 @@ export function TabContent() {
     case 'chat':
       return <ChatView chat={screen.chat} />
     case 'chatLink':
+      return <ChatView />
     // Its box stays the same one when what is written there gets a draft's address.
     case 'newTab':
-      return <ChatView />
+      return <ChatView isNewTab />
     case 'inbox':
       return <ChatView draft={screen.draft} />
     case 'chatOfSession':

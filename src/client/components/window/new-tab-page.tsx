@@ -1,0 +1,43 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import { cn } from '../../lib/cn.ts'
+import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from '../command-menu/command-menu-field.tsx'
+import { CommandMenuList } from '../command-menu/command-menu-list.tsx'
+import { registerInPageCommandMenu } from '../command-menu/command-menu-open.ts'
+import { useMenuSelection } from '../command-menu/menu-selection.ts'
+import { useCommandMenuRows } from '../command-menu/use-command-menu-rows.tsx'
+
+/** The command menu as a new tab has it in itself. What is picked takes the tab's place. */
+export function NewTabPage({ className }: { className?: string }) {
+  const listId = useId()
+  const [words, setWords] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  const { rows } = useCommandMenuRows(words, (open) => open())
+  const selection = useMenuSelection(rows, words, ({ run }) => run())
+  // Nothing looks picked while the person writes to a chat.
+  const [isUsed, setUsed] = useState(false)
+  const shown = isUsed ? selection : { ...selection, id: undefined }
+  useEffect(() => registerInPageCommandMenu({ element: () => field.current, focus: () => field.current?.select() }), [])
+  return (
+    <section
+      aria-label={COMMAND_MENU_PLACEHOLDER}
+      className={cn('overflow-clip rounded-xl bg-card text-sm shadow-sm', className)}
+      data-slot="new-tab-page"
+      onBlur={() => setUsed(false)}
+      onFocus={() => setUsed(true)}
+      onPointerEnter={() => setUsed(true)}
+      onPointerLeave={({ currentTarget }) => setUsed(currentTarget.contains(document.activeElement))}
+    >
+      <CommandMenuField
+        containerClassName="border-b border-border"
+        listId={listId}
+        onValueChange={setWords}
+        placeholder={COMMAND_MENU_PLACEHOLDER}
+        ref={field}
+        rows={rows}
+        selection={shown}
+        value={words}
+      />
+      <CommandMenuList className="h-50" listId={listId} rows={rows} selection={shown} words={words} />
+    </section>
+  )
+}

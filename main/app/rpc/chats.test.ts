@@ -14,6 +14,11 @@ test('a chat is exported under its name, also where that is no name for a file',
   expect(fileName).toBe('Plan A-B- the launch.md')
   expect(markdown).toContain(`tesselwick://chat/${id}`)
   expect(await call(chats.handOff, { id }, options)).toMatch(/^This is a chat[^]*\nChat: Plan A\/B: the launch\n[^]*\nIts records: \//)
+  expect(await call(chats.handOff, { forDeveloper: true, id }, options)).toMatch(
+    new RegExp(
+      `^Chat: Plan A/B: the launch\\nChat ID: ${id}\\n[^]*\\nMain thread: ses_[^]*\\nApp: 2\\.0\\.0, chat started on 2\\.0\\.0\\nComputer: .`,
+    ),
+  )
   const gone = { id: `${id}x` as typeof id }
   await expect(call(chats.markdown, gone, options)).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })

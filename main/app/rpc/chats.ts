@@ -15,7 +15,7 @@ import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/
 import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { chatModelURI, chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { chatModelURI, chatStartedWithApp, chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
@@ -27,6 +27,7 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { ORPCError } from '@orpc/server'
 import { z } from 'zod'
 import type { OfSession } from '../../agent/contracts.ts'
+import { osName } from '../../agent/request/system-info.ts'
 import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
 import { outputFolderPath } from '../../permissions/places/output-folder.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
@@ -41,7 +42,7 @@ import { fileVersionHistory } from '../../projects/file-versions/version-history
 import { undoCard } from '../../projects/turn-changes/undo-card.ts'
 import { sanitizeFilename } from '../../projects/uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
-import { chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
+import { chatDeveloperDetailsText, chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
 import { archiveChatAndTabs, chatOperations } from '../start/chat-operations.ts'
 import { chatPathServices } from './chat-paths.ts'
@@ -159,12 +160,19 @@ export const chats = {
     const chatId = resolveChat(id)
     return (chatId && (await chatById(chatId))) ?? null
   }),
-  /** What the person gives another agent, so that it can carry the chat on. */
-  handOff: procedure.input(ofChat).handler(async ({ errors, input: { id } }) => {
-    if (!resolveChat(id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
-    const reads = { chatTitle, listProjects, session: (of: OfSession) => ChatReads.session(of), sessionOfChat }
-    return chatForAgentText(await chatPlaces(id, reads))
-  }),
+  /** What the person gives another agent, so that it can carry the chat on; for a developer's, also what the chat runs on. */
+  handOff: procedure
+    .input(ofChat.extend({ forDeveloper: z.boolean().optional() }))
+    .handler(async ({ errors, input: { forDeveloper, id } }) => {
+      if (!resolveChat(id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+      const reads = { chatTitle, listProjects, session: (of: OfSession) => ChatReads.session(of), sessionOfChat }
+      const places = await chatPlaces(id, reads)
+      if (!forDeveloper) return chatForAgentText(places)
+      const [computer, startedWith] = await Promise.all([osName(), chatStartedWithApp(id)])
+      const { appVersion: app } = getWorkspaceConfig()
+      const mainThread = sessionOfChat(id)
+      return chatDeveloperDetailsText(places, { app, computer, ...(mainThread && { mainThread }), ...(startedWith && { startedWith }) })
+    }),
   /** The chat of a new session, made by its first call. */
   ensure: procedure.input(z.object({ firstWords: z.string(), sessionId: StoreId.SessionSchema })).handler(async ({ errors, input }) => {
     try {

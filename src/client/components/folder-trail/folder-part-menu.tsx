@@ -1,5 +1,5 @@
 import { osConventions } from '../../../shared/os-conventions.ts'
-import { copyText } from '../message-part/tool-card/copy-text.ts'
+import { copyFolderPath } from '../../lib/chat-actions/copying.ts'
 import { ContextMenuContent, ContextMenuItem, ContextMenuSeparator } from '../ui/context-menu.tsx'
 import { showInFileManager, showInFolderLabel, useOpenInFiles } from './show-in-folder.ts'
 
@@ -13,7 +13,7 @@ export function FolderPartMenu({ hostPath, name }: { hostPath: string; name: str
       </ContextMenuItem>
       {openInFiles && <ContextMenuItem onClick={() => showInFileManager(hostPath)}>{osConventions().showInFileManager}</ContextMenuItem>}
       <ContextMenuSeparator />
-      <ContextMenuItem onClick={() => void copyText(hostPath).catch(() => {})}>{copyPathLabel(name)}</ContextMenuItem>
+      <ContextMenuItem onClick={() => void copyFolderPath(hostPath)}>{copyPathLabel(name)}</ContextMenuItem>
     </ContextMenuContent>
   )
 }

@@ -13,7 +13,7 @@ export async function copying({ copy, done, failed }: CopyEntry): Promise<void> 
   toast.success(done)
 }
 
-/** Puts the path that the main process answers on the clipboard. */
+/** Puts what the main process answers on the clipboard, such as where a chat's things are. */
 export const writePath = async (read: () => Promise<string>): Promise<void> => navigator.clipboard.writeText(await read())
 
 /** A folder's path as a person pastes it into a terminal or a message. */

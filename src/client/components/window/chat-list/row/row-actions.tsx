@@ -4,6 +4,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import {
   Archive,
   ArrowRightLeft,
+  Braces,
   FileDown,
   Inbox,
   Link,
@@ -16,7 +17,8 @@ import {
   StarOff,
 } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
-import { copying } from '../../../../lib/chat-actions/copying.ts'
+import { useDeveloperMode } from '../../../../hooks/use-developer-mode.ts'
+import { copying, writePath } from '../../../../lib/chat-actions/copying.ts'
 import { exportChat } from '../../../../lib/chat-actions/export-chat.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import { setStarred } from '../../../../lib/chat-actions/set-starred.ts'
@@ -88,6 +90,7 @@ type ChatMenuItemsProps = {
 /** A chat's menu, the same at its row and at its name. */
 export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMenuItemsProps) => {
   const { Item, Separator } = menu
+  const isDeveloper = useDeveloperMode()
   return (
     <>
       <Item onSelect={onRename}>
@@ -118,7 +121,7 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
       <Item
         onSelect={() =>
           void copying({
-            copy: async () => navigator.clipboard.writeText(await rpcClient.workspace.chats.handOff.call({ id: chat.id })),
+            copy: () => writePath(() => rpcClient.workspace.chats.handOff.call({ id: chat.id })),
             done: 'Copied. Paste it to the other agent.',
             failed: 'Couldn’t copy the chat',
           })
@@ -127,6 +130,21 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
         <ArrowRightLeft />
         Copy for another agent
       </Item>
+      {isDeveloper && (
+        <Item
+          onSelect={() =>
+            void copying({
+              copy: () => writePath(() => rpcClient.workspace.chats.handOff.call({ forDeveloper: true, id: chat.id })),
+              done: 'Copied the details',
+              failed: 'Couldn’t copy the details',
+            })
+          }
+          variant="developer"
+        >
+          <Braces />
+          Copy details
+        </Item>
+      )}
       <Item onSelect={() => void exportChat(chat.id)}>
         <FileDown />
         Export as Markdown…

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, type Dirent } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync, type Dirent } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -141,7 +141,7 @@ export async function moveIntoPlace(committed: string, folder: string): Promise<
     }
   }
   await syncDirectory(folder)
-  await rm(committed, { recursive: true, force: true })
+  rmSync(committed, { recursive: true, force: true })
 }
 
 async function moveBlobs(committed: string, folder: string) {

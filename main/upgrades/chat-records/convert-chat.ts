@@ -85,7 +85,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
     }
     return await write({ app, chat: chat.data, device, folder, read, scratch, store, there })
   } finally {
-    await rm(scratch, { recursive: true, force: true })
+    rmSync(scratch, { recursive: true, force: true })
   }
 }
 

@@ -78,6 +78,24 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   expect(asked?.text).not.toContain('How many verses?')
   await transcript(window).getByRole('button', { name: 'A song' }).click()
   await transcript(window).getByText('two verses').waitFor()
+
+  // A chat's row has what was made in it, and opens it beside the chat.
+  await inbox(window).getByText('A song', { exact: true }).hover()
+  await inbox(window).getByRole('button', { name: 'Open song.txt' }).click()
+  await window.getByRole('tab', { name: 'song.txt' }).waitFor()
+})
+
+test('a new tab is for a new chat, or becomes whatever is picked in its menu', async () => {
+  const { window } = await sharedChatApp()
+  await window.keyboard.press('Control+t')
+  const menu = window.getByRole('region', { name: 'Search everything' })
+  await menu.waitFor()
+  await window.keyboard.press('Control+k')
+  await expect.poll(() => menu.getByRole('combobox').evaluate((field) => field === document.activeElement)).toBe(true)
+  await window.keyboard.type('brows')
+  await window.keyboard.press('Enter')
+  await menu.waitFor({ state: 'detached' })
+  await expect.poll(() => window.getByRole('tab', { selected: true }).getAttribute('aria-label')).toBe('Browser')
 })
 
 test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {

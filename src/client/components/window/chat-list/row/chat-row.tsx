@@ -5,12 +5,15 @@ import type { ClickGestures } from '../../../../hooks/open-files/click-gestures.
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { CLOCK_TIME } from '../../../../lib/format-time.ts'
+import { late } from '../../../late.tsx'
 import { RowProject, TagControl } from '../../projects/late-projects.ts'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
 import { listedActionsOf, RowControl } from './row-actions.tsx'
 import { RowDot, RowPeek } from './row-marks.tsx'
 import { TitleField } from './title-field.tsx'
+
+const ChatHolds = late(async () => (await import('./chat-holds.tsx')).ChatHolds)
 
 /** What a row asks of its list. */
 export type ListHandlers = {
@@ -100,6 +103,16 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
       </button>
       {isRenaming && <RowRename chat={chat} onEnd={() => handlers.current.onRenamed(chat)} />}
       {(isNear || isFiling) && !isRenaming && <RowControls {...props} isFiling={isFiling} onFiling={setFiling} />}
+      {isNear && !isRenaming && density !== 'one' && (
+        <span
+          className={cn(
+            'absolute right-1.5 bottom-1.5 [mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+            isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
+          )}
+        >
+          <ChatHolds chat={chat} tabIndex={isReached ? 0 : -1} />
+        </span>
+      )}
     </div>
   )
 })

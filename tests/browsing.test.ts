@@ -131,12 +131,16 @@ test('a page that crashes comes back by itself, and is left alone once it does s
     await crashPage(window, address)
     return notice.count()
   }
-  await expect.poll(crashAgain).toBe(1)
+  // Each time, the page comes back in a process of its own. Only crashes within half a minute count together.
+  await expect.poll(crashAgain, { timeout: 30_000 }).toBe(1)
   pagesAsked()
   // The notice has the keyboard, on its "Reload".
   await window.keyboard.press('Enter')
   await expect.poll(pagesAsked).toEqual(['/mine'])
-  await notice.waitFor({ state: 'detached' })
+  // The page is only just coming, and the app has its chords all the same.
+  await window.keyboard.press('Control+t')
+  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  expect(await notice.count()).toBe(0)
 })
 
 test('agents of two chats work in pages of their own while the person types, and nothing of them outlives a killed app', async () => {
@@ -153,7 +157,8 @@ test('agents of two chats work in pages of their own while the person types, and
         const drive = [`open ${site.address}/${name}`, `fill '#field' ${name}`, `get value '#field'`, 'tab list'].map(
           (words) => `agent-browser ${words}`,
         )
-        const input = { activity: 'Looking', explanation: 'Looking', command: `${drive.join(' && ')} | tail -n 3` }
+        const command = `${drive.join(' && ')} | tail -n 3`
+        const input = { activity: 'Looking', explanation: 'Looking', command, yieldMs: 60_000 }
         return result ? `Seen: ${name}.` : { parts: [{ tool: 'bash', input }] }
       },
     )

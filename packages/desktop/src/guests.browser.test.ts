@@ -249,7 +249,7 @@ test('text reaches a field in a frame of another site', async () => {
   await expect(guest.command('Runtime.evaluate', { expression: '1' }, frame)).rejects.toThrow('gone')
 })
 
-test('chords that would close or open windows come to the app, from every frame', async () => {
+test('chords that would close or open windows come to the app, from every frame and while another site’s page takes this one’s place', async () => {
   const { window, guest } = await openGuest(`${site.address}/framed`)
   const windows = desktop.windows.list().length
   const chords: string[] = []
@@ -258,6 +258,13 @@ test('chords that would close or open windows come to the app, from every frame'
   await guest.click({ x: 20, y: 80 })
   await guest.pressKey('Control+Shift+t')
   await vi.waitFor(() => expect(chords).toEqual(['Control+w', 'Control+Shift+t']))
+  await window.run(`document.querySelector('[data-guest]').focus()`)
+  const next = guest.load(`http://third.localhost:${site.port}/in-place`)
+  await vi.waitFor(() => expect(site.asked).toContain('/in-place'), { interval: 5 })
+  for (const type of ['rawKeyDown', 'keyUp'] as const)
+    await byHand(window).send('Input.dispatchKeyEvent', { type, key: 'n', windowsVirtualKeyCode: 78, modifiers: 2 })
+  await vi.waitFor(() => expect(chords).toEqual(['Control+w', 'Control+Shift+t', 'Control+n']))
+  await next
   expect([window.isOpen(), desktop.windows.list().length]).toEqual([true, windows])
 })
 

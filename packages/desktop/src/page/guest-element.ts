@@ -1,5 +1,5 @@
 import { GUEST_ADDRESS } from './guest-address.ts'
-import { GUEST_NEWS, type ElementNews } from './guest-news.ts'
+import { CHORD_LINE, GUEST_NEWS, type ElementNews } from './guest-news.ts'
 
 export type GuestElement = {
   /** Put it into the page to make the guest, take it out to end it. Moving it loads it again. */
@@ -40,6 +40,7 @@ type ControlledFrame = HTMLElement & {
 type FrameEvents = {
   audiostatechanged: { audible: boolean }
   close: object
+  consolemessage: { message: string }
   dialog: object
   loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
   newwindow: { targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number; window: OpenedWindow }
@@ -96,6 +97,7 @@ function listen(frame: ControlledFrame, id: string) {
     tell({ kind: 'failed', id, address: url, code, name: reason, isMainFrame: isTopLevel }),
   )
   on('audiostatechanged', ({ audible }) => tell({ kind: 'sound', id, isAudible: audible }))
+  on('consolemessage', ({ message: line }) => line.startsWith(CHORD_LINE) && tell({ kind: 'chord', id, line }))
   on('close', () => tell({ kind: 'closes', id }))
   // The main process answers it. Left to the element, it is turned down at once.
   on('dialog', (event) => event.preventDefault())

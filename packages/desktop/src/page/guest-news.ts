@@ -3,11 +3,16 @@ import type { GuestMenu } from '../types/guests.ts'
 /** The event of the window's page by which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
+/** How the lines of a page's console begin by which our script in it tells of a chord. What follows is the secret, then the chord. */
+export const CHORD_LINE = 'tesselwick-chord '
+
 /** What only a guest's element hears; `id` is the guest's. */
 export type ElementNews = { id: string } & (
   | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
   | { kind: 'sound'; isAudible?: boolean; isMuted?: boolean }
   | { kind: 'closes' }
+  /** A line of the page's console that may be a chord. */
+  | { kind: 'chord'; line: string }
   | { kind: 'permission'; request: string; permission: string; address: string }
   | { kind: 'opens'; request: string; address: string; placement: string; width?: number; height?: number }
   /** The element shows the window that another guest's page opened. */
@@ -22,7 +27,6 @@ export type GuestPageNews =
   | { kind: 'focus' }
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
-  | { kind: 'chord'; chord: string }
   | { kind: 'escape' }
   | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number }
   | { kind: 'menu'; menu: PageMenu }

@@ -13,7 +13,7 @@ export type GuestWatch = {
  * Runs in every frame of a guest before its scripts, apart from them. It is handed over as text: it may use nothing from outside
  * itself.
  */
-export function watchGuest(report: (news: string) => void, { chords }: { chords: string[] }) {
+export function watchGuest(report: (news: string) => void, { chords, chordLine }: { chords: string[]; chordLine: string }) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   const isTop = window === window.top
   const modifiersOf = (event: KeyboardEvent) =>
@@ -58,7 +58,8 @@ export function watchGuest(report: (news: string) => void, { chords }: { chords:
     if (chords.includes(chord)) {
       event.preventDefault()
       event.stopImmediatePropagation()
-      tell({ kind: 'chord', chord })
+      // While another site's page is about to take this one's place, nobody hears what is reported.
+      console.debug(chordLine + chord)
     } else if (!isOwn) {
       tellInput('key', event)
       if (chord === 'Escape') tellEscape(event)

@@ -217,8 +217,8 @@ export function hearGuest({ targetId, generation, name, event, state }: GuestNew
   }
   changes.publish('state', targetId)
   pooled.news.publish(name, event as never)
-  // It can take the keyboard from now on.
   if (isNew) passKeyboardTo(targetId)
+  else if (document.activeElement === pooled.container) focusPage(pooled)
   if (name === 'press') keepKeyboardIn(pooled)
   if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }
@@ -233,7 +233,7 @@ export const noteFocusMoved = (): void => void (focusMovedAt = performance.now()
 /** On a busy computer, the browser may leave the keyboard where it was although the person has clicked into a page. */
 function keepKeyboardIn(pooled: PooledGuest) {
   if (hasKeyboard(pooled) || !paintOwners.has(pooled.targetId) || performance.now() - focusMovedAt < FOCUS_MOVES_MS) return
-  pooled.guest.element.focus({ preventScroll: true })
+  focusPage(pooled)
 }
 
 /** How long a page may take to come until the person has gone on to something else. */
@@ -281,8 +281,12 @@ function passKeyboardTo(targetId: BrowserTargetId) {
   const isHeir = (keyboardHeirs.get(targetId) ?? 0) > now
   keyboardSends.delete(targetId)
   keyboardHeirs.delete(targetId)
-  if (isSent || (isHeir && isKeyboardOffScreen())) pooled.guest.element.focus({ preventScroll: true })
+  if (isSent || (isHeir && isKeyboardOffScreen())) focusPage(pooled)
 }
+
+/** Before its first document, a page loses the person's chords. Its container has the keyboard for it, and leaves them to the window. */
+const focusPage = (pooled: PooledGuest) => (hasBegun(pooled) ? pooled.guest.element : pooled.container).focus({ preventScroll: true })
+const hasBegun = ({ state }: PooledGuest) => state !== undefined && !/^about:blank(?:#|$)/.test(state.address)
 
 /** For good: React gives the keyboard back to whatever had it when it began to draw. */
 function takeKeyboardFrom({ container }: PooledGuest) {
@@ -291,7 +295,7 @@ function takeKeyboardFrom({ container }: PooledGuest) {
   queueMicrotask(() => (container.inert = false))
 }
 
-const hasKeyboard = ({ guest }: PooledGuest) => document.activeElement === guest.element
+const hasKeyboard = ({ container }: PooledGuest) => container.contains(document.activeElement)
 
 /** Nothing that the person sees has the keyboard. */
 function isKeyboardOffScreen() {

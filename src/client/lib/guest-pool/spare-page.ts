@@ -5,8 +5,10 @@ export type PageFrame = { container: HTMLElement; guest: GuestElement }
 
 export function createPageFrame(options: GuestElementOptions): PageFrame {
   const container = document.createElement('div')
+  container.tabIndex = -1
   Object.assign(container.style, {
     contain: 'strict',
+    outline: 'none',
     overflow: 'hidden',
     position: 'fixed',
     transform: 'translate3d(0, 0, 0)',

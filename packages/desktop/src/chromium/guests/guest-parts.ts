@@ -7,13 +7,15 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 type PartsOptions = {
   chords: string[]
+  /** What the script in the page puts before a chord that it tells. */
+  chordLine: string
   /** A frame or a worker in the page has come up, and waits. */
   attached: (part: GuestPart) => void
   heard: (part: GuestPart, news: GuestPageNews, frame: string) => void
 }
 
 /** Follows the page and everything in it that has a session of its own: the person's keys, for one, may go to a frame of another site. */
-export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { chords, attached, heard }: PartsOptions) {
+export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { chords, chordLine, attached, heard }: PartsOptions) {
   const hasFrames = (kind: string) => kind === 'page' || kind === 'iframe'
 
   function watch(session: Session, told: { targetId: string; kind: string; address: string; parent?: GuestPart }): GuestPart {
@@ -56,7 +58,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
-    reportFrom(session, watchGuest, { chords })
+    reportFrom(session, watchGuest, { chords, chordLine })
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })

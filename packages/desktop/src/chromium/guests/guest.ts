@@ -146,8 +146,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       news.publish('opens', { request, address: shownAddress(address), placement: kind, ...(width && height && { width, height }) })
     },
     hearPage(part, said, frame) {
-      if (said.kind === 'chord') news.publish('chord', { chord: said.chord })
-      else if (said.kind === 'escape') news.publish('escape', undefined)
+      if (said.kind === 'escape') news.publish('escape', undefined)
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)

@@ -1,9 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
-import type { ElementNews } from '../../page/guest-news.ts'
+import { CHORD_LINE, type ElementNews } from '../../page/guest-news.ts'
 import type { Guest, GuestEvents, Guests } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
 import type { FreshPage, OwnWindow } from '../app-window.ts'
@@ -46,6 +47,8 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   const claims = new Map<string, (one: HeldGuest) => void>()
   const keyOf = (window: OwnWindow, id: string) => `${window.id} ${id}`
   let chords = BROWSER_CHORDS
+  /** Pages can write into their consoles too, and press none of the app's chords by it. */
+  const chordLine = `${CHORD_LINE}${randomUUID()} `
 
   const byId = (window: OwnWindow, id: string) => Array.from(held.values()).find((one) => one.id === id && one.window === window)
   const ownOf = (window: OwnWindow, id: string) => {
@@ -60,6 +63,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     const news = JSON.parse(text) as ElementNews
     if (news.kind === 'adopted') adopt(window, news)
     else if (news.kind === 'permission') void permit(window, news)
+    else if (news.kind === 'chord') hearChord(byId(window, news.id), news.line)
     else if (news.kind !== 'opens' || nameOpened(window, news)) ownOf(window, news.id)?.hearElement(news)
   })
 
@@ -86,6 +90,10 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     for (const companion of companions)
       isAllowed ||= one !== undefined && isClaimed(one) && (await companion.permission(one, { permission, address }).catch(() => false))
     tellElement(window, id, `settle(${JSON.stringify(request)}, ${isAllowed})`)
+  }
+
+  function hearChord(one: HeldGuest | undefined, line: string) {
+    if (line.startsWith(chordLine)) one?.news.publish('chord', { chord: line.slice(chordLine.length) })
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {
@@ -201,6 +209,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       held.set(targetId, one)
       watchParts(one, pipe, {
         chords,
+        chordLine,
         attached: (part) => tellCompanions(one, part),
         heard: (part, said, frame) => own.get(one)?.hearPage(part, said, frame),
       })

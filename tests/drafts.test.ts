@@ -1,7 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
@@ -48,6 +49,24 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   await say(window, 'Never mind')
   await up(window).getByText('All right.').waitFor()
   expect(toldWith('Never mind').split('It is a tour.')[1]).not.toContain('tour.md')
+})
+
+test('a page in the window’s own tab is asked about by the button in its row', async () => {
+  const site = await serveSite((_request, response) => response.end('<title>De Wilg</title>'))
+  onTestFinished(() => void site.stop())
+  const { provider, toldWith, window } = await startAtDesk()
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await up(window).getByLabel('Address', { exact: true }).fill(`${site.address}/rooms`)
+  await window.keyboard.press('Enter')
+  const ask = up(window).getByRole('button', { name: 'Ask' })
+  await ask.hover()
+  await window.getByText('Ask about “De Wilg”').waitFor()
+  await ask.click()
+  await up(window).getByText('De Wilg').waitFor()
+  provider.answer('Five.')
+  await say(window, 'How many beds?')
+  await up(window).getByText('Five.').waitFor()
+  expect(toldWith('How many beds?')).toContain(`${site.address}/rooms`)
 })
 
 test('a draft with its files floats over other screens, outlives a killed app, and becomes a chat that leads back to them', async () => {

@@ -1,5 +1,6 @@
 import { createContext, useContext } from 'react'
 import type { OpenOptions } from './placement.ts'
+import type { WindowTab } from './tab-model/window-tab.ts'
 
 export type AskedItem = { kind: 'file' | 'folder'; path: string }
 
@@ -15,7 +16,8 @@ export type WindowContextValue = {
   ask?: (words: string) => void
   /** Begins a draft about files and folders of this computer. */
   askAbout?: (items: readonly AskedItem[], words?: string) => void
-  askAboutView?: () => void
+  /** The same about what a tab shows. */
+  askAboutView?: (tab: WindowTab) => void
   /** Present where asks can move to a draft. */
   moveAsksToDraft?: (askIds: readonly string[]) => void
 }

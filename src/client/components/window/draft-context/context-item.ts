@@ -68,8 +68,13 @@ const isChat = (href: string) => chatOfHref(href) !== undefined || matchScreen(h
 /** The lines by which a draft's file names what a chip stands for. */
 export function linesOfItem(item: ContextItem): DraftContext[] {
   if (item.kind === 'chat') return [{ kind: 'chat', chat: item.chat }]
-  const { items, tab } = item
-  if (items) return Array.from(items)
+  return item.items ? Array.from(item.items) : linksOf(item.tab)
+}
+
+/** The same for what a tab shows. */
+export const linesOfTab = (tab: WindowTab): DraftContext[] => includedItemsOf(tab) ?? linksOf(tab)
+
+function linksOf(tab: WindowTab): DraftContext[] {
   const url = tab.kind === 'page' ? tab.url : tesselwickUrlOf(tab.href)
   return url === undefined ? [] : [{ kind: 'link', url }]
 }

@@ -16,6 +16,7 @@ import { showSkill } from '../skills/show-skill.ts'
 import { showProject } from '../projects/project-links.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { linesOfTab } from '../draft-context/context-item.ts'
 import { beginDraft } from './begin-draft.ts'
 import { lateBrowserTabs } from './browser-tabs.ts'
 import { setPaneOpen } from './group-panes.ts'
@@ -96,6 +97,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
       askAbout: (items, words) => openers.openScreen(beginDraft({ context: items, words })),
+      askAboutView: (tab) => openers.openScreen(beginDraft({ context: linesOfTab(tab) })),
       moveAsksToDraft: (askIds) => moveAsksToDraft(askIds, { openScreen: openers.openScreen, store }),
     }),
     [openers, store],

@@ -17,6 +17,7 @@ import { LoadProgress } from '../load-progress.tsx'
 import { EditPageControl } from '../page-editor/edit-page-control.tsx'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { BookmarkButton } from './bookmark-button.tsx'
+import { PageAskButton } from './page-ask-button.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
 import { usePageSteps } from './page-steps.ts'
 import { useOpenWords } from './use-open-words.ts'
@@ -42,9 +43,13 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const address = onWay ?? failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
   /** The page of the address is what stands below. */
   const isThere = address && !failure && !onWay
+  const title = guest?.title() || (tab.title ?? '')
   const isLoading = loadStage !== 'idle'
   return (
-    <div className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none" ref={row}>
+    <div
+      className="@container flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none"
+      ref={row}
+    >
       <NavControls steps={steps} />
       <TabRowControl
         disabled={!guest}
@@ -59,7 +64,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           end={
             <>
               <PageCaptureMark targetId={targetId} />
-              {isThere && <BookmarkButton title={guest?.title() || (tab.title ?? '')} url={address} />}
+              {isThere && <BookmarkButton title={title} url={address} />}
             </>
           }
           key={tab.id}
@@ -75,6 +80,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
       </div>
       <EditPageControl tab={tab} />
       <BrowserExtensionButtons targetId={targetId} />
+      {before && isThere && <PageAskButton tab={{ ...tab, url: address }} title={title || 'this page'} />}
       <DownloadsButton targetId={targetId} />
       {children}
     </div>

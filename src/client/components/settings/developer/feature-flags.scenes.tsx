@@ -2,7 +2,6 @@ import { os } from '@orpc/server'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { useAtomValue } from 'jotai'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 let flags = {}
@@ -31,7 +30,6 @@ serveInPage({
   },
   gateway: { models: { live: { list: os.handler(async function* () {}) } } },
 })
-const { featuresAtom } = await import('../../../atoms/features.ts')
 const { ContextRing } = await import('../../transcript/chat-screen/context-ring.tsx')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { FeatureFlags } = await import('./feature-flags.tsx')
@@ -43,20 +41,13 @@ const reply = (inputTokens?: number) => ({
 const messages = [reply(10_000), reply(49_000), reply()] as unknown as TranscriptMessage[]
 
 const client = new QueryClient()
-function Flags() {
-  const { context_ring: hasRing } = useAtomValue(featuresAtom)
-  return (
-    <div className="grid w-150 gap-6 bg-background p-6 text-sm text-foreground">
-      <FeatureFlags />
-      {hasRing && <ContextRing messages={messages} modelURI={'ours/auto' as AIGatewayModelURI} />}
-    </div>
-  )
-}
-
 export const FeatureSwitches = () => (
   <QueryClientProvider client={client}>
     <TooltipProvider>
-      <Flags />
+      <div className="grid w-150 gap-6 bg-background p-6 text-sm text-foreground">
+        <FeatureFlags />
+        <ContextRing messages={messages} modelURI={'ours/auto' as AIGatewayModelURI} />
+      </div>
     </TooltipProvider>
   </QueryClientProvider>
 )

@@ -1,10 +1,8 @@
-import { useAtomValue } from 'jotai'
 import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
-import { featuresAtom } from '../../../atoms/features.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
 import { useFindTarget } from '../../../lib/find-target.ts'
@@ -13,7 +11,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
-import { late, whenDrawn } from '../../late.tsx'
+import { late } from '../../late.tsx'
 import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -48,7 +46,7 @@ import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
 const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
-const ContextRing = whenDrawn(async () => (await import('./context-ring.tsx')).ContextRing)
+const ContextRing = late(async () => (await import('./context-ring.tsx')).ContextRing)
 
 export type ChatConversationProps = {
   chatId: ChatId
@@ -80,7 +78,6 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const picker = useRef<ModelPickerHandle>(null)
   const trouble = useRef<ModelTroubleHandle>(null)
   const { isKnown, modelURI, setChosenModel } = useConversationModel(chatId, stored)
-  const { context_ring: hasContextRing } = useAtomValue(featuresAtom)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
   const onBranch = useBranchChat(chatId)
@@ -253,7 +250,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               }
               modelPicker={
                 <>
-                  {hasContextRing && <ContextRing messages={shown} modelURI={modelURI} />}
+                  <ContextRing messages={shown} modelURI={modelURI} />
                   <ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />
                 </>
               }

@@ -1,6 +1,8 @@
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
+import { useAtomValue } from 'jotai'
+import { featuresAtom } from '../../../atoms/features.ts'
 import { routedModel } from '../../../lib/model-notice/routed-model.ts'
 import { getContextWindowForModel } from '../../composer/context-window.ts'
 import { useCatalog } from '../../model-picker/use-catalog.ts'
@@ -9,8 +11,11 @@ import { CircularProgressIcon } from '../../updates/update-status-badge.tsx'
 
 type ContextRingProps = { messages: readonly TranscriptMessage[]; modelURI: AIGatewayModelURI | null | undefined }
 
+/** An experiment, for those who have turned it on. */
+export const ContextRing = (props: ContextRingProps) => useAtomValue(featuresAtom).context_ring && <Ring {...props} />
+
 /** How much of what the chat's model can read at once the conversation takes, as its last reply measured it. */
-export function ContextRing({ messages, modelURI }: ContextRingProps) {
+function Ring({ messages, modelURI }: ContextRingProps) {
   const { catalog } = useCatalog()
   const last = messages.findLast(({ metadata }) => metadata.usage?.inputTokens)?.metadata
   if (!last) return null

@@ -22,7 +22,5 @@ export type ChatScreenServices = {
   nextSteps?: (chatId: ChatId) => readonly string[]
   /** The task whose page stands beside the chat. */
   shownTask?: (chatId: ChatId) => string | undefined
-  /** This window lies beneath another one whose tab is being dragged: nobody reads in it. */
-  isBeneathCarry?: boolean
 }
 export const ChatScreenServicesContext = createContext<ChatScreenServices>({})

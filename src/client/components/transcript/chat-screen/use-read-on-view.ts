@@ -1,9 +1,8 @@
-import { useContext, useEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
 /** A glance in passing is no reading. */
 const LOOK_MS = 600
@@ -22,9 +21,7 @@ export function readDelay({ before, chatId, isUp, unread, unreadByUser }: Look):
 type ReadOnView = { chat: Pick<ChatListRow, 'unread' | 'unreadByUser'> | undefined; chatId: ChatId; isUp: boolean }
 
 /** Marks a chat read once it has been looked at, in a window that shows. */
-export function useReadOnView({ chat, chatId, isUp: isTabUp }: ReadOnView): void {
-  const { isBeneathCarry = false } = useContext(ChatScreenServicesContext)
-  const isUp = isTabUp && !isBeneathCarry
+export function useReadOnView({ chat, chatId, isUp }: ReadOnView): void {
   const before = useRef<Looked>(undefined)
   const { unread = false, unreadByUser = false } = chat ?? {}
   useEffect(() => {

@@ -12,6 +12,8 @@ const FIELD = '<!doctype html><title>Site</title><input id="field" style="positi
 let home: TestHome
 let desktop: Desktop
 let site: Awaited<ReturnType<typeof serveSite>>
+/** Lets the busy page go on. */
+let endWork: (() => void) | undefined
 beforeAll(async () => {
   home = await createTestHome()
   desktop = await startTestDesktop(home)
@@ -25,7 +27,10 @@ beforeAll(async () => {
         `<button id="one" style="position:absolute;left:0;top:0;width:90px;height:40px" onclick="this.textContent = event.isTrusted + ' ' + event.detail">x</button>`,
       )
     else if (url === '/busy')
-      response.end(`${FIELD}<script>onkeydown = () => { for (const end = Date.now() + 5000; Date.now() < end;); }</script>`)
+      response.end(
+        `${FIELD}<script>onkeydown = () => { const work = new XMLHttpRequest(); work.open('GET', '/work', false); work.send() }</script>`,
+      )
+    else if (url === '/work') endWork = () => void response.end()
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
         `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
@@ -225,6 +230,7 @@ test('keys for two guests at once come each to its own, and one that is busy kee
   const pressed = one.pressKey('a').then(() => (isTaken = true))
   await two.pressKey('2')
   expect([isTaken, ...((await ownField(window)) as string[])]).toEqual([false, '', 'own'])
+  endWork?.()
   await pressed
 })
 

@@ -95,7 +95,7 @@ test('a person loses no letter to an agent that fills a form, clicks and goes on
       await click(60, 120)
       expect(await valueOf('[field.value, button.textContent]')).toEqual(['from the agent', 'clicked'])
       await click(170, 110)
-      await expect.poll(() => valueOf('document.readyState + field.value')).toBe('complete')
+      await expect.poll(() => valueOf('document.readyState + field.value + document.activeElement.id')).toBe('completefield')
     }
   }
   await Promise.all([person(), agent()])

@@ -31,6 +31,10 @@ beforeAll(async () => {
         `${FIELD}<script>onkeydown = () => { const work = new XMLHttpRequest(); work.open('GET', '/work', false); work.send() }</script>`,
       )
     else if (url === '/work') endWork = () => void response.end()
+    else if (url === '/slow')
+      response.end(
+        `<button style="position:absolute;left:0;top:0;width:90px;height:40px" onmousedown="for (const end = Date.now() + 900; Date.now() < end;);">x</button>`,
+      )
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
         `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
@@ -195,6 +199,23 @@ test('a person who types without a pause loses no letter to a page in which the 
   await typed
   await vi.waitFor(async () => expect(((await window.run('own.value')) as string).length).toBe(letters.length))
   expect(await valueOf(guest, 'field.value')).toBe('111')
+})
+
+test('what a person types stands in its order while a page is slow to take a press', async () => {
+  const { window, guest } = await openGuest(`${site.address}/slow`)
+  await window.run('own.focus()')
+  const letters = 'the quick brown fox jumps over the lazy dog'
+  const typed = (async () => {
+    for (const key of letters) {
+      // The next key is pressed whether or not a page has taken this one.
+      for (const type of ['keyDown', 'keyUp'] as const)
+        void byHand(window).send('Input.dispatchKeyEvent', { type, key, ...(type === 'keyDown' && { text: key }) })
+      await wait(60)
+    }
+  })()
+  await guest.click({ x: 30, y: 20 })
+  await typed
+  await vi.waitFor(async () => expect(await ownField(window)).toEqual([letters, 'own']))
 })
 
 test('text, keys and clicks reach the guest and leave the field in which the person writes alone', async () => {

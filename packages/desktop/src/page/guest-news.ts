@@ -35,6 +35,8 @@ export type GuestPageNews =
 
 export type PageMenu = Omit<GuestMenu, 'frame'>
 export type StrayKey = {
+  /** When it was pressed: the pages that heard of it may tell so in any order. */
+  at: number
   isDown: boolean
   key: string
   code: string

@@ -37,7 +37,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine }
     event.preventDefault()
     event.stopImmediatePropagation()
     const { type, key, code, keyCode, location, repeat: isRepeat } = event
-    tell({ kind: 'stray', key: { isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
+    const at = performance.timeOrigin + event.timeStamp
+    tell({ kind: 'stray', key: { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
   }
 
   let toldAt = -Infinity

@@ -18,7 +18,7 @@ import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
-import { noteTyping, takeStray } from './lent-focus.ts'
+import { endWatch, noteTyping, takeStray } from './lent-focus.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
@@ -154,6 +154,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         if (said.input === 'key') noteTyping(window)
         if (inputs.isOurs(said.input)) return
         if (said.input !== 'wheel') focus.acted()
+        if (said.input === 'press') void endWatch(one)
         void tellInput(part, frame, said)
       } else if (part.targetId === targetId) page.hearPage(said)
     },

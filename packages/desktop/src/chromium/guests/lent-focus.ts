@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { focusNothing } from '../../page/focus-nothing.ts'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
+import { focusTaken, lendKeys, returnFocus, settleKeys } from '../../page/lent-keys.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
@@ -14,9 +15,16 @@ const LONGEST_WAIT_MS = 3000
 /** A page that is busy for longer takes the rest later, and a key that is held goes on without the focus. */
 const LENT_AT_MOST_MS = 500
 const FRAMES_AWAITED_MS = 30
+/** Whoever typed while a busy page had the focus waits for their letters this long, rather than have them in the wrong order. */
+const SETTLED_WITHIN_MS = 1500
+/** How long a page may still get keys that were pressed before the focus went back. */
+const COMMAND_TAIL_MS = 500
 
-/** What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. */
-export type Act = 'first' | 'next' | 'last' | 'only'
+/**
+ * What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. A press takes
+ * it by itself.
+ */
+export type Act = 'first' | 'next' | 'last' | 'only' | 'press'
 
 type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end: () => void; returned: Promise<void> }
 /** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
@@ -74,17 +82,19 @@ export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, ke
 function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
   const desk = deskOf(window)
   const answer = Promise.withResolvers<Value>()
-  let isForeign = false
-  let isOver = false
   const returned = Promise.withResolvers<void>()
+  const inTurn = (next: () => Promise<void>) => {
+    const done = desk.turn.then(next)
+    desk.turn = done.catch(() => {}) // Told to whoever asked.
+    return done
+  }
   const borrow = async () => {
     await pauseInTyping(window)
     const isElsewhere = runExpression(window.session, `document.activeElement !== ${elementOf(one.id ?? '')}`)
-    isForeign = (await Promise.all([isElsewhere, tellWatch(one, keys, true)]))[0] === true
+    const isForeign = (await Promise.all([isElsewhere, watchKeys(one, keys)]))[0] === true
+    if (isForeign) await runInWindow(window, lendKeys, one, act !== 'press')
     // Where the person is in this very page, nothing is borrowed.
-    if (!isForeign) await tellWatch(one, [])
-    const stopWatching = isForeign ? watchNewDocuments(one) : undefined
-    if (isForeign) await runExpression(window.session, takeFocus(one.id ?? ''))
+    else await endWatch(one, [])
     const over = Promise.withResolvers<void>()
     const loan: Loan = {
       to: one,
@@ -98,29 +108,35 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       returned: returned.promise,
     }
     desk.loan = loan
+    let isTaken = false
+    // A press is still at work in the page by then, which may be busy with it.
+    if (isForeign && act === 'press') runInWindow(window, focusTaken, one).then(loan.end, loan.end)
     const taken = work()
-    // A press takes the focus once the page gets to it.
-    const takeLate = () => void (isOver && isForeign && inTurn(() => giveBack(one, window).then(() => handOver(window))).catch(() => {})) // The window closed.
-    taken.then(takeLate, takeLate)
-    const told = act === 'only' ? taken.finally(() => returned.promise) : taken
+    const settled = taken.then(
+      () => void (isTaken = true),
+      () => void (isTaken = true), // Told to whoever asked.
+    )
+    const told = act === 'only' || act === 'press' ? taken.finally(() => returned.promise) : taken
     told.then(answer.resolve, answer.reject)
     if (act === 'first') taken.catch(loan.end)
-    else taken.then(loan.end, loan.end)
-    try {
-      await Promise.race([over.promise, wait(LENT_AT_MOST_MS)])
-    } finally {
-      loan.isOver = isOver = true
-      if (isForeign) await giveBack(one, window)
-      desk.loan = undefined
-      handOver(window)
-      await tellWatch(one).finally(returned.resolve)
-      stopWatching?.()
+    else void settled.then(loan.end)
+    const takeBack = async () => {
+      loan.isOver = true
+      desk.loan = loan
+      try {
+        if (!isForeign) await tellWatch(one)
+        else if ((await giveBack(one, window)) && act === 'press') isTaken = true
+      } finally {
+        desk.loan = undefined
+        handOver(window)
+      }
     }
-  }
-  const inTurn = (next: () => Promise<void>) => {
-    const done = desk.turn.then(next)
-    desk.turn = done.catch(() => {}) // Told to whoever asked.
-    return done
+    await Promise.race([over.promise, wait(LENT_AT_MOST_MS)])
+    const taking = takeBack()
+    // A page that is busy gets to a press later, and takes the focus then.
+    const whole = taking.then(() => (isTaken || !isForeign ? undefined : settled.then(() => inTurn(takeBack))))
+    whole.finally(() => endWatchLater(one)).then(returned.resolve, returned.resolve) // The window closed.
+    await taking
   }
   inTurn(borrow).catch(answer.reject)
   return answer.promise
@@ -135,48 +151,53 @@ async function pauseInTyping(window: OwnWindow) {
   }
 }
 
-/** Until the browser sends the person's keys to the guest, they still come to the window, where no field has the focus by then. */
-const takeFocus = (id: string) => `(() => {
-  const guest = ${elementOf(id)}
-  if (!guest) return
-  guest.lender = document.activeElement
-  guest.held = []
-  guest.hold = (event) => {
-    if (!event.isTrusted || document.activeElement !== guest) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    const { type, key, code, keyCode, location, repeat: isRepeat, altKey, ctrlKey, metaKey, shiftKey } = event
-    const modifiers = altKey * 1 + ctrlKey * 2 + metaKey * 4 + shiftKey * 8
-    guest.held.push({ isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers })
-  }
-  for (const type of ['keydown', 'keyup']) addEventListener(type, guest.hold, true)
-  guest.focus({ preventScroll: true })
-})()`
+/** Runs one of the functions that the window's page has for a guest's element. */
+const runInWindow = <Given extends unknown[], Value>(
+  window: OwnWindow,
+  work: (guest: null, ...given: Given) => Value,
+  one: HeldGuest,
+  ...given: Given
+) => {
+  const texts = given.map((each) => (typeof each === 'function' ? each.toString() : JSON.stringify(each)))
+  return runExpression(window.session, `(${work.toString()})(${[elementOf(one.id ?? ''), ...texts].join()})`) as Promise<Value>
+}
 
-/**
- * Unless the person has moved on meanwhile. What they typed is there before their next key can come; what is more than letters is answered,
- * to be pressed again.
- */
-async function giveBack(one: HeldGuest, window: OwnWindow) {
+/** Answers whether the page had it. */
+async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
   const desk = deskOf(window)
-  const strays = desk.strays.splice(0)
-  const expression = `(() => {
-    const guest = ${elementOf(one.id ?? '')}
-    const keys = [...(guest?.held ?? []), ...${JSON.stringify(strays)}]
-    if (!guest?.lender) return keys
-    for (const type of ['keydown', 'keyup']) removeEventListener(type, guest.hold, true)
-    guest.held = []
-    if (document.activeElement !== guest) return keys
-    if (guest.lender === document.body) (${focusNothing.toString()})()
-    else guest.lender.focus({ preventScroll: true })
-    const pressed = keys.filter(({ isDown }) => isDown)
-    const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && !(modifiers & ~${SHIFT}))
-    const text = pressed.map(({ key }) => key).join('')
-    return text && isText && document.execCommand('insertText', false, text) ? [] : keys
-  })()`
-  const left = (await runExpression(window.session, expression)) as StrayKey[]
+  const wasThere = await runInWindow(window, returnFocus, one, focusNothing)
+  // By its answer, the page has told of the person's keys that it got.
+  await tellWatch(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)
+  const left = await runInWindow(window, settleKeys, one, desk.strays.splice(0))
   if (left.length) desk.typedAt = Date.now()
   desk.strays.unshift(...left)
+  return wasThere
+}
+
+/** The pages whose keys are watched, since the app acts there and the person does not. */
+const watches = new WeakMap<HeldGuest, { stop: () => void; end?: NodeJS.Timeout }>()
+
+function watchKeys(one: HeldGuest, keys: OwnKey[]) {
+  const watch = watches.get(one) ?? { stop: watchNewDocuments(one) }
+  clearTimeout(watch.end)
+  watches.set(one, watch)
+  return tellWatch(one, keys, true)
+}
+
+function endWatchLater(one: HeldGuest) {
+  const watch = watches.get(one)
+  clearTimeout(watch?.end)
+  if (watch) watch.end = setTimeout(() => void endWatch(one), COMMAND_TAIL_MS).unref()
+}
+
+/** From now on, the page's keys are meant for it. */
+export async function endWatch(one: HeldGuest, keys?: OwnKey[]) {
+  const watch = watches.get(one)
+  if (!watch) return
+  clearTimeout(watch.end)
+  watches.delete(one)
+  watch.stop()
+  await tellWatch(one, keys)
 }
 
 /** A click may lead to another document at once, and the person's next key there. */
@@ -192,12 +213,12 @@ function watchNewDocuments(one: HeldGuest): () => void {
 }
 
 /** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
-async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false) {
+async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs = LENT_AT_MOST_MS) {
   const expression = `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`
   const tell = ({ session, worlds }: GuestPart) =>
     Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
   const [page, ...others] = Array.from(one.parts.values(), tell)
-  await Promise.race([page, wait(LENT_AT_MOST_MS)])
+  await Promise.race([page, wait(withinMs)])
   // Dozens of other sites' frames, each in its own process, would hold up every key.
   if (others.length) await Promise.race([Promise.all(others), wait(FRAMES_AWAITED_MS)])
 }

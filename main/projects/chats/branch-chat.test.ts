@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
@@ -60,5 +60,12 @@ test('a branch goes on from a reply with all that was said and sent before it', 
   expect(unwrap(await ChatReads.messageIds({ chatId, sessionId }))).toHaveLength(4)
   const second = await branchChat({ chatId, messageId: later })
   expect(await ChatReads.session({ chatId: second, sessionId: sessionOfChat(second)! })).toMatchObject({ value: { title: 'Choir tour 3' } })
+
+  // What can't be copied whole leaves nothing behind.
+  const chats = readdirSync(path.dirname(chatDir(chatId)))
+  rmSync(path.join(chatDir(chatId), 'attachments/tour.csv'))
+  mkdirSync(path.join(chatDir(chatId), 'attachments/tour.csv'))
+  await expect(branchChat({ chatId, messageId: later })).rejects.toMatchObject({ syscall: 'copyfile' })
+  expect(readdirSync(path.dirname(chatDir(chatId)))).toEqual(chats)
   await expect(branchChat({ chatId, messageId: StoreId.newMessageId() })).rejects.toMatchObject({ message: 'The reply is no longer there' })
 })

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -11,6 +12,7 @@ import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isArriving } from '@tesselwick/workspace/lib/records/format/arriving-parts.ts'
+import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
@@ -34,17 +36,25 @@ export async function branchChat({ chatId, messageId }: { chatId: ChatId; messag
   const sessionId = StoreId.newSessionId()
   const title = await titleFor(chatId, from)
   const { id } = await ensureChat({ firstWords: title, sessionId })
-  await copyFilesNamed(messages, chatId, id)
-  const copied = await Promise.all(messages.map((message) => ChatWrites.saveMessageWithParts(inSession(message, sessionId), id)))
-  copied.forEach(unwrap)
-  const source = { chat: chatId, title: from.title, records: chatDir(chatId), work: workDir(chatId) }
-  await saveNote(id, sessionId, { type: 'data-branchedFrom', data: source })
-  await saveMark(id, (row) => ({ ...row, title }))
-  if (from.rolledOverAfterMessageId && from.rolledOverAfterMessageId <= messageId) await carryRollover(id, sessionId, from)
-  if (from.project !== undefined) await setChatProject(id, from.project, { byAgent: from.projectByAgent })
-  const model = await chatModelURI(chatId)
-  if (model !== undefined) await setChatModel(id, model)
-  return id
+  try {
+    await copyFilesNamed(messages, chatId, id)
+    const copied = await Promise.all(messages.map((message) => ChatWrites.saveMessageWithParts(inSession(message, sessionId), id)))
+    copied.forEach(unwrap)
+    const source = { chat: chatId, title: from.title, records: chatDir(chatId), work: workDir(chatId) }
+    await saveNote(id, sessionId, { type: 'data-branchedFrom', data: source })
+    await saveMark(id, (row) => ({ ...row, title }))
+    if (from.rolledOverAfterMessageId && from.rolledOverAfterMessageId <= messageId) await carryRollover(id, sessionId, from)
+    if (from.project !== undefined) await setChatProject(id, from.project, { byAgent: from.projectByAgent })
+    const model = await chatModelURI(chatId)
+    if (model !== undefined) await setChatModel(id, model)
+    return id
+  } catch (error) {
+    // Half a conversation would look like all of it.
+    await ChatWrites.landed(id)
+    await rm(chatDir(id), { force: true, recursive: true })
+    chatGone(id)
+    throw error
+  }
 }
 
 /** No two chats read the same in the list. */

@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,12 +8,15 @@ import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
+/** It can be pressed once the page is there. */
+const editButton = (window: Page) => window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
 const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] > *)').count()
 
 /** Clicks the link at the top of the page that is shown. */
 async function clickInPage(window: Page): Promise<void> {
   const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
-  if (place) await window.mouse.click(place.x + 40, place.y + 40)
+  // The browser never answers for a click that went with its page.
+  if (place) await Promise.race([window.mouse.click(place.x + 40, place.y + 40), wait(1000)])
 }
 
 test('a page file beside a chat is its page, whose links take the tab along, and Back leads from a site to the file', async () => {
@@ -28,6 +32,7 @@ test('a page file beside a chat is its page, whose links take the tab along, and
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Write a report')
   await window.getByRole('button', { name: 'the report', exact: true }).click()
+  await editButton(window).click({ trial: true })
   /** A page takes no click before it is drawn. */
   const clickTo = (name: string) =>
     expect
@@ -47,30 +52,25 @@ test('a page file beside a chat is its page, whose links take the tab along, and
   await expect.poll(() => pagesIn(window)).toBeLessThan(before)
 })
 
-test('a page file is changed in its own page, and the file gets those words alone', async () => {
+test('who turns on editing and types at once has their words in the file, and nothing else', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Leaflet' })
   const file = path.join(app.home, 'leaflet.html')
-  const text = '<!doctype html>\r\n<title>Leaflet</title>\r\n<body style="margin: 0">\r\n<p style="height: 100px">Bread &amp; salt</p>\r\n'
+  // It is drawn late, each time that it is loaded.
+  const text = `<!doctype html>\r\n<title>Leaflet</title>\r\n<script>for (const end = Date.now() + 700; Date.now() < end; );</script>
+<body style="margin: 0">\r\n<p style="height: 100px">Bread &amp; salt</p>\r\n`
   await writeFile(file, text)
   provider.answer(`It is [the leaflet](${file}).`)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Write a leaflet')
   await window.getByRole('button', { name: 'the leaflet', exact: true }).click()
-  const edit = window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
+  const edit = editButton(window)
   await edit.click()
-  await expect
-    .poll(
-      async () => {
-        await clickInPage(window)
-        await window.keyboard.press('End')
-        await window.keyboard.type('!')
-        return readFile(file, 'utf8')
-      },
-      // Nothing outside the page tells when its editor is there.
-      { timeout: 60_000 },
-    )
-    .toContain('salt!')
+  await clickInPage(window)
+  await window.keyboard.type(' and buttter', { delay: 50 })
+  for (const key of ['Backspace', 'Backspace', 'Backspace', 'e', 'r']) await window.keyboard.press(key)
+  const changed = text.replace('</p>', ' and butter</p>')
+  await expect.poll(() => readFile(file, 'utf8')).toBe(changed)
   await edit.click()
   await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')
-  expect((await readFile(file, 'utf8')).replaceAll('!', '')).toBe(text.replaceAll('!', ''))
+  expect(await readFile(file, 'utf8')).toBe(changed)
 })

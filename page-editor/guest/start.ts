@@ -1,5 +1,5 @@
 import { PAGE_EDIT_PARAM } from '../../src/shared/browser/page-edit-address.ts'
-import { PAGE_EDITOR_BOOT_CHANNEL, type EarlyWords } from '../../src/shared/page-editor/messages.ts'
+import { EARLY_KEYS, PAGE_EDITOR_BOOT_CHANNEL, type EarlyWords } from '../../src/shared/page-editor/messages.ts'
 
 export type EditorChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
 /** All that the person does in the page comes here before the page hears of it. */
@@ -19,53 +19,49 @@ const HEARD = `pointerdown pointerup mousedown mouseup click auxclick dblclick s
   keydown keypress keyup beforeinput input paste cut copy
   pointermove compositionstart compositionend focusin focusout blur scroll resize pagehide`.split(/\s+/)
 
-/** Within this time after its page, the editor is there. A page that has stood for longer was used as one. */
-const COMES_UP_MS = 3000
+/** What was done longer ago was for the page that is there, unless it was being edited by then. */
+const RECENT_MS = 3000
+
+type Names = { param: string; boot: string; heard: string[]; recentMs: number; keys: typeof EARLY_KEYS }
+const NAMES: Names = { param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD, recentMs: RECENT_MS, keys: EARLY_KEYS }
 
 /** For every page: it does little where the page's address does not say that it is open for editing. */
-export const startScript = (): string =>
-  `(${start.toString()})(${JSON.stringify({ param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD, comesUpMs: COMES_UP_MS })})`
+export const startScript = (): string => `(${start.toString()})(${JSON.stringify(NAMES)})`
 
 /** Handed over as text: it may use nothing from outside itself. */
-const start = (names: { param: string; boot: string; heard: string[]; comesUpMs: number }) => (channel: EditorChannel) => {
+const start = (names: Names) => (channel: EditorChannel) => {
   if (top !== self) return
-  const early: EarlyWords = []
+  const early: (EarlyWords[number] & { at: number })[] = []
   function note(event: Event) {
     if (event instanceof MouseEvent && event.type === 'mousedown' && event.button === 0) {
       if (early.at(-1)?.text === '') early.pop()
-      early.push({ text: '', pressed: { x: event.clientX, y: event.clientY } })
-    } else if (event instanceof KeyboardEvent && event.type === 'keydown' && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
-      if (!early.length) early.push({ text: '' })
-      early[early.length - 1].text += event.key
+      early.push({ at: Date.now(), text: '', pressed: { x: event.clientX, y: event.clientY } })
+    } else if (event instanceof KeyboardEvent && event.type === 'keydown' && !event.ctrlKey && !event.metaKey) {
+      const letter = names.keys[event.key] ?? event.key
+      if (letter.length !== 1) return
+      if (!early.length) early.push({ at: Date.now(), text: '' })
+      early[early.length - 1].text += letter
     }
   }
   if (!location.href.includes(names.param)) {
-    // It may be about to make way for its editor: what the person does here by then is for that. So is what they did at once in a page that
-    // has just come, since a tab that is edited comes up as its page first where it was moved to.
-    let isReplaced = false
+    // Whoever turns on editing may be here before the window takes what they do: that is for the editor.
+    let editedSince = Infinity
     const tell = () => {
-      if (isReplaced && early.length) channel.send({ type: 'typed', words: early })
+      const words = early.filter(({ at }) => at >= editedSince)
+      if (words.length) channel.send({ type: 'typed', words })
     }
     const hear = (event: Event) => {
-      if (!event.isTrusted) return
+      while (early.length && early[0].at < Math.min(editedSince, Date.now() - names.recentMs)) early.shift()
       // What has the keyboard in the page takes them.
-      if (event instanceof KeyboardEvent && (!early.length || event.target !== document.body)) return
+      const isForPage = event instanceof KeyboardEvent && (!early.length || event.target !== document.body)
+      if (!event.isTrusted || isForPage) return
       note(event)
       tell()
     }
-    const heard = ['mousedown', 'keydown']
-    const listen = () => heard.forEach((type) => addEventListener(type, hear, true))
-    function stop() {
-      for (const type of heard) removeEventListener(type, hear, true)
-      early.length = 0
-    }
-    listen()
-    setTimeout(() => isReplaced || stop(), names.comesUpMs)
+    for (const type of ['mousedown', 'keydown']) addEventListener(type, hear, true)
     channel.onMessage((value) => {
-      isReplaced = (value as { isReplaced?: boolean }).isReplaced === true
-      if (!isReplaced) return stop()
-      listen()
-      return tell()
+      editedSince = (value as { editedSince?: number }).editedSince ?? Infinity
+      tell()
     })
     return
   }

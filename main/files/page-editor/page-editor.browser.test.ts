@@ -71,13 +71,13 @@ async function valueOf(expression: string) {
 }
 
 /** Edits a file as a window does: what the editor asks for is done. */
-async function openForEditing(name: string, content?: string) {
+async function openForEditing(name: string, content?: string, since?: number) {
   if (content !== undefined) {
     writeFileSync(at(name), content)
     await guest.load(fileAt(name))
   }
   const file = at(name)
-  let generation = await editor.loadEditablePage(guest, { path: file })
+  let generation = await editor.loadEditablePage(guest, { path: file, since })
   const requests = createRequests({ send: (message) => editor.tellEditor(guest, generation, message), timeoutMs: 10_000 })
   async function answer(request: unknown) {
     const asked = EditorAskSchema.parse(request)
@@ -183,9 +183,12 @@ test('who presses and types before the editor is there has the words where they 
 test('who presses and types in a page that is only about to be edited has the words there too', async () => {
   writeFileSync(at('moved.html'), '<p>One two</p>\n<p>Three</p>')
   await guest.load(fileAt('moved.html'))
+  await clickOn('p', 1)
+  await typeKeys('?')
+  const since = Date.now()
   await clickOn('p + p', 1)
   await typeKeys('!')
-  const page = await openForEditing('moved.html')
+  const page = await openForEditing('moved.html', undefined, since)
   expect(await page.end()).toBe('<p>One two</p>\n<p>Three!</p>')
 })
 

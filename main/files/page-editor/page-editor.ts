@@ -36,7 +36,13 @@ export type PageEditorServices = {
   logger: Logger
 }
 type PictureAsk = z.infer<typeof PictureAskSchema>
-export type LoadInput = { path: string; text?: string; state?: unknown }
+export type LoadInput = {
+  path: string
+  text?: string
+  state?: unknown
+  /** What the person did in the page from then on is for the editor. */
+  since?: number
+}
 /** What the editor in a page says to its window. */
 export type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
 
@@ -106,13 +112,14 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     if (pageEdits.of(guest)?.generation === generation) tell(guest, { type: 'answer', id, ...placed })
   }
 
-  async function replaceForEditing(guest: Guest, held: Pick<PageEdit, 'path' | 'src' | 'state' | 'version'>): Promise<number> {
+  type Start = Pick<PageEdit, 'path' | 'src' | 'state' | 'version'>
+  async function replaceForEditing(guest: Guest, held: Start, editedSince?: number): Promise<number> {
     const generation = ++generations
     const before = guests.documentOf(guest.targetId)
     const url = editAddress(guest.state().address, fileUrlOf(held.path))
     pageEdits.begin(guest, { ...held, generation, url, before, typed: [] })
-    // It tells again what there was nobody to hear of before.
-    tell(guest, { isReplaced: true })
+    // It tells what there was nobody to hear of before.
+    tell(guest, { isReplaced: true, editedSince })
     try {
       await replacePage(guest, url)
     } catch (error) {
@@ -161,27 +168,20 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       })
     },
 
-    async loadEditablePage(guest: Guest, { path: file, state = null, text }: LoadInput): Promise<number> {
-      const isShown = () => showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), file)
+    async loadEditablePage(guest: Guest, { path: file, since, state = null, text }: LoadInput): Promise<number> {
       const checkShown = () => {
-        if (!isShown()) throw new PageEditError('That page is not showing this file')
+        if (!showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), file))
+          throw new PageEditError('That page is not showing this file')
       }
       checkShown()
-      // What the person does in it from now on is for the editor.
-      tell(guest, { isReplaced: true })
-      try {
-        const bytes = await bytesOf(await reach(file, textServices()))
-        if (!isUtf8(bytes))
-          throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
-        // It may have gone elsewhere meanwhile.
-        checkShown()
-        const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-        if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
-        return await replaceForEditing(guest, { path: file, src: text ?? onDisk, state, version: versionOf(onDisk) })
-      } catch (error) {
-        if (!pageEdits.of(guest)) tell(guest, { isReplaced: false })
-        throw error
-      }
+      const bytes = await bytesOf(await reach(file, textServices()))
+      if (!isUtf8(bytes))
+        throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
+      // It may have gone elsewhere meanwhile.
+      checkShown()
+      const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+      if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
+      return replaceForEditing(guest, { path: file, src: text ?? onDisk, state, version: versionOf(onDisk) }, since)
     },
 
     /** A stop for an earlier load changes nothing. */

@@ -40,7 +40,9 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
     procedures: {
       pageEditor: {
         loadEditablePage: loading
-          .input(ofPage.extend({ path: z.string(), text: z.string().optional(), state: z.unknown().optional() }))
+          .input(
+            ofPage.extend({ path: z.string(), since: z.number().optional(), text: z.string().optional(), state: z.unknown().optional() }),
+          )
           .handler(async ({ context, errors, input: { targetId, ...input } }) => {
             const guest = guestIn(context.webContentsId, targetId)
             if (!guest) throw errors.CANNOT_EDIT({ message: 'That page is not open' })

@@ -34,12 +34,15 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
   const isCommand = (event: MouseEvent | KeyboardEvent) => (os === 'mac' ? event.metaKey : event.ctrlKey)
 
   /** What a press at a place picks, or why it picks nothing. */
-  function partAt(event: MouseEvent): { picture?: HTMLImageElement; block?: HTMLElement; why?: string } {
-    const [target] = event.composedPath()
+  function partAt(
+    target: EventTarget | undefined,
+    x: number,
+    y: number,
+  ): { picture?: HTMLImageElement; block?: HTMLElement; why?: string } {
     if (target instanceof HTMLImageElement) return screen.entryOf(target) ? { picture: target } : { why: BY_SCRIPT }
     if (!(target instanceof Element)) return {}
     if (target.closest(SHUT)) return { why: NOT_HERE }
-    const words = wordsAt(target, event.clientX, event.clientY)
+    const words = wordsAt(target, x, y)
     if (words) return { block: blockOf(words.offsetNode.parentElement) }
     return target.childNodes.length ? {} : { block: blockOf(target) }
   }
@@ -48,39 +51,50 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     return near?.offsetNode instanceof Text && within.contains(near.offsetNode) && near.offsetNode.data.trim() ? near : undefined
   }
   /** The nearest words above or below a press that is in none, and how far away: the browser would put no caret there. */
-  function wordsBeside(event: MouseEvent): { block: HTMLElement; by: number } | undefined {
-    const [target] = event.composedPath()
+  function wordsBeside(target: EventTarget | undefined, x: number, pressedY: number): { block: HTMLElement; by: number } | undefined {
     if (!(target instanceof Element)) return undefined
     for (let away = 0; away <= BESIDE; away += 4)
       for (const by of [-away, away]) {
-        const y = event.clientY + by
-        const block = blockOf(wordsAt(target, event.clientX, y)?.offsetNode.parentElement)
+        const y = pressedY + by
+        const block = blockOf(wordsAt(target, x, y)?.offsetNode.parentElement)
         const { bottom = 0, top = 0 } = block?.getBoundingClientRect() ?? {}
         if (block && top <= y && y <= bottom) return { block, by }
       }
     return undefined
   }
-  function press(event: MouseEvent) {
-    event.stopImmediatePropagation()
+  /** Picks what the person presses. Answers whether the browser has yet to put the caret there. */
+  function pick(path: EventTarget[], x: number, y: number): boolean {
     bar.commit()
-    const { block: pressed, picture, why } = partAt(event)
-    const isIn = pressed !== undefined && event.composedPath().includes(pressed)
-    const beside = isIn || picture || why ? undefined : wordsBeside(event)
+    const { block: pressed, picture, why } = partAt(path[0], x, y)
+    const isIn = pressed !== undefined && path.includes(pressed)
+    const beside = isIn || picture || why ? undefined : wordsBeside(path[0], x, y)
     const block = isIn ? pressed : beside?.block
-    // The browser puts the caret into words that are open by now.
     const refused = block ? parts.openIn(block) : why
     if (block && refused === undefined) {
-      if (!beside) return
-      event.preventDefault()
-      block.focus({ preventScroll: true })
-      const near = document.caretPositionFromPoint(event.clientX, event.clientY + beside.by)
-      if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
-      return
+      if (beside) putCaret(block, x, y + beside.by)
+      return !beside
     }
-    event.preventDefault()
-    if (refused !== undefined) bar.say(refused, { x: event.clientX, y: event.clientY })
+    if (refused !== undefined) bar.say(refused, { x, y })
     parts.close()
     parts.choose(picture)
+    return false
+  }
+  function putCaret(block: HTMLElement, x: number, y: number) {
+    block.focus({ preventScroll: true })
+    const near = document.caretPositionFromPoint(x, y)
+    if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
+  }
+  function press(event: MouseEvent) {
+    event.stopImmediatePropagation()
+    // The browser puts the caret into words that are open by now.
+    if (!pick(event.composedPath(), event.clientX, event.clientY)) event.preventDefault()
+  }
+  /** The same for a press that came before there was anybody to hear it. */
+  function pressedAt({ x, y }: { x: number; y: number }) {
+    const path: Element[] = []
+    for (let at = document.elementFromPoint(x, y); at; at = at.parentElement) path.push(at)
+    const block = pick(path, x, y) && parts.open()?.block
+    if (block) putCaret(block, x, y)
   }
   function key(event: KeyboardEvent) {
     const name = event.key.toLowerCase()
@@ -117,7 +131,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
   function watch(event: Event): boolean {
     switch (event.type) {
       case 'pointermove': {
-        const { block, picture } = partAt(event as PointerEvent)
+        const { clientX, clientY } = event as PointerEvent
+        const { block, picture } = partAt(event.composedPath()[0], clientX, clientY)
         const part = picture ?? block
         bar.hover(part !== parts.open()?.block && screen.entryOf(part) ? part : undefined)
         return true
@@ -192,5 +207,5 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       event.stopImmediatePropagation()
     }
   }
-  return { composed: () => composition?.promise, tellEarly }
+  return { composed: () => composition?.promise, pressedAt, tellEarly }
 }

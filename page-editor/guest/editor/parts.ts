@@ -104,17 +104,6 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const block = blockOf(screen.elementOf(around))
     if (block) openIn(block, place)
   }
-  /** Where the person pressed before there was anybody to hear it. Answers whether words are open there. */
-  function openWhere({ x, y }: { x: number; y: number }): boolean {
-    const words = () => document.caretPositionFromPoint(x, y)
-    const block = blockOf(words()?.offsetNode.parentElement)
-    if (!block || openIn(block) !== undefined) return false
-    block.focus({ preventScroll: true })
-    const near = words()
-    if (near && block.contains(near.offsetNode)) getSelection()?.collapse(near.offsetNode, near.offset)
-    return true
-  }
-
   /** The part around one, as the file has them. */
   function parentOf(entry: PageEntry): PageEntry | undefined {
     const { entries } = edited().screen.index()
@@ -169,7 +158,6 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
     openIn,
     openAt,
-    openWhere,
     /** Gives the keyboard back to the words, or to the page. */
     focus(): void {
       const caret = caretPlace()

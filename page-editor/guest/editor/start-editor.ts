@@ -1,5 +1,6 @@
 import {
   ANSWER_WITHIN_MS,
+  type EarlyWords,
   SessionAskSchema,
   type EditorAsk,
   type EditorMessage,
@@ -16,11 +17,13 @@ import { createActs } from './acts.ts'
 import { createBar, type BarServices } from './bar.ts'
 import { createEditedPage } from './edited-page.ts'
 import { hearPerson } from './hear-person.ts'
-import { createParts, selectedRange } from './parts.ts'
+import { createParts } from './parts.ts'
 import { createTyping } from './typing.ts'
 
 const LIT = [{ backgroundColor: 'rgb(120 190 200 / 45%)' }, {}]
 const LIT_MS = 1500
+/** A page that nobody sees is never drawn, nor is an empty one. */
+const DRAWN_WITHIN_MS = 1000
 
 type EditorServices = { boot: PageEditorBoot; channel: EditorChannel; gate: InputGate }
 
@@ -76,12 +79,28 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     return { overlapped, isChanged: true, ...lost }
   }
 
+  /** The browser keeps what the person does from a page that is not drawn yet. */
+  const drawn = new Promise<void>((resolve) => {
+    new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true })
+    setTimeout(resolve, DRAWN_WITHIN_MS)
+  })
+
+  function typeEarly(words: EarlyWords): void {
+    for (const { pressed, text: typed } of words) {
+      if (pressed) person.pressedAt(pressed)
+      for (const part of typed.split(/([\b\n])/)) typing.early(part)
+    }
+  }
+
   async function answer(question: SessionAsk): Promise<unknown> {
     switch (question.ask) {
       case 'take':
         // A change beside a word that is being put together would double it.
         await person.composed()
         return takeIn(question)
+      case 'type':
+        typeEarly(question.words)
+        return drawn
       case 'saveAgain':
         return edited.saving.flush()
       case 'finish':
@@ -113,11 +132,6 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     scrollTo({ left: before.scroll.x, top: before.scroll.y, behavior: 'instant' })
     if (before.caret !== undefined) parts.openAt(before.caret)
   }
-  for (const { pressed, text: typed } of [...boot.typed, ...gate.early.splice(0)]) {
-    // Words for a part that can't be changed belong nowhere else.
-    if (pressed && !parts.openWhere(pressed)) parts.close()
-    const caret = selectedRange()
-    if (caret && typed) parts.open()?.type(caret, typed)
-  }
+  typeEarly([...boot.typed, ...gate.early.splice(0)])
   if (!text.isSaved()) saving.schedule()
 }

@@ -78,6 +78,16 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
 
   return {
     step,
+    /** Letters that were typed before there was anybody to take them, or one of the keys among them. */
+    early(letters: string): void {
+      if (letters === '\b') getSelection()?.modify('extend', 'backward', 'character')
+      const range = selectedRange()
+      const open = parts.open()
+      if (!open || !range || !letters) return
+      if (letters === '\n') breakLine(range, false)
+      else if (letters === '\b') erase(range, true)
+      else open.type(range, letters)
+    },
     /** Answers whether the browser is to leave the page alone. */
     take(event: InputEvent): boolean {
       const { data, dataTransfer, inputType } = event

@@ -10,6 +10,8 @@ export const THE_EDITOR_IS_NOT_BUILT = 'The editor is not built.'
  */
 const EarlyWordsSchema = z.array(z.object({ text: z.string(), pressed: z.object({ x: z.number(), y: z.number() }).optional() }))
 export type EarlyWords = z.infer<typeof EarlyWordsSchema>
+/** These keys stand among the words as one letter too. */
+export const EARLY_KEYS: Partial<Record<string, string>> = { Backspace: '\b', Enter: '\n' }
 
 /** What the editor in a page begins with. */
 export const PageEditorBootSchema = z.object({
@@ -42,6 +44,8 @@ export const SessionAskSchema = z.discriminatedUnion('ask', [
   z.object({ ask: z.literal('take'), content: z.string(), version: z.string() }),
   /** Answers once everything is saved. */
   z.object({ ask: z.literal('finish') }),
+  /** The window took this while the page was on its way. Answers once the page is drawn. */
+  z.object({ ask: z.literal('type'), words: EarlyWordsSchema }),
   /** The person wants a failed save tried again. */
   z.object({ ask: z.literal('saveAgain') }),
 ])

@@ -3,6 +3,8 @@ import { SquarePen } from 'lucide-react'
 import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { hostedPageOf } from '../hosted-page/hosted-pages.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { useSurfaceTabId } from '../../tab-surface.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
@@ -13,9 +15,14 @@ export function EditPageControl({ tab }: { tab: PageTab }) {
   const { isEditing, setEditing } = usePageEdit(tab.id)
   const isUp = useIsActiveTab()
   const isOffered = isEditablePage(tab)
+  const isThere = useGuestNavigation(browserTargetOf(tab.id)).url !== null
   const toggle = () => setEditing(!isEditing)
-  usePageEditToggleOnScreen(isOffered && isUp ? toggle : null)
-  return isOffered && <TabRowControl chord="editPage" icon={<SquarePen />} isPressed={isEditing} label="Edit Page" onClick={toggle} />
+  usePageEditToggleOnScreen(isOffered && isThere && isUp ? toggle : null)
+  return (
+    isOffered && (
+      <TabRowControl chord="editPage" disabled={!isThere} icon={<SquarePen />} isPressed={isEditing} label="Edit Page" onClick={toggle} />
+    )
+  )
 }
 
 /** The same for the file that the caller's tab draws as its page. */

@@ -40,11 +40,13 @@ function createStage(path: string, { isReady = true } = {}) {
       if (message.type === 'answer') return answers.get(message.id)?.(message)
       if (message.type !== 'request') return
       const request = message.request as SessionAsk
-      told.push(request.ask)
+      if (request.ask !== 'type') told.push(request.ask)
       if (request.ask === 'finish' && disk.isFull) say({ type: 'answer', id: message.id, error: 'No space left' })
       else say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: true } })
     },
     hear: (next) => void (listener = next),
+    takeEarly: () => [],
+    onReady: vi.fn<() => void>(),
     onSaved: vi.fn<EditSessionServices['onSaved']>(),
     onSaveFailed: vi.fn<() => void>(),
     onTaken: vi.fn<EditSessionServices['onTaken']>(),
@@ -128,6 +130,27 @@ test('nothing waits for an editor that has not begun', async () => {
   await left.session.begin()
   expect(await left.session.end()).toBe(true)
   expect(left.told).toEqual(['stopped 1'])
+})
+
+test('what the person did in the page’s place goes to the editor, and then the page is theirs again', async () => {
+  const { services, session, told } = createStage('/early.html')
+  const words = [[{ text: 'one', pressed: { x: 1, y: 2 } }], [{ text: ' two' }], []]
+  const asked: unknown[] = []
+  const { tell } = services
+  services.takeEarly = () => words.shift() ?? []
+  services.onReady = () => void told.push('theirs')
+  services.tell = (generation, message) => {
+    if (message.type === 'request' && (message.request as SessionAsk).ask === 'type') asked.push(message.request)
+    return tell(generation, message)
+  }
+  const next = createEditSession(services)
+  await next.begin()
+  await vi.waitFor(() => expect(told).toContain('theirs'))
+  expect(asked).toEqual([
+    { ask: 'type', words: [{ text: 'one', pressed: { x: 1, y: 2 } }] },
+    { ask: 'type', words: [{ text: ' two' }] },
+  ])
+  await session.end()
 })
 
 test('all who edit one tab’s page share its queue', () => {

@@ -1,5 +1,11 @@
 import type { z } from 'zod'
-import { ANSWER_WITHIN_MS, EditorAskSchema, type EditorMessage, type TakeAnswer } from '../../../../../shared/page-editor/messages.ts'
+import {
+  ANSWER_WITHIN_MS,
+  EditorAskSchema,
+  type EarlyWords,
+  type EditorMessage,
+  type TakeAnswer,
+} from '../../../../../shared/page-editor/messages.ts'
 import type { EditKeeper } from '../../../../lib/live-files/unsaved-edits.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
@@ -23,6 +29,10 @@ export type EditSessionServices = {
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
   onSaved: (version: string) => void
   onSaveFailed: () => void
+  /** What the person did in the page's place since it was last asked for. */
+  takeEarly: () => EarlyWords
+  /** The editor has the mouse and the keyboard from now on. */
+  onReady: () => void
   /** Another writer's text came in. */
   onTaken: (taken: TakeAnswer) => void
   /** The page can't be edited, or no more. */
@@ -38,7 +48,7 @@ export type EditSession = ReturnType<typeof createEditSession>
 
 /** Works with the editor in a page on the page's file. */
 export function createEditSession(services: EditSessionServices) {
-  const { files, hear, keeper, load, onFailed, onSaved, onSaveFailed, onTaken, path, queue, stop, tell } = services
+  const { files, hear, keeper, load, onFailed, onReady, onSaved, onSaveFailed, onTaken, path, queue, stop, takeEarly, tell } = services
   const over = new AbortController()
   const isGoingOn = unwritten.has(path)
   let generation: number | undefined
@@ -110,6 +120,7 @@ export function createEditSession(services: EditSessionServices) {
     if (message.type === 'ready') {
       starting?.isReady.resolve()
       starting = undefined
+      void passOn()
       return void pull()
     }
     if (message.type === 'answer') return requests.settle(message)
@@ -123,6 +134,21 @@ export function createEditSession(services: EditSessionServices) {
         (result) => reply({ result }),
         (error: unknown) => reply({ error: reasonOf(error) }),
       )
+  }
+
+  /** Tells the editor what the person did in its page's place, and gives the page back to them between two of their keys. */
+  async function passOn(): Promise<void> {
+    try {
+      let words = takeEarly()
+      do {
+        await requests.request({ ask: 'type', words })
+        words = takeEarly()
+      } while (words.length)
+    } catch {
+      // Where the page is on its way once more, its next editor takes what comes.
+      if (starting) return
+    }
+    onReady()
   }
 
   const pull = (): Promise<void> =>
@@ -145,6 +171,7 @@ export function createEditSession(services: EditSessionServices) {
     },
     /** Has the editor take in the file as it is on disk. */
     pull,
+    passOn,
     /** Goes on with what an editor held whose window is gone. */
     async takeUp(held: Held): Promise<void> {
       // It began with these very words.

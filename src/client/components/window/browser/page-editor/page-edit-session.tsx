@@ -17,13 +17,17 @@ import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { createEditSession, type EditSession } from './edit-session.ts'
-import { usePageEdit } from './page-edits.ts'
+import { createHeldInput } from './hold-input.ts'
+import { editedSince, usePageEdit } from './page-edits.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
 const HeldSchema = z.object({ text: z.string(), state: z.unknown() })
 /** Editors of the text itself have words of their own for what they left. */
 const leftName = (path: string) => `page editor: ${path}`
+
+/** By tab, the end of the last session there: the next one begins with the page as that leaves it. */
+const ends = new Map<string, Promise<void>>()
 
 type PageEditSessionProps = { isShown: boolean; path: string; tabId: string; target: BrowserTargetId }
 
@@ -48,16 +52,29 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       const guest = getGuest(target)
       return guest ? keepingScroll(guest, load) : load()
     }
+    const since = editedSince(tabId)
+    const input = createHeldInput(
+      () => pooledGuest(target),
+      () => void next.passOn(),
+    )
     const next = createEditSession({
       path,
       queue,
       files: textFiles,
       keeper: createEditKeeper(leftName(path)),
-      async load(held) {
-        const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, ...held })
-        // An editor that is loaded again knows where it was.
-        return (await (held ? load() : inPlace(load))).generation
+      async load(before) {
+        const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, since, ...before })
+        await Promise.allSettled([input.begin(), ends.get(tabId)])
+        try {
+          // An editor that is loaded again knows where it was.
+          return (await (before ? load() : inPlace(load))).generation
+        } catch (error) {
+          input.end()
+          throw error
+        }
       },
+      takeEarly: () => input.take(),
+      onReady: () => input.end(),
       stop: (generation) => inPlace(() => pageEditor.stopEditingPage.call({ targetId: target, generation })),
       tell: (generation, message) => pageEditor.tell.call({ targetId: target, generation, message }),
       hear: (listener, signal) =>
@@ -100,14 +117,17 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     })
     return () => {
       over.abort()
+      input.stop()
       stopFlush()
       stopHearing?.()
-      void next.end().then((isSaved) => {
+      const end = next.end().then((isSaved) => {
         release()
+        if (ends.get(tabId) === end) ends.delete(tabId)
         if (isSaved) return
         if (getGuest(target)) goOn()
         else toast.error('Your changes aren’t saved', { description: `They are there when you next edit “${nameOf(path)}”.` })
       })
+      ends.set(tabId, end)
     }
   }, [path, tabId, target])
   usePullOnDiskChange(path, session, { enabled: isShown })

@@ -6,11 +6,20 @@ import { pageEditTabsAtom } from './edited-pages.ts'
 
 export { pageEditTabsAtom, pageEditTabsAtom as editTabs }
 
+/** A busy window hears of a press so much later than the page hears of the next one. */
+const HEARD_WITHIN_MS = 500
+const turnedOn = new Map<string, number>()
+/** What the person has done in a tab's page since then is for its editor. */
+export const editedSince = (tabId: string): number => turnedOn.get(tabId) ?? Date.now()
+
 /** Whether a tab's page is being edited, and the switch for it. */
 export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean) => void } {
   const setTabs = useSetAtom(pageEditTabsAtom)
   const setEditing = useCallback(
-    (isEditing: boolean) => setTabs(({ [tabId]: _own, ...others }) => (isEditing ? { ...others, [tabId]: true as const } : others)),
+    (isEditing: boolean) => {
+      turnedOn.set(tabId, Date.now() - HEARD_WITHIN_MS)
+      setTabs(({ [tabId]: _own, ...others }) => (isEditing ? { ...others, [tabId]: true as const } : others))
+    },
     [setTabs, tabId],
   )
   return { isEditing: useAtomValue(pageEditTabsAtom)[tabId] === true, setEditing }

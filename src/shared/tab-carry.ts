@@ -1,6 +1,10 @@
 import { z } from 'zod'
 import { AppTabSchema, type AppTab, type ClosedTab } from './kept-tabs.ts'
 
+/** The pages that are being edited in a window, by the strip's tabs that show them. */
+export const EditedPagesSchema = z.record(z.string(), z.array(z.string()))
+export type EditedPages = z.infer<typeof EditedPagesSchema>
+
 /** What a tab takes along when it goes to another window. Pages of the web are named by their tabs' ids. */
 export const MovingTabSchema = z.object({
   tab: AppTabSchema,
@@ -10,8 +14,7 @@ export const MovingTabSchema = z.object({
   neighborPages: z.array(z.string()),
   /** Those drawn inside the tab itself. */
   hostedPages: z.array(z.string()),
-  /** Those that are being edited in its window, by the strip's tabs that show them. */
-  editedPages: z.record(z.string(), z.array(z.string())),
+  editedPages: EditedPagesSchema,
 })
 export type MovingTab = z.infer<typeof MovingTabSchema>
 

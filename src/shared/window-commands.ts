@@ -34,6 +34,8 @@ export type WindowCommand =
   | { type: 'carryTab'; view: CarryView }
   /** Take a tab in that another window lets go, and answer true. */
   | ({ type: 'takeTab'; requestId: string } & TakenTab)
+  /** Answer which pages are being edited, as `EditedPages`. */
+  | { type: 'tellEdits'; requestId: string }
   /** Draw this menu, and answer the id of the row that was picked, or null. */
   | ({ type: 'showMenu'; requestId: string } & ShownMenu)
   /** Ask the person this over everything else, and answer the label of the button they chose. */

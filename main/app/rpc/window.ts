@@ -1,6 +1,7 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { INBOX_HREF } from '../../../src/shared/screen-routes.ts'
+import { EditedPagesSchema } from '../../../src/shared/tab-carry.ts'
 import { AlertAnswerSchema } from '../../../src/shared/window-commands.ts'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
@@ -15,7 +16,7 @@ const NO_WINDOW = { message: 'The window is closed', cause: undefined }
 export const window = {
   /** Answers a command that carries a request id: `window-commands.ts` says with what. */
   answerCommand: procedure
-    .input(z.object({ requestId: z.string(), answer: z.union([z.boolean(), z.string(), z.null(), AlertAnswerSchema]) }))
+    .input(z.object({ requestId: z.string(), answer: z.union([z.boolean(), z.string(), z.null(), AlertAnswerSchema, EditedPagesSchema]) }))
     .handler(({ context, input }) => getAppWindows().pages.answer(context.webContentsId ?? '', input.requestId, input.answer)),
   events: {
     /** The window is up and listening for as long as it reads this. */

@@ -17,6 +17,7 @@ import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { settledWithin } from './settled-within.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
+import { keepEdits } from './tab-carry/keep-edits.ts'
 import { createWindowPages } from './window-pages.ts'
 
 /** How long another window may take to say whether it still has a tab. */
@@ -196,6 +197,7 @@ export function createAppWindows(services: AppWindowsServices) {
     if (!isListening(into)) return
     const merging = others.filter(({ window }) => window.isOpen())
     if (!merging.length) return
+    await Promise.all(merging.map((one) => keepEdits(one, { keptState, pages })))
     if (!keepMerged(into, merging)) return
     await new Promise((resolve) => setTimeout(resolve, MERGE_SETTLES_MS))
     // A change that the front window made at the same moment stands in place of what it was told.

@@ -1,7 +1,7 @@
 import type { AppWindow, Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../src/shared/kept-files.ts'
 import { neighborAt, type AppTab, type TabsModel } from '../../../../src/shared/kept-tabs.ts'
-import type { CarryEnd, MovingTab } from '../../../../src/shared/tab-carry.ts'
+import type { CarryEnd } from '../../../../src/shared/tab-carry.ts'
 import { isHostedPageKey, siteGroupsOf } from '../../../../src/shared/tab-groups.ts'
 import type { createKeptState } from '../../kept-state/kept-state.ts'
 import { mergeFloats } from '../merge-strips.ts'
@@ -9,6 +9,7 @@ import type { OpenAppWindow } from '../open-app-windows.ts'
 import type { WindowPages } from '../window-pages.ts'
 import type { Carry } from './carry.ts'
 import { drawnHolding, drawnOnce } from './drawn.ts'
+import { keepEdits, withEdits } from './keep-edits.ts'
 
 /** How long a window may take to take a tab in. */
 const TAKE_TAB_WAIT_MS = 2000
@@ -56,7 +57,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
       await from.window.focus()
       return 'keepsTab'
     }
-    const opened = await openWindow({ [APP_TABS_KEY]: stripOf([withEdits(moving.tab, moving)], moving.tab.id) }, place)
+    const opened = await openWindow({ [APP_TABS_KEY]: stripOf([withEdits(moving.tab, moving.editedPages)], moving.tab.id) }, place)
     if (!opened) return 'none'
     // The tab is in two windows for a moment rather than in none.
     await drawnHolding(opened, [moving.tab])
@@ -70,7 +71,10 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const others = tabs.filter(({ id }) => id !== moving.tab.id)
     const up = selectedId === moving.tab.id ? (neighborAt(tabs, index)?.id ?? null) : selectedId
     const opened = await openWindow(
-      { ...keptOf(from.id), [APP_TABS_KEY]: { recentlyClosed, selectedId: up, tabs: others.map((tab) => withEdits(tab, moving)) } },
+      {
+        ...keptOf(from.id),
+        [APP_TABS_KEY]: { recentlyClosed, selectedId: up, tabs: others.map((tab) => withEdits(tab, moving.editedPages)) },
+      },
       origin,
     )
     if (!opened) return false
@@ -90,7 +94,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const index = landsAt === undefined ? {} : { index: landsAt }
     const isTaken = await pages.ask(
       into.window,
-      { type: 'takeTab', tab: withEdits(moving.tab, moving), closed, ...index },
+      { type: 'takeTab', tab: withEdits(moving.tab, moving.editedPages), closed, ...index },
       TAKE_TAB_WAIT_MS,
     )
     if (isTaken !== true) return 'none'
@@ -110,6 +114,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const floats = keptState.getWindowKeptState(from.id, COMPOSE_KEY)
     if (!isOnlyTab && !(await leaveOthersBehind(carry))) return 'none'
 
+    await keepEdits(other, { keptState, pages })
     const taken = keptState.keptTabsOf(other.id)
     const tabs = taken.tabs.filter(({ id }) => id !== moving.tab.id)
     const kept = keptOf(other.id)
@@ -140,11 +145,6 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
 }
 
 const stripOf = (tabs: AppTab[], selectedId: string): TabsModel => ({ tabs, selectedId, recentlyClosed: [] })
-
-/** For a tab that is drawn anew: its pages are edited on there. */
-function withEdits(tab: AppTab, { editedPages }: MovingTab): AppTab {
-  return editedPages[tab.id]?.length ? { ...tab, editedPages: editedPages[tab.id] } : tab
-}
 
 /** For a tab that stays where it is drawn. */
 function withoutView({ arrivingView: _view, ...tab }: AppTab): AppTab {

@@ -61,6 +61,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
       send: ({ id }, command) => told[id].push(command) > 0,
       async ask({ id }, command) {
         const into = open.find(({ window }) => window.id === id)!
+        if (command.type === 'tellEdits') return { z: ['three'] }
         if (command.type !== 'takeTab') return undefined
         const model = keptState.keptTabsOf(into.id)
         const tabs = model.tabs.toSpliced(command.index ?? model.tabs.length, 0, command.tab)
@@ -129,9 +130,12 @@ test.each<Case>([
 test('pages are edited on wherever their tab is drawn anew', async () => {
   const joined = await start({ a: ['page', 'z'], b: ['page2'] })
   const left = await start({ a: ['page', 'y'] })
-  for (const app of [joined, left]) await app.drag('page', [300, 100], app === joined ? OTHER_STRIP : OPEN)
+  const taken = await start({ a: ['page'], b: ['z'] })
+  for (const app of [joined, left, taken]) await app.drag('page', [300, 100], app === left ? OPEN : OTHER_STRIP)
   const editedIn = ({ keptState }: typeof left, id: string) => keptState.keptTabsOf(id).tabs.map(({ editedPages }) => editedPages)
   expect([editedIn(joined, 'b'), editedIn(left, 'a'), editedIn(left, 'new')]).toEqual([[undefined, ['one']], [undefined], [['two']]])
+  // The other window's own pages too, when its strip is taken.
+  expect(editedIn(taken, 'a')).toEqual([['three'], undefined])
 })
 
 test('a window that takes over another’s strip takes its place and what it kept', async () => {

@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { ChordId } from '../../../../shared/window-chords.ts'
+import type { EditedPages } from '../../../../shared/tab-carry.ts'
 import type { AlertAnswer, WindowCommand } from '../../../../shared/window-commands.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { followStream } from '../../../rpc/follow-stream.ts'
 
-type Answer = boolean | string | AlertAnswer | null
+type Answer = boolean | string | AlertAnswer | EditedPages | null
 type OwnCommand = Exclude<WindowCommand, { type: 'chord' }>
 type Handler = (command: never) => Answer | void | Promise<Answer | void>
 

@@ -7,6 +7,7 @@ import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import type { Store } from '../../app-tabs/walk-tab.ts'
 import { useWindowCommand } from '../../shell/command-stream.ts'
 import { stripIndexAt } from '../standing.ts'
+import { editedPagesIn } from './move-tab.ts'
 
 /** What is carried over this window's strip. */
 const carryViewAtom = atom<CarryView>({ kind: 'row' })
@@ -38,6 +39,7 @@ export function useIncomingTab() {
     takeTab(store, taken)
     return true
   })
+  useWindowCommand('tellEdits', () => editedPagesIn(store))
   useEffect(() => measureCarryIndex(store, view, store.get(appTabsAtom).tabs), [index, store, view])
   return view.kind === 'incoming' && index !== undefined ? { ...view, index } : undefined
 }

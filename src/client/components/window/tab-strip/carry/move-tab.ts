@@ -1,5 +1,5 @@
 import { INBOX_HREF } from '../../../../../shared/screen-routes.ts'
-import type { CarryEnd, MovingTab, TabDestination } from '../../../../../shared/tab-carry.ts'
+import type { CarryEnd, EditedPages, MovingTab, TabDestination } from '../../../../../shared/tab-carry.ts'
 import { hostGroupOf, siteGroupsOf } from '../../../../../shared/tab-groups.ts'
 import { neighborAt, type AppTab } from '../../../../../shared/kept-tabs.ts'
 import { getRouterHistory } from '../../../../router/create-tab-router.ts'
@@ -32,25 +32,37 @@ export function tabStanding(store: Store, id: string): MovingTab | undefined {
   const neighborGroup = neighbor && groupOfHref(neighbor.pathname)
   const isShared = tabs.some((other) => other.id !== id && groupOfHref(other.pathname) === group)
 
-  const { tabs: windowTabs } = store.get(windowTabsAtom)
-  const pagesOf = (wanted: string | undefined) =>
-    wanted === undefined ? [] : windowTabs.filter((one) => one.kind === 'page' && one.group === wanted).map((page) => page.id)
-  const hostedIn = (host: string, own: string | undefined) => {
-    const hosts = [host, ...windowTabs.filter((one) => own !== undefined && one.group === own).map((one) => one.id)]
-    return hosts.flatMap((each) => pagesOf(hostGroupOf(each)))
-  }
-  const edits = store.get(pageEditTabsAtom)
-  const editedIn = (one: AppTab) => {
-    const own = groupOfHref(one.pathname)
-    return [...pagesOf(own), ...hostedIn(one.id, own)].filter((page) => edits[page])
-  }
+  const { hostedIn, pagesOf } = pagesIn(store)
   return {
     tab: { ...tab, ...(arrivingView && { arrivingView }) },
     pages: isShared ? [] : pagesOf(group),
     neighborPages: neighborGroup === group ? [] : pagesOf(neighborGroup),
     hostedPages: hostedIn(id, group),
-    editedPages: Object.fromEntries(tabs.map((one) => [one.id, editedIn(one.id === id ? tab : one)])),
+    editedPages: editedPagesIn(store),
   }
+}
+
+function pagesIn(store: Store) {
+  const { tabs } = store.get(windowTabsAtom)
+  const pagesOf = (wanted: string | undefined) =>
+    wanted === undefined ? [] : tabs.filter((one) => one.kind === 'page' && one.group === wanted).map((page) => page.id)
+  const hostedIn = (host: string, own: string | undefined) => {
+    const hosts = [host, ...tabs.filter((one) => own !== undefined && one.group === own).map((one) => one.id)]
+    return hosts.flatMap((each) => pagesOf(hostGroupOf(each)))
+  }
+  return { hostedIn, pagesOf }
+}
+
+/** What is being edited in the window, by the strip's tabs. */
+export function editedPagesIn(store: Store): EditedPages {
+  const { hostedIn, pagesOf } = pagesIn(store)
+  const edits = store.get(pageEditTabsAtom)
+  return Object.fromEntries(
+    store.get(appTabsAtom).tabs.map(({ id, pathname }) => {
+      const own = groupOfHref(getTabRouter(id)?.history.location.href ?? pathname)
+      return [id, [...pagesOf(own), ...hostedIn(id, own)].filter((page) => edits[page])]
+    }),
+  )
 }
 
 /** Another window has the tab now, with its pages. */
@@ -58,7 +70,7 @@ export function letTabGo(store: Store, id: string): void {
   const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
   if (!tab) return
   // It is edited there from now on.
-  const gone = new Set(tabStanding(store, id)?.editedPages[id])
+  const gone = new Set(editedPagesIn(store)[id])
   store.set(pageEditTabsAtom, (edits) => Object.fromEntries(Object.entries(edits).filter(([page]) => !gone.has(page))))
   for (const group of siteGroupsOf([tab.pathname, ...historyOf(tab).entries])) groupsMovedAway.add(group)
   store.set(appTabsAtom, (model) => removeTab(model, id, { id: freshTabId(), pathname: INBOX_HREF }))

@@ -146,3 +146,27 @@ test('an agent’s chords edit text on a Mac', () => {
   expect([commandOf(2, 'KeyA'), commandOf(4, 'KeyZ'), commandOf(12, 'KeyZ')]).toEqual(['selectAll', 'undo', 'redo'])
   expect([commandOf(5, 'KeyA'), commandOf(4, 'KeyA', 'keyUp'), commandOf(2, 'KeyC')]).toEqual([undefined, undefined, undefined])
 })
+
+test('a look at a page that has only just come waits until it has been read, once and not for long', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { guest, send, sent } = await openPage()
+  const isRead: (() => void)[] = []
+  vi.spyOn(guest, 'state').mockReturnValue({ ...guest.state(), stage: 'committed' })
+  vi.spyOn(guest, 'on').mockImplementation((name, listener) => {
+    if (name === 'ready') isRead.push(listener as () => void)
+    return () => {}
+  })
+  const look = () => send('Runtime.evaluate', { expression: 'document.title' })
+  const first = look()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(sent).toEqual([])
+  isRead[0]()
+  await first
+  // The next page never ends.
+  const next = look()
+  await vi.advanceTimersByTimeAsync(1000)
+  await next
+  await look()
+  expect(sent).toHaveLength(3)
+})

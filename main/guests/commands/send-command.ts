@@ -6,6 +6,7 @@ import { endScreencast, startScreencast } from '../captures/screencast.ts'
 import { captureViewportScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
+import { pageRead } from './page-arrival.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
 import { runScript } from './running-scripts.ts'
 import { moveTaken, sendInput } from './send-input.ts'
@@ -52,6 +53,7 @@ export async function sendCommand(command: Command): Promise<unknown> {
   const override = MAIN_OVERRIDES.get(method)
   if (override && frame !== undefined) throw new Error(`${method} works on the whole tab, not inside a frame. Send it to the tab itself.`)
   await moveTaken(entry, method, params)
+  await pageRead(entry, method, params)
   const result = await (override
     ? override({
         entry,

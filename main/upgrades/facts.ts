@@ -25,6 +25,8 @@ export type UpgradeFacts = {
   /** Whether this computer had no permission settings for the workspace when the launch began. */
   isFirstTimeHere: boolean
   appVersion: string
+  /** Told before things move of which the app may have stored paths: a launch that is killed leaves these to the next. */
+  noteMoves: (moves: readonly Move[]) => void
   /** Writes the paths that the app stored where their files and folders went, and answers lines for the log. */
   rewriteStoredPaths: (moves: readonly Move[]) => string[]
   /** Sends a file or folder to the system's trash. */

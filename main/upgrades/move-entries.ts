@@ -1,5 +1,6 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { copyChecked } from './copy-checked.ts'
 
 // How upgrades move files and folders as a workspace opens: at once, and never over something that is there.
@@ -97,6 +98,14 @@ export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boo
   }
   removeEmptyFolder(source)
   return hasMoved
+}
+
+/** Removes a folder in which file managers' own records are all that is left. */
+export function removeLeftEmpty(folder: string): void {
+  const names = lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : []
+  if (!names.every(isFileManagerRecord)) return
+  for (const name of names) rmSync(path.join(folder, name), { recursive: true, force: true })
+  removeEmptyFolder(folder)
 }
 
 export function removeEmptyFolder(folder: string): void {

@@ -55,7 +55,7 @@ const capture = captureFor('upgrades')
  * another; one that fails leaves its work to the next launch, and never stops this one.
  */
 export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
-  const { deviceId, isTrusted, log, rootDir } = upgrading
+  const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
   /** Runs a step that answers a report, and says in the log what it did. */
@@ -76,17 +76,21 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
     log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${linked.join(', ')}`)
     return
   }
-  await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, rootDir }))
+  await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, noteMoves, rootDir }))
   await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device))
-  await moveFolderOut(upgrading, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, rootDir }))
+  await moveFolderOut(upgrading, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, noteMoves, rootDir }))
   const hiddenProjects = path.join(dataDir, PROJECTS_DIR_NAME)
-  await moveFolderOut(upgrading, 'Projects', () => moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, rootDir }))
+  await moveFolderOut(upgrading, 'Projects', () =>
+    moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, noteMoves, rootDir }),
+  )
   await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
   await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
   await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
   await guarded(() => moveDraftsIn(upgrading), 'moveDraftsIn')
+  // Of moves that a killed launch had made, and no step of this one told of.
+  await guarded(() => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
   await guarded(() => {
     if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
   }, 'writeDataDirReadme')

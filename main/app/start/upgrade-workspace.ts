@@ -15,7 +15,8 @@ import { showUpgradeProgress } from './upgrade-progress.ts'
 /** Brings what earlier versions left in the workspace into this one's form, before anything of it is open. It never rejects. */
 export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> {
   const { isFirstTimeHere = false, isTrusted = false, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
-  const [{ upgradeWorkspace }, { workspaceUpgrades }] = await Promise.all([
+  const [{ createNotedMoves }, { upgradeWorkspace }, { workspaceUpgrades }] = await Promise.all([
+    import('../../upgrades/noted-moves.ts'),
     import('../../upgrades/sequence.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),
   ])
@@ -23,6 +24,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
   const shown = showUpgradeProgress(!readWorkspaceIdentity(rootDir).chatRecordsConverted)
   try {
     await upgradeWorkspace({
+      ...createNotedMoves(machineDir, (moves) => workspaceUpgrades.rewriteStoredPaths({ machineDir, moves: [...moves], rootDir })),
       appVersion: APP_VERSION,
       connections: connectionsIn(() => connections),
       deviceId,
@@ -36,7 +38,6 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       noteChatsLeftBehind,
       now: Date.now,
       onProgress: shown.tell,
-      rewriteStoredPaths: (moves) => workspaceUpgrades.rewriteStoredPaths({ machineDir, moves: [...moves], rootDir }),
       rootDir,
       async trash(place) {
         const { systemAlone } = await import('../workspaces/opening/copying-sign.ts')

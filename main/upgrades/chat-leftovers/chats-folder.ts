@@ -17,7 +17,7 @@ import {
   readEntries,
 } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import { removeEmptyFolder } from '../move-entries.ts'
+import { removeEmptyFolder, removeLeftEmpty } from '../move-entries.ts'
 import { CHAT_FILE_NAME, CHATS_FOLDER_NAME, LEGACY_HANDOFF_NOTES_PATH } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import type { UpgradeReport } from '../report.ts'
@@ -105,7 +105,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
       leave(target, error)
     }
   }
-  if (readEntries(top).every(isFileManagerRecord)) rmSync(top, { recursive: true, force: true })
+  removeLeftEmpty(top)
   if (!emptied.left.length) rmSync(namesFile, { force: true })
   return emptied
 }

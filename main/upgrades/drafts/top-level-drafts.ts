@@ -1,10 +1,9 @@
-import { rmSync } from 'node:fs'
 import path from 'node:path'
-import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isDraftFileName, readDraftFile } from '../../projects/draft-files/draft-file.ts'
 import { freeFolderName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
+import { removeLeftEmpty } from '../move-entries.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
@@ -15,7 +14,11 @@ const holdsDraft = (folder: string) =>
   readEntries(folder).some((name) => isDraftFileName(name) && readDraftFile(path.join(folder, name)) !== undefined)
 
 /** Brings the drafts that a beta kept in the person's sight into the data folder. */
-export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
+export function moveTopLevelDrafts({
+  noteMoves,
+  rewriteStoredPaths,
+  rootDir,
+}: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
   const report = emptyReport()
   // As the listing spells it: where a disk ignores case, an earlier beta's drafts would read as these.
   if (!readEntries(rootDir).includes(TOP_LEVEL_DRAFTS_FOLDER_NAME)) return report
@@ -28,6 +31,7 @@ export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<Upgrade
     if (!holdsDraft(from)) continue
     try {
       const to = path.join(draftsDir, freeFolderName(draftsDir, name))
+      noteMoves([{ from, to }])
       moveEntryWhole(from, to)
       moves.push({ from, to })
       report.done.push(`moved ${from} to ${to}`)
@@ -35,7 +39,7 @@ export function moveTopLevelDrafts({ rewriteStoredPaths, rootDir }: Pick<Upgrade
       report.left.push({ where: from, reason: String(error) })
     }
   }
-  if (readEntries(top).every(isFileManagerRecord)) rmSync(top, { recursive: true, force: true })
+  removeLeftEmpty(top)
   if (moves.length) report.done.push(...rewriteStoredPaths(moves))
   return report
 }

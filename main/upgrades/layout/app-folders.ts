@@ -13,7 +13,7 @@ const MOVED_ENTRY_NAMES = [chats, drafts, PROJECTS_DIR_NAME, skills, apps, memor
 
 /** Brings the app's folders from the workspace's top into its data folder. */
 export function moveAppFoldersIntoDataDir(
-  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
   mover: Mover,
 ): UpgradeReport {
   const report = emptyReport()
@@ -27,6 +27,7 @@ export function moveAppFoldersIntoDataDir(
     return []
   })
   if (!waiting.length) return report
+  noteMoves(waiting)
   for (const { from, name, to } of waiting) {
     if (!entryExists(to)) {
       attempt(report, couldNotMove(from), () => {

@@ -42,6 +42,7 @@ function workspace(files: Record<string, string | Rows>) {
     isTrusted: true,
     machineDir: inBase('machine'),
     marks: { read: () => ({ ...marks }), write: (change) => void Object.assign(marks, change) },
+    noteMoves: () => {},
     rewriteStoredPaths: () => [],
     rootDir: inBase('w'),
     workFoldersDir: inBase('work'),

@@ -14,7 +14,7 @@ import { attempt, entriesToMove, type Mover } from './moving.ts'
 import { legacyTaskRecordsDir } from './set-aside.ts'
 import { readTaskConversation } from './tasks/read-task.ts'
 
-type Moving = Pick<UpgradeFacts, 'filesDir' | 'machineDir' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
+type Moving = Pick<UpgradeFacts, 'filesDir' | 'machineDir' | 'noteMoves' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
 
 type Output = MovedOutput & { from: string }
 /** So many are written down in one go, before any of them moves. */
@@ -28,6 +28,7 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
   const taken = new Map<string, Set<string>>()
   let waiting: Output[] = []
   const moveWaiting = () => {
+    if (waiting.length) facts.noteMoves(waiting)
     moves.push(...moveOutputs(waiting, { machineDir, mover, report }))
     waiting = []
   }

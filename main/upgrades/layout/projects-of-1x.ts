@@ -55,7 +55,7 @@ const BETA_PROJECT_FILES: ReadonlySet<string> = new Set([PROJECT_FILE_NAME, PROJ
  * person with those. `hasTasks`: 1.x's tasks may still be among them.
  */
 export function takeOutBetaProjects(
-  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
   mover: Mover,
   hasTasks: boolean,
 ): UpgradeReport {
@@ -71,8 +71,10 @@ export function takeOutBetaProjects(
       report,
       (error) => `could not move ${from} (${error}); left it there`,
       () => {
+        const move = { from: path.join(rootDir, PROJECTS_DIR_NAME, name), to }
+        noteMoves([move])
         mover.move(from, to)
-        moves.push({ from: path.join(rootDir, PROJECTS_DIR_NAME, name), to })
+        moves.push(move)
         report.done.push(`moved ${from} to ${to}`)
       },
     )
@@ -114,7 +116,7 @@ export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: num
 
 /** Sets aside what is left beside 1.x's projects. Those stay until they were made projects of this build. */
 export function setAsideLegacyProjectsDir(
-  { rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'rewriteStoredPaths' | 'rootDir'>,
+  { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
   mover: Mover,
 ): UpgradeReport {
   const report = emptyReport()
@@ -123,6 +125,8 @@ export function setAsideLegacyProjectsDir(
   const aside = setAsideProjectsDir(rootDir)
   for (const name of readEntries(staged).filter(isFileManagerRecord)) rmSync(path.join(staged, name), { force: true })
   const left = readEntries(staged).filter((name) => !isProjectFolder(path.join(staged, name)))
+  const moves = left.length ? [{ from: path.join(rootDir, PROJECTS_DIR_NAME), to: aside }] : []
+  if (moves.length) noteMoves(moves)
   for (const name of left) {
     const from = path.join(staged, name)
     attempt(
@@ -136,6 +140,6 @@ export function setAsideLegacyProjectsDir(
     )
   }
   removeEmptyFolder(staged)
-  if (left.length) report.done.push(...rewriteStoredPaths([{ from: path.join(rootDir, PROJECTS_DIR_NAME), to: aside }]))
+  if (moves.length) report.done.push(...rewriteStoredPaths(moves))
   return report
 }

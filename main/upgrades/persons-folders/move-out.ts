@@ -1,8 +1,9 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
-import { removeEmptyFolder } from '../move-entries.ts'
+import { entryExists, moveEntryWhole } from '../entries.ts'
+import type { UpgradeFacts } from '../facts.ts'
+import { removeEmptyFolder, removeLeftEmpty } from '../move-entries.ts'
 import type { Move } from '../stored-paths.ts'
 
 /** What became of a hidden folder of the person's things. `left` counts what stays hidden, since its name is taken. */
@@ -18,14 +19,19 @@ type Moving = {
   rootDir: string
   /** The folder at the workspace's top to which they go. */
   name: string
+  noteMoves: UpgradeFacts['noteMoves']
 }
 
 /** Brings what an earlier version hid in the data folder to the workspace's top, where the person sees it. */
-export function moveOutOfDataDir({ from, name, rootDir }: Moving): FolderMove {
+export function moveOutOfDataDir({ from, name, noteMoves, rootDir }: Moving): FolderMove {
   const entries = listed(from)
-  if (!entries.length) return { kind: 'none' }
+  if (!entries.length) {
+    removeEmptyFolder(from)
+    return { kind: 'none' }
+  }
   const where = path.join(rootDir, name)
   const own = entries.filter((entry) => !isFileManagerRecord(entry))
+  if (own.some((entry) => !entryExists(path.join(where, entry)))) noteMoves([{ from, to: where }])
   if (own.length && !entryExists(where)) {
     try {
       moveEntryWhole(from, where)
@@ -52,10 +58,7 @@ export function moveOutOfDataDir({ from, name, rootDir }: Moving): FolderMove {
   }
   const count = moves.length
   const left = own.length - count
-  if (!left) {
-    for (const entry of readEntries(from).filter(isFileManagerRecord)) rmSync(path.join(from, entry), { force: true })
-    removeEmptyFolder(from)
-  }
+  if (!left) removeLeftEmpty(from)
   if (!own.length) return { kind: 'none' }
   if (count) return { kind: 'moved', count, left, where, moves }
   return failed !== undefined && !taken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }

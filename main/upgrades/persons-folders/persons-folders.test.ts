@@ -35,7 +35,7 @@ test('what was hidden comes out to the person, and what is there already is not 
     '.tesselwick/skills/.DS_Store': '',
     'Skills/pdf/SKILL.md': 'new',
   })
-  const move = () => moveOutOfDataDir({ from: at('.tesselwick/skills'), name: 'Skills', rootDir: given.rootDir })
+  const move = () => moveOutOfDataDir({ ...given, from: at('.tesselwick/skills'), name: 'Skills' })
   const moves = [{ from: at('.tesselwick/skills/map'), to: at('Skills/map') }]
   expect(move()).toEqual({ kind: 'moved', count: 1, left: 1, where: at('Skills'), moves })
   expect(move()).toEqual({ kind: 'already-there', left: 1, where: at('Skills') })

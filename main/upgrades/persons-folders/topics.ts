@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { removeLeftEmpty } from '../move-entries.ts'
 import { entryExists, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME, TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
@@ -39,7 +39,6 @@ function moveTopics(topics: string, projects: string, { done, left }: UpgradeRep
     return
   }
   const names = readEntries(topics).filter((name) => !isFileManagerRecord(name))
-  const before = left.length
   for (const name of names) {
     const from = path.join(topics, name)
     if (entryExists(path.join(projects, name))) left.push({ where: from, reason: `${PROJECTS_FOLDER_NAME}/ already has a ${name}` })
@@ -48,6 +47,5 @@ function moveTopics(topics: string, projects: string, { done, left }: UpgradeRep
       done.push(`moved ${TOPICS_FOLDER_NAME}/${name} to ${PROJECTS_FOLDER_NAME}/`)
     }
   }
-  // Only file managers' records are left, unless a sync service has just brought something.
-  if (left.length === before && readEntries(topics).every(isFileManagerRecord)) rmSync(topics, { recursive: true, force: true })
+  removeLeftEmpty(topics)
 }

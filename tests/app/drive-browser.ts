@@ -10,7 +10,7 @@ import { WebSocket, WebSocketServer } from 'ws'
 
 /**
  * Adds to what the app asks of the browser. It does the network's and the drawing's work in its own process: starting one for each
- * would be a fifth of all that a start costs.
+ * would be a fifth of all that a start costs. Nor does it need a second process from which others are made.
  */
 const STARTED_LIGHT = `for one; do
   shift
@@ -21,7 +21,10 @@ done`
 /** Writes a program that starts the installed browser so that a test can look into it as well as the app. */
 export async function writeOpenBrowser(folder: string): Promise<string> {
   const file = path.join(folder, 'browser')
-  await writeFile(file, `#!/bin/sh\n${STARTED_LIGHT}\nexec '${locateBrowser(undefined)}' --in-process-gpu --remote-debugging-port=0 "$@"\n`)
+  await writeFile(
+    file,
+    `#!/bin/sh\n${STARTED_LIGHT}\nexec '${locateBrowser(undefined)}' --in-process-gpu --no-unsandboxed-zygote --remote-debugging-port=0 "$@"\n`,
+  )
   await chmod(file, 0o755)
   return file
 }

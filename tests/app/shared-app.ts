@@ -6,7 +6,7 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { startProvider, type Provider } from '../provider/start-provider.ts'
 import { answerAsides, connectProvider, forgetEndedBrowser, sizedWindow, type Asides } from './chat-app.ts'
 import { runApp, type App } from './run-app.ts'
@@ -14,9 +14,9 @@ import { runApp, type App } from './run-app.ts'
 type Kept = { app: App; home: App; provider?: Provider; asides: Asides }
 
 let kept: Kept | undefined
-afterAll(endKept)
 
-async function endKept() {
+/** After each file of tests. */
+export async function endKept(): Promise<void> {
   const ended = kept
   kept = undefined
   await ended?.app.end()

@@ -49,7 +49,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
   const [pointed, setPointed] = useState<Pointed>()
   const last = labels.length - 1
   const room = measured && { ...measured, reserve }
-  const fits = room ? fitTrail(room.sizes, { ...room, hasMark: labels.map((_, index) => Boolean(marks[index] ?? foldMark)) }) : undefined
+  const fits = room ? fitTrail(room.sizes, { ...room, hasMark: labels.map((_, index) => Boolean(marks[index] || foldMark)) }) : undefined
 
   const held = pointed?.trail === trail ? pointed : undefined
   // The last part has all the room that is left already.
@@ -114,7 +114,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
                   isMoving={moving.includes(index)}
                   isPointed={index === at}
                   label={label}
-                  mark={marks[index] ?? (fits?.[index].kind === 'folded' && foldMark)}
+                  mark={marks[index] || (fits?.[index].kind === 'folded' && foldMark)}
                   name={measured?.sizes[index].name}
                 />
               </span>,

@@ -43,6 +43,9 @@ test('a trail fits every width to the last letter, and pointing at a part moves 
         'Tour 2027, Ghent and Bruges',
         'Letters to parents and neighbours',
       ])
+      // The name of the place itself is cut last of all.
+      const [place, ...above] = before.toReversed()
+      if (place.seen !== place.read) expect(above.map(({ seen }) => seen)).toEqual(['', '', '', ''])
       const second = page.locator('[data-part]').nth(1)
       await second.hover()
       await expect.poll(async () => (await partsOf(page))[1].seen).toBe('Documents')

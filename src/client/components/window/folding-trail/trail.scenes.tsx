@@ -16,7 +16,7 @@ export function Trail() {
         <FoldingTrail
           foldMark={<SystemFolderIcon className="size-3.5" />}
           labels={LABELS}
-          marks={[<House absoluteStrokeWidth key="home" size={14} strokeWidth={1.5} />]}
+          marks={LABELS.map((_, index) => index === 0 && <House absoluteStrokeWidth key="home" size={14} strokeWidth={1.5} />)}
           separator={<PathSeparator className="mx-1" />}
           trail="one"
           labelClassName={(index) => (index === LABELS.length - 1 ? 'font-medium' : 'text-soft-foreground')}

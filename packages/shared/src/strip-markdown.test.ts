@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { growthOf, LINEAR_GROWTH } from './growth.fixture.ts'
-import { stripMarkdown } from './strip-markdown.ts'
+import { plainMessage, stripMarkdown } from './strip-markdown.ts'
 
 test.each([
   ['## Title', 'Title'],
@@ -20,6 +20,15 @@ test.each([
   ['  two spaces stay  ', '  two spaces stay  '],
 ])('%j reads as %j', (markdown, plain) => {
   expect(stripMarkdown(markdown)).toBe(plain)
+})
+
+test.each([
+  ['Hello **Ann**,\n\n1. Ghent\n- *Bruges*\n\n> said', 'Hello Ann,\n\n1. Ghent\n- Bruges\n\n> said'],
+  ['See **[the plan](https://x.test/_a_/b_(c) "Plan")**.', 'See the plan (https://x.test/_a_/b_(c)).'],
+  ['[x.test/_a_](https://x.test/_a_), <https://x.test>, **https://x.test/*a***', 'x.test/_a_, https://x.test, https://x.test/*a*'],
+  ['[Ann](mailto:ann@x.test) or [b@x.test](mailto:b@x.test), [notes](notes.md)', 'Ann (mailto:ann@x.test) or b@x.test, notes'],
+])('a message of %j is sent as %j', (markdown, plain) => {
+  expect(plainMessage(markdown)).toBe(plain)
 })
 
 test.each([

@@ -4,7 +4,7 @@
  * proportion to it: a delimiter that never closes must not be searched for again and again.
  */
 export function stripMarkdown(markdown: string): string {
-  let text = dropFenceLines(markdown)
+  const text = dropFenceLines(markdown)
     .replace(IMAGE, '')
     .replace(INLINE_LINK, '$1')
     .replace(REFERENCE_LINK, '$1')
@@ -12,6 +12,32 @@ export function stripMarkdown(markdown: string): string {
     .replace(/^ {0,3}> ?/gm, '')
     .replace(/^ {0,3}(?:[-*_]\s*){3,}$/gm, '')
     .replace(/^ {0,3}(?:[-*+]|\d+[.)])\s+/gm, '')
+  return withoutStyles(text)
+}
+
+/**
+ * Markdown as somebody reads it who gets it as plain text, such as a mail: lists and quotes stay as they are written, and links keep
+ * their addresses.
+ */
+export function plainMessage(markdown: string): string {
+  const addresses: string[] = []
+  // What is in an address is no emphasis.
+  const held = (address: string) => `\uE000${addresses.push(address) - 1}\uE001`
+  const text = dropFenceLines(markdown.replace(/[\uE000\uE001]/g, ''))
+    .replace(LINK_WITH_ADDRESS, (_link, words: string, target: string) => {
+      const [, address, plain] = /^\s*<?((?:https?:\/\/|mailto:|tel:)([^\s<>]+))/i.exec(target.slice(1, -1)) ?? []
+      // A place in a folder or in the text itself leads nowhere from a message.
+      if (address === undefined) return words
+      return [address, plain, ''].includes(words) ? held(words || address) : `${words} (${held(address)})`
+    })
+    .replace(/<((?:https?|mailto):[^\s<>]+)>/gi, (_link, address: string) => held(address))
+    .replace(/https?:\/\/[^\s<>\uE000\uE001]*[^\s<>\uE000\uE001*_~.,;:!?)\]'"]/gi, held)
+    .replace(/^ {0,3}#{1,6}[ \t]+/gm, '')
+  return withoutStyles(text).replace(/\uE000(\d+)\uE001/g, (_mark, index: string) => addresses[Number(index)])
+}
+
+function withoutStyles(styled: string): string {
+  let text = styled
   // Twice, so that one emphasis inside another goes too.
   for (let pass = 0; pass < 2; pass++) text = unwrap(text, ['***', '**', '*', '~~'], () => true)
   text = unwrap(text, ['___', '__', '_'], (before, after) => !WORD.test(before) && !WORD.test(after))
@@ -23,6 +49,7 @@ const IN_BRACKETS = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 const IN_PARENTHESES = String.raw`\([^()]*(?:\([^()]*\)[^()]*)*\)`
 const IMAGE = new RegExp(`!${IN_BRACKETS}${IN_PARENTHESES}`, 'g')
 const INLINE_LINK = new RegExp(`${IN_BRACKETS}${IN_PARENTHESES}`, 'g')
+const LINK_WITH_ADDRESS = new RegExp(`!?${IN_BRACKETS}(${IN_PARENTHESES})`, 'g')
 const REFERENCE_LINK = new RegExp(String.raw`${IN_BRACKETS}\[[^[\]]*\]`, 'g')
 const WORD = /[\p{L}\p{N}_]/u
 

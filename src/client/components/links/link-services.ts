@@ -6,6 +6,8 @@ export type LinkServices = {
   pageTitles?: { titleOf(url: string): string | undefined; watch(url: string, changed: () => void): () => void }
   /** The icon of an app at 12 px, or nothing for an app that the window does not know. */
   appIcon?: (slug: string) => ReactNode
+  /** The program in which this computer writes mail. */
+  useMailApp?: () => { name: string; iconUrl: string | null } | undefined
   /** For text that nobody may learn of being read: the icon of a site that the app does not know yet is asked for on the internet. */
   hideSiteIcons?: boolean
 }

@@ -15,11 +15,19 @@ export function mailtoAddress(href: string): string | undefined {
   }
 }
 
-type EmailLinkProps = Omit<ComponentProps<typeof ExternalLink>, 'href' | 'addReferral'> & { email: string; subject?: string; body?: string }
+type MailParts = { subject?: string; body?: string; cc?: string; bcc?: string }
+type EmailLinkProps = Omit<ComponentProps<typeof ExternalLink>, 'href' | 'addReferral'> & MailParts & { email: string }
+
+/** The address that begins a new message with all that is known of it. */
+export function mailtoHref(email: string, { bcc, body, cc, subject }: MailParts = {}): string {
+  const parameters = Object.entries({ subject, body, cc, bcc }).flatMap(([key, value]) =>
+    value ? [`${key}=${encodeURIComponent(value)}`] : [],
+  )
+  return `mailto:${email}${parameters.length ? `?${parameters.join('&')}` : ''}`
+}
 
 /** Opens a new message, and puts the address on the clipboard for those who write elsewhere. */
-export function EmailLink({ body, email, onClick, subject, ...props }: EmailLinkProps) {
-  const parameters = Object.entries({ subject, body }).flatMap(([key, value]) => (value ? [`${key}=${encodeURIComponent(value)}`] : []))
+export function EmailLink({ bcc, body, cc, email, onClick, subject, ...props }: EmailLinkProps) {
   const copy = (event: MouseEvent<HTMLAnchorElement>) => {
     navigator.clipboard.writeText(email).then(
       () => toast.success(`Copied ${email} to clipboard`),
@@ -27,14 +35,7 @@ export function EmailLink({ body, email, onClick, subject, ...props }: EmailLink
     )
     onClick?.(event)
   }
-  return (
-    <ExternalLink
-      {...props}
-      addReferral={false}
-      href={`mailto:${email}${parameters.length ? `?${parameters.join('&')}` : ''}`}
-      onClick={copy}
-    />
-  )
+  return <ExternalLink {...props} addReferral={false} href={mailtoHref(email, { subject, body, cc, bcc })} onClick={copy} />
 }
 
 export const MailLink = ({ address, children, className }: { address: string; children?: ReactNode; className?: string }) => (

@@ -1,13 +1,15 @@
 import { Mail } from 'lucide-react'
 import { useContext, useMemo, useState, type ReactNode } from 'react'
 import { parseMessage, type Message } from '@tesselwick/shared/reply-fences/message.ts'
-import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import { plainMessage } from '@tesselwick/shared/strip-markdown.ts'
 import { useTimedFlag } from '../../../hooks/use-timed-flag.ts'
 import { CopyButton } from '../../copy-button.tsx'
+import { LinkServicesContext } from '../../links/link-services.ts'
 import { EmailLink } from '../../links/mail-link.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { MarkdownChatContext } from '../contexts.ts'
+import { ADDRESS, mailOf } from './mail-of.ts'
 
 /** A message that the agent drafted, drawn as it will be sent. It grows while the reply arrives. */
 export function MessageFence({ code }: { code: string }) {
@@ -24,8 +26,10 @@ const HEADERS = [
 ] as const
 
 export function MessageCard({ isStreaming = false, message }: { isStreaming?: boolean; message: Message }) {
-  const { body, subject, to = '' } = message
-  const addresses = to.match(ADDRESS) ?? []
+  const { subject } = message
+  // What is read here, copied and sent is the same text.
+  const body = useMemo(() => plainMessage(message.body), [message.body])
+  const mail = isStreaming ? undefined : mailOf(message, body)
   return (
     <div className="markdown-message" data-slot="message-card">
       <dl>
@@ -51,27 +55,35 @@ export function MessageCard({ isStreaming = false, message }: { isStreaming?: bo
           <div className="wrap-anywhere whitespace-pre-wrap">{body}</div>
         </CopyablePart>
       )}
-      {!isStreaming && addresses.length > 0 && (
+      {mail && (
         <div className="flex justify-end border-t border-border px-3 py-2">
-          <Button asChild size="sm">
-            <EmailLink body={stripMarkdown(body)} email={addresses.join(',')} subject={subject}>
-              <AppIcon fallback={<Mail absoluteStrokeWidth size={16} strokeWidth={1.5} />} target={{}} />
-              Open in your mail app
-            </EmailLink>
-          </Button>
+          <OpenInMailApp {...mail} />
         </div>
       )}
     </div>
   )
 }
 
+/** Opens the message in the program that writes mail on this computer, which it names where it is known. */
+function OpenInMailApp(mail: NonNullable<ReturnType<typeof mailOf>>) {
+  const { useMailApp = useNoMailApp } = useContext(LinkServicesContext)
+  const app = useMailApp()
+  return (
+    <Button asChild size="sm">
+      <EmailLink {...mail}>
+        <AppIcon fallback={<Mail absoluteStrokeWidth size={16} strokeWidth={1.5} />} target={app ?? {}} />
+        Open in {app?.name ?? 'your mail app'}
+      </EmailLink>
+    </Button>
+  )
+}
+const useNoMailApp = () => undefined
+
 /** The icon of the app that a message opens in. */
-function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?: string } }) {
+function AppIcon({ fallback, target }: { fallback: ReactNode; target: { iconUrl?: string | null } }) {
   const box = 'grid size-4 shrink-0 place-items-center'
   return target.iconUrl ? <img alt="" className={box} src={target.iconUrl} /> : <span className={box}>{fallback}</span>
 }
-
-const ADDRESS = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu
 
 /** Whom a message is for, as it was written. Addresses can be copied; names are only read. */
 export function Recipient({ to }: { to: string }) {

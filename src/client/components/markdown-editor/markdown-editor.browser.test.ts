@@ -130,7 +130,7 @@ test('what a full disk refuses stays on the page, and is offered when the file i
 })
 
 test('a document that no save could give back is only read, until it can be saved again', async () => {
-  const { editor, page, replace, set } = await open('one\n', { expectedErrors: /text format/ })
+  const { editor, onDisk, page, replace, set, toggle } = await open('one\n', { expectedErrors: /text format/ })
   await typeAtEndOf(page, 'one', ' two')
   await set({ saveable: false })
   await replace('one', 'eins')
@@ -141,6 +141,15 @@ test('a document that no save could give back is only read, until it can be save
   await replace('eins', 'uno')
   await editor.waitFor()
   await page.getByText('Your last words here weren’t saved: “two”').waitFor()
+
+  // A message to send is read as such, and written in when the person asks for it.
+  await toggle.click()
+  await set({ text: 'To: Ann\n\nHello\n' })
+  await toggle.click()
+  await page.getByText('Only read').waitFor()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await typeAtEndOf(page, 'Hello', '!')
+  await expect.poll(onDisk).toBe('To: Ann\n\nHello!\n')
 })
 
 test('what is asked about stays marked while others write around it', async () => {

@@ -1,5 +1,6 @@
 import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
+import { isMessageDocument } from '@tesselwick/shared/reply-fences/message.ts'
 import { useMemo, useState, type ReactNode } from 'react'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
 import { rpcClient } from '../../rpc/client.ts'
@@ -9,6 +10,7 @@ import { ReadOnlyNote, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/e
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
 import { MarkdownDocument } from '../markdown/document/markdown-document.tsx'
+import { Button } from '../ui/button.tsx'
 import { LiveDocument } from './live-document.tsx'
 
 /** Longer texts are quicker to write as text. */
@@ -41,6 +43,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   /** What was read of a file that cannot be written in after all. */
   const [unsaveable, setUnsaveable] = useState<unknown>()
   const [unopened, setUnopened] = useState<unknown>()
+  const [isWriting, setWriting] = useState(false)
   const markUpdated = useMarkUpdated()
   if (!isFetchedAfterMount) return <FileLoading />
   if (!data)
@@ -54,7 +57,25 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
     return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)
     return (
-      <ReadOnlyDocument hostPath={hostPath} readAgain={refetch}>
+      <ReadOnlyDocument hostPath={hostPath} note={UNSAVEABLE_TEXT_NOTE} readAgain={refetch}>
+        {readOnlyView}
+      </ReadOnlyDocument>
+    )
+  // In the editor its headers would run into one line.
+  if (!isWriting && isMessageDocument(data.content))
+    return (
+      <ReadOnlyDocument
+        hostPath={hostPath}
+        note={
+          <span className="flex items-center justify-between">
+            A message, as it will be sent.
+            <Button onClick={() => void refetch().then(() => setWriting(true))} size="xs" variant="ghost">
+              Edit
+            </Button>
+          </span>
+        }
+        readAgain={refetch}
+      >
         {readOnlyView}
       </ReadOnlyDocument>
     )
@@ -71,16 +92,16 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   )
 }
 
-type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; readAgain: () => Promise<unknown> }
+type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; note: ReactNode; readAgain: () => Promise<unknown> }
 
 /** It is written in again as soon as its file can be saved. */
-function ReadOnlyDocument({ children, hostPath, readAgain }: ReadOnlyDocumentProps) {
+function ReadOnlyDocument({ children, hostPath, note, readAgain }: ReadOnlyDocumentProps) {
   const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
   usePullOnDiskChange(hostPath, file)
   return (
     <>
       <div className="sticky top-0 z-10 bg-background">
-        <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>
+        <ReadOnlyNote>{note}</ReadOnlyNote>
       </div>
       {children}
     </>

@@ -10,7 +10,6 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { toastServices } from '../../ui/toast/toast-services.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
-import { moveAsksToDraft } from '../asks/move-asks-to-draft.ts'
 import type { WindowContextValue } from '../context.ts'
 import { showSkill } from '../skills/show-skill.ts'
 import { showProject } from '../projects/project-links.ts'
@@ -98,7 +97,10 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
       openPath: (path, options) => void openers.openPath(path, options),
       askAbout: (items, words) => openers.openScreen(beginDraft({ context: items, words })),
       askAboutView: (tab) => openers.openScreen(beginDraft({ context: linesOfTab(tab) })),
-      moveAsksToDraft: (askIds) => moveAsksToDraft(askIds, { openScreen: openers.openScreen, store }),
+      async moveAsksToDraft(askIds) {
+        const { moveAsksToDraft } = await import('../asks/move-asks-to-draft.ts')
+        moveAsksToDraft(askIds, { openScreen: openers.openScreen, store })
+      },
     }),
     [openers, store],
   )

@@ -16,6 +16,17 @@ export function Document() {
         <p>aaaa</p>
         <p style={{ opacity: 0 }}>hidden words</p>
         <p style={{ visibility: 'hidden' }}>hidden words</p>
+        {/* The source of a card in a document that is written in. */}
+        <div className="milkdown-code-block">
+          <div className="codemirror-host">
+            <p contentEditable suppressContentEditableWarning>
+              hidden words
+            </p>
+          </div>
+          <div className="preview">
+            <p>A card</p>
+          </div>
+        </div>
       </article>
     </>
   )

@@ -5,7 +5,8 @@ export const BLOCK_TAGS: ReadonlySet<string> = new Set(
   'blockquote dd div dl dt figcaption figure h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody td tfoot th thead tr ul'.split(' '),
 )
 /** Text for screen readers alone, and what an editor hides of its own. */
-const UNSEEN = '.katex-mathml, .sr-only, .md-callout-hidden'
+const UNSEEN =
+  '.katex-mathml, .sr-only, .md-callout-hidden, .milkdown-code-block:has(.preview > *):not(:has(.cm-focused)) > .codemirror-host'
 export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 

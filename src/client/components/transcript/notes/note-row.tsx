@@ -1,13 +1,15 @@
 import { memo, type ComponentType, type ReactNode } from 'react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { drawsNote } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
-import { SentAsksNote } from '../../window/asks/sent-asks-note.tsx'
+import { late } from '../../late.tsx'
 import { ChatChangesNote } from './chat-changes-note.tsx'
 import { FileChangesNote, pathsHandedOver } from './file-changes-note.tsx'
 import { FolderChangesNote } from './folder-changes-note.tsx'
 import { SetupChangesNote } from './late-notes.ts'
 import { PermissionAnswerNote } from './permission-answer-note.tsx'
 import { TaskEventNote } from './task-event-note.tsx'
+
+const SentAsksNote = late(async () => (await import('../../window/asks/sent-asks-note.tsx')).SentAsksNote)
 
 type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; part: Extract<DataPart, { type: Type }> }>
 

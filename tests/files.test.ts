@@ -69,11 +69,14 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
 })
 
-test('a file and a folder dragged from Files beside a chat are attached to the message', async () => {
+test('files are dragged from a reply and from Files beside it onto the message, and a picture of a reply is seen in it', async () => {
   const { app, provider, window } = await sharedChatApp()
   await mkdir(path.join(app.home, 'Letters'))
   await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
-  provider.answerWhen(({ text }) => text.includes('Hello'), 'Good morning.')
+  await writeFile(path.join(app.home, 'map.svg'), MAP)
+  await writeFile(path.join(app.home, 'hall.txt'), 'The hall')
+  const files = `\`\`\`files\n${app.home}/hall.txt\n\`\`\``
+  provider.answerWhen(({ text }) => text.includes('Hello'), `Good morning.\n\n![The way](${app.home}/map.svg)\n\n${files}`)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hello')
   await window.getByText('Good morning.').first().waitFor()
@@ -84,8 +87,9 @@ test('a file and a folder dragged from Files beside a chat are attached to the m
   for (const name of ['plan.txt', 'Letters/']) {
     await window.locator(`[data-file-system-item="${name}"]`).getByText(name.replace('/', ''), { exact: true }).dragTo(reply)
   }
-  await window.getByRole('button', { name: /Remove.*plan\.txt/ }).waitFor()
-  await window.getByRole('button', { name: /Remove.*Letters/ }).waitFor()
+  await window.getByRole('button', { name: 'The way' }).dragTo(reply)
+  await window.locator('[data-slot=file-card]').dragTo(reply)
+  for (const name of ['plan.txt', 'Letters', 'map.svg', 'hall.txt']) await window.getByRole('button', { name: `Remove ${name}` }).waitFor()
   expect(await reply.innerText()).not.toContain('plan.txt')
 })
 

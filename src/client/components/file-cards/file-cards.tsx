@@ -4,6 +4,7 @@ import { getComputerFileUrl } from '../../../shared/app-files.ts'
 import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
+import { useFileDrag, type DraggedFile } from '../../lib/file-drag/file-drag.ts'
 import { nameOf, nameOfPath } from '../../../shared/host-path.ts'
 import { FileMark } from '../file-visuals/file-mark.tsx'
 import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
@@ -60,7 +61,7 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
               <MessageCard message={drafted.message} />
             </div>
           )
-        if (path.endsWith('/')) return <FolderRowCard key={path} path={path} />
+        if (path.endsWith('/')) return <FolderRowCard hostPath={places[path] ?? undefined} key={path} path={path} />
         if (places[path] !== null || file.hostPath !== undefined) {
           // Pictures that come one after another stand side by side.
           const isOfMany = isPicture(file) && (isPicture(files[at - 1]) || isPicture(files[at + 1]))
@@ -142,6 +143,7 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
         </>
       }
       className={className}
+      dragged={here && { hostPath: here.hostPath }}
       icon={!isPicture && here ? <ThumbnailPicture className="object-cover object-top" fallback={icon} file={here} /> : icon}
       line={told.filter(Boolean).join(' · ')}
       name={name}
@@ -166,12 +168,13 @@ const MissingBadge = () => (
   </span>
 )
 
-export function FolderRowCard({ path }: { path: string }) {
+export function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) {
   const { chatId } = useContext(MarkdownChatContext)
   const name = nameOf(path)
   return (
     <RowCard
       action={<OpenButton chatId={chatId} name={name} path={path} />}
+      dragged={hostPath === undefined ? undefined : { hostPath, folders: [hostPath] }}
       icon={<SystemFolderIcon className="size-5" />}
       line="Folder"
       name={name}
@@ -198,6 +201,8 @@ export const UnreachableFileRowCard = ({ label, path }: { label: string; path: s
 type RowCardProps = {
   action?: ReactNode
   className?: string
+  /** What the card takes along when it is dragged. */
+  dragged?: DraggedFile
   icon: ReactNode
   line: string
   name: string
@@ -208,8 +213,13 @@ type RowCardProps = {
   title: string
 }
 
-const RowCard = ({ action, className, icon, line, name, picture, ref, slot = 'file-card', title }: RowCardProps) => (
-  <div className={cn('relative min-w-0 overflow-clip rounded-xl bg-card shadow-sm', className)} data-slot={slot} ref={ref}>
+const RowCard = ({ action, className, dragged, icon, line, name, picture, ref, slot = 'file-card', title }: RowCardProps) => (
+  <div
+    className={cn('relative min-w-0 overflow-clip rounded-xl bg-card shadow-sm', className)}
+    data-slot={slot}
+    ref={ref}
+    {...useFileDrag(dragged)}
+  >
     {picture && <div className="relative h-60 border-b border-border bg-muted">{picture}</div>}
     <div className="flex min-h-13 min-w-0 items-center gap-3 py-2 pr-2 pl-2.5">
       {!picture && (

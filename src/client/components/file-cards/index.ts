@@ -6,5 +6,6 @@ export {
   FolderRowCard,
   UnreachableFileRowCard,
 } from './file-cards.tsx'
+export { ReplyPicture } from './reply-picture.tsx'
 export { filesIn, isDrawablePath } from './files-fence.ts'
 export { useFilePresence } from './use-file-presence.ts'

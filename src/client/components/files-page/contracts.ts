@@ -69,6 +69,7 @@ export type FilesPage = {
 export type FilesActions = {
   /** Walks into a folder, or opens a file in this tab. */
   open: (entry: ListingEntry) => void
+  /** A tab for each, the first of them at the front. */
   openSeveral: (entries: readonly ListingEntry[]) => void
   /** Opens the name field on a row. */
   rename: (entry: ListingEntry) => void

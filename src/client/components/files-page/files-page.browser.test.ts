@@ -115,6 +115,12 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
   expect(ls()).toEqual(['Tour', 'a.txt', 'b.txt'])
 
   await page.keyboard.press('Alt+ArrowUp')
+  await row(page, 'b.txt').waitFor()
+  // What is picked opens in tabs, folders too.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Enter')
+  const opened = () => page.evaluate(() => window.filesPage.told)
+  await expect.poll(opened).toEqual(['Tour', 'a.txt', 'b.txt'].map((name) => expect.stringMatching(new RegExp(`^screen .*${name}`))))
   await row(page, 'b.txt').click()
   await page.keyboard.press('Control+x')
   await expect.poll(() => clipboard.at(-1)).toEqual([at('b.txt')])

@@ -12,6 +12,7 @@ import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system
 import { entryOf, pathParent } from '../file-system/model/listing-index.ts'
 import type { FileSystemSort } from '../file-system/model/sorting.ts'
 import { toast } from '../ui/toast/index.ts'
+import { useWindow } from '../window/context.ts'
 import { createFileChanges } from './actions/change-files.ts'
 import { dropIntoOf, folderRowAt, maySpring } from './actions/drop-places.ts'
 import { shareFilesCut } from './actions/files-cut.ts'
@@ -23,6 +24,7 @@ import type { ComputerPageProps, FilesActions, FilesPage } from './contracts.ts'
 import { usePageFolders, useWorkspaceFolder } from './folders/use-page-folders.ts'
 import { COMPUTER, hostPathIn, listingPathOf, RECENTS, rootAbove, rootHostPathOf } from './host-paths.ts'
 import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, viewAtom, withLook, type FolderLook } from './looks.ts'
+import { openInTabs } from './menus/menu-actions.ts'
 import { useClashQuestions } from './placing/use-clash-questions.tsx'
 
 /** Rows that an action brought are picked once they are listed, if that is soon. */
@@ -39,6 +41,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const rootHostPath = rootHostPathOf(root)
   const folderOnScreenPath = hostPathIn(root, current)
   const isUp = useIsActiveTab()
+  const { openScreen } = useWindow()
   const workspace = useWorkspaceFolder()
   const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
   const { ask, dialog } = useClashQuestions()
@@ -206,9 +209,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const canPut = rootHostPath !== undefined
   const actions: FilesActions = {
     open,
-    openSeveral(entries) {
-      for (const entry of entries) if (entry.kind === 'file') open(entry)
-    },
+    openSeveral: (entries) => openInTabs({ folderOnScreenPath, hostPathOf }, entries, { behind: false }, { openScreen }),
     rename: ({ path }) => held.listing()?.rename(path),
     duplicate: (entries) => void changes.duplicate(entries),
     copyFiles: (entries) => void changes.copyFiles(entries),

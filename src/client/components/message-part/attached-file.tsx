@@ -1,6 +1,7 @@
 import { CornerDownLeft, X } from 'lucide-react'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { cn } from '../../lib/cn.ts'
+import { useFileDrag } from '../../lib/file-drag/file-drag.ts'
 import { PictureMark } from '../composer/attachments/picture-mark.tsx'
 import type { OpenGestures } from '../links/open-gestures.ts'
 import { Badge } from '../ui/badge.tsx'
@@ -24,6 +25,7 @@ type AttachedFilePreviewProps = Partial<OpenGestures> & {
 export function AttachedFilePreview(props: AttachedFilePreviewProps) {
   const { filename, hostPath, isSelected, mimeType, onAuxClick, onClick, onContextMenu, onPutInMessage, onRemove, size = 0, url } = props
   const Label = onClick ? 'button' : 'span'
+  const drag = useFileDrag(hostPath === undefined ? undefined : { hostPath })
   return (
     <span
       className={cn(
@@ -32,6 +34,7 @@ export function AttachedFilePreview(props: AttachedFilePreviewProps) {
       )}
       data-host-path={hostPath}
       data-slot="attached-file"
+      {...drag}
     >
       <Tooltip>
         <TooltipTrigger asChild>

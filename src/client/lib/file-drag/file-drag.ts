@@ -78,7 +78,7 @@ export function useDragGesture({ isRows = false } = {}) {
         end()
         if (!file) return event.preventDefault()
         const paths = [file.hostPath, ...(file.others ?? [])]
-        trackSelfFileDrag(isRows ? paths : [], file.folders)
+        trackSelfFileDrag(paths, { isRows, ...(file.folders && { folders: file.folders }) })
         wasDragged.current = true
         event.dataTransfer.effectAllowed = 'all'
         if (paths.length > 1) drawCount(event, paths.length)

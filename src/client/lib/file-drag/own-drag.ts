@@ -6,19 +6,28 @@ export const SPRING_AFTER_MS = 700
 /** The pointer events that a press still sends as its drag begins. */
 const END_GRACE_MS = 300
 
-let carried: { paths: readonly string[]; folders: readonly string[]; since: number } | null = null
+type Carried = {
+  paths: readonly string[]
+  /** Which of them are folders. */
+  folders: readonly string[]
+  /** They left from a listing, whose rows a drop moves. What left from a single handle, as a chat's file, is copied. */
+  isRows: boolean
+}
+
+let carried: (Carried & { since: number }) | null = null
 let stopListening: (() => void) | null = null
 
-/** A drag has left from here; with its paths where it carries rows of a listing, with none from a single handle. `folders` are among them. */
-export function trackSelfFileDrag(paths: readonly string[], folders: readonly string[] = []): void {
-  carried = { paths, folders, since: Date.now() }
+/** A drag has left from here. The browser lists no files for it as it is dropped here again. */
+export function trackSelfFileDrag(paths: readonly string[], { folders = [], isRows = false }: Partial<Omit<Carried, 'paths'>> = {}): void {
+  carried = { paths, folders, isRows, since: Date.now() }
   listenForEnd()
 }
 
 export const ownFileDragInAir = (): boolean => carried !== null
 /** Whether what is dropped now left from this window. */
 export const isSelfFileDrag = ownFileDragInAir
-/** The rows that the own drag carries, by their paths on this computer. */
+export const ownRowsInAir = (): boolean => carried?.isRows ?? false
+/** What the own drag carries, by its paths on this computer. */
 export const ownDraggedPaths = (): readonly string[] => carried?.paths ?? []
 export const ownDraggedFolders = (): readonly string[] => carried?.folders ?? []
 /** Forgets what is carried once it was dropped, and answers it. */

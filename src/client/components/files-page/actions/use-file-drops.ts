@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type DragEvent } from 'react'
 import { folderOf } from '../../../../shared/host-path.ts'
-import { endOwnFileDrag, ownFileDragInAir, releaseSelfFileDrag, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
+import { endOwnFileDrag, ownFileDragInAir, ownRowsInAir, releaseSelfFileDrag, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
 import { hostPathIn } from '../host-paths.ts'
 import type { PageNow } from './page-now.ts'
 import { pathsOfFiles } from './paste.ts'
@@ -58,7 +58,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
-      event.dataTransfer.dropEffect = ownFileDragInAir() ? 'move' : 'copy'
+      event.dataTransfer.dropEffect = ownRowsInAir() ? 'move' : 'copy'
       const here = folderJustOpened(event)
       setInto(here ?? latest.current.dropIntoOf(event.target))
       const folder = here === undefined ? latest.current.springFolderOf(event.target) : null
@@ -85,6 +85,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       opened.current = null
       const files = Array.from(event.dataTransfer.files)
       const isOwn = ownFileDragInAir()
+      const op = ownRowsInAir() ? 'move' : 'copy'
       const own = releaseSelfFileDrag()
       endOwnFileDrag()
       endRest()
@@ -94,7 +95,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       // Let go where it lay.
       if (isOwn && own.every((path) => folderOf(path) === folder)) return
       const paths = isOwn ? own : await pathsOfFiles(files)
-      await placeFiles({ op: isOwn ? 'move' : 'copy', into: target, paths }, page)
+      await placeFiles({ op, into: target, paths }, page)
     }
     return { onDragEnter: onDragOver, onDragLeave, onDragOver, onDrop: (event: DragEvent) => void onDrop(event) }
   }, [endRest, leave, page])

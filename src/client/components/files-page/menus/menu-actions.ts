@@ -127,7 +127,9 @@ export function askTitle({ folderOnScreenPath, hostPathOf, selectedItem, selecte
   return `Ask about “${path === undefined ? 'this folder' : nameOf(path)}”`
 }
 
-const hrefsOf = ({ folderOnScreenPath, hostPathOf }: FilesPage, entries: readonly ListingEntry[]): string[] =>
+type RowPlaces = Pick<FilesPage, 'folderOnScreenPath' | 'hostPathOf'>
+
+const hrefsOf = ({ folderOnScreenPath, hostPathOf }: RowPlaces, entries: readonly ListingEntry[]): string[] =>
   entries.flatMap((entry) => {
     const hostPath = hostPathOf(entry)
     return hostPath === undefined ? [] : [tabHrefOf(entry, hostPath, folderOnScreenPath)]
@@ -135,7 +137,7 @@ const hrefsOf = ({ folderOnScreenPath, hostPathOf }: FilesPage, entries: readonl
 
 /** A tab for each row, in their order. The first comes to the front unless all are to stay behind. */
 export function openInTabs(
-  page: FilesPage,
+  page: RowPlaces,
   entries: readonly ListingEntry[],
   { behind }: { behind: boolean },
   { openScreen }: Pick<MenuServices, 'openScreen'>,
@@ -145,7 +147,7 @@ export function openInTabs(
 
 /** One new window with a tab for each row. */
 export function openInWindow(
-  page: FilesPage,
+  page: RowPlaces,
   entries: readonly ListingEntry[],
   { openInNewWindow }: Pick<MenuServices, 'openInNewWindow'>,
 ) {

@@ -42,7 +42,7 @@ export function ToolReadFile({ chatId, part }: ToolCardProps) {
   return (
     <ToolCard>
       <ToolCardHeader className="border-b-0">
-        <FilePathButton chatId={chatId} icon={read && ICONS[read.state]} path={filePath} />
+        <FilePathButton chatId={chatId} icon={read && ICONS[read.state]} isFolder={read?.state === 'folder'} path={filePath} />
         {read && <span className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums">{factOf(read)}</span>}
       </ToolCardHeader>
       {read?.state === 'folder' && read.entries.length > 0 && (

@@ -7,9 +7,13 @@ export type ChatImage = { filePath: string; modifiedAt: number }
 
 /** The address of a chat's picture; empty while nobody knows where it lies. One that was written again has another one. */
 export function useChatImageSrc(id: string | undefined, filePath?: string, modifiedAt?: number): string {
-  const places = useTranscriptHostPaths(filePath === undefined ? NONE : [filePath], id)
-  const hostPath = filePath === undefined ? undefined : places[filePath]
+  const hostPath = useChatImagePlace(id, filePath)
   return hostPath ? getComputerFileUrl({ hostPath, version: modifiedAt }) : ''
+}
+/** Where a chat's picture lies on this computer. */
+export function useChatImagePlace(id: string | undefined, filePath: string | undefined): string | undefined {
+  const places = useTranscriptHostPaths(filePath === undefined ? NONE : [filePath], id)
+  return (filePath !== undefined && places[filePath]) || undefined
 }
 const NONE: readonly string[] = []
 

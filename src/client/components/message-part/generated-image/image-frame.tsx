@@ -2,13 +2,14 @@ import { Copy, Image, Maximize2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { nameOfPath } from '../../../../shared/host-path.ts'
 import { cn } from '../../../lib/cn.ts'
+import { useFileDrag } from '../../../lib/file-drag/file-drag.ts'
 import { ConfirmedIconButton } from '../../confirmed-icon-button.tsx'
 import { IconButton } from '../../icon-button.tsx'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { ShimmerSweep } from '../../shimmer-sweep.tsx'
 import { formatClock, useNow } from '../../transcript/time.ts'
 import { ToolCardActions } from '../tool-card/tool-card.tsx'
-import { copyImage, useChatImageSrc, type ChatImage } from './chat-image.ts'
+import { copyImage, useChatImagePlace, useChatImageSrc, type ChatImage } from './chat-image.ts'
 import { ImageWaitBloom } from './image-wait-bloom.tsx'
 
 type OfChat = { /** The chat's. */ id?: string }
@@ -57,11 +58,13 @@ type PressablePictureProps = ChatImage & OfChat & { className: string; fallback:
 function PressablePicture({ className, fallback, filePath, id, modifiedAt }: PressablePictureProps) {
   const src = useChatImageSrc(id, filePath, modifiedAt)
   const gestures = useOpenGestures({ kind: 'path', path: filePath, ...(id !== undefined && { chatId: id }) })
+  const hostPath = useChatImagePlace(id, filePath)
+  const drag = useFileDrag(hostPath === undefined ? undefined : { hostPath })
   const [failed, setFailed] = useState<string>()
   if (failed === src) return fallback
   const name = nameOfPath(filePath)
   return (
-    <button className={cn('block cursor-zoom-in focus-visible:-outline-offset-3', className)} type="button" {...gestures}>
+    <button className={cn('block cursor-zoom-in focus-visible:-outline-offset-3', className)} type="button" {...gestures} {...drag}>
       {src && (
         <img alt={name} className="size-full object-contain" draggable={false} onError={() => setFailed(src)} src={src} title={name} />
       )}

@@ -1,6 +1,8 @@
 import { FileText, type LucideIcon } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { EXTENSION_MAP } from '../../../../shared/syntax-highlight-names.ts'
+import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
+import { useFileDrag } from '../../../lib/file-drag/file-drag.ts'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { formatAbsoluteTime } from '../../../lib/relative-time.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
@@ -43,9 +45,13 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
   )
 }
 
+type FilePathButtonProps = { chatId?: string; icon?: LucideIcon; isFolder?: boolean; path: string }
+
 /** The file's name before its folder: the name is what is looked for, and what stays when room is short. */
-export function FilePathButton({ chatId, icon: Icon = FileText, path }: { chatId?: string; icon?: LucideIcon; path: string }) {
+export function FilePathButton({ chatId, icon: Icon = FileText, isFolder = false, path }: FilePathButtonProps) {
   const gestures = useOpenGestures({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) })
+  const place = useTranscriptHostPaths([path], chatId)[path]
+  const drag = useFileDrag(place ? { hostPath: place, folders: isFolder ? [place] : [] } : undefined)
   const name = path.split(/[\\/]/).findLast(Boolean) ?? path
   // A path in the chat's own folder says so with a dot.
   const folder = path
@@ -60,6 +66,7 @@ export function FilePathButton({ chatId, icon: Icon = FileText, path }: { chatId
       onContextMenu={gestures.onContextMenu}
       title={path}
       type="button"
+      {...drag}
     >
       <Icon absoluteStrokeWidth aria-hidden className="shrink-0 self-center text-muted-foreground" size={14} strokeWidth={1.5} />
       <span className="truncate font-medium">{name}</span>

@@ -3,7 +3,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { LiveChatContext } from '../../../hooks/use-host-paths.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
-import { AgentFilesBlock } from '../../file-cards/index.ts'
+import { AgentFilesBlock, ReplyPicture } from '../../file-cards/index.ts'
 import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
 import { turnWords } from '../../message-part/plain-words.ts'
 import { createInstructionsReader } from '../notes/instructions-changes.ts'
@@ -20,7 +20,7 @@ import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'
 import { useReturningTurn } from './use-returning-turn.ts'
 import { useWholeCopies } from './use-whole-copies.ts'
 
-const FILE_PIECES: FilePieces = { FilesFence: AgentFilesBlock }
+const FILE_PIECES: FilePieces = { FileImage: ReplyPicture, FilesFence: AgentFilesBlock }
 const NO_TURNS: readonly string[] = []
 /** Where all messages are held. */
 const loadNothing = () => Promise.resolve()

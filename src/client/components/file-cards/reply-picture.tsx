@@ -1,0 +1,35 @@
+import { useContext, useState } from 'react'
+import { getComputerFileUrl } from '../../../shared/app-files.ts'
+import { nameOfPath } from '../../../shared/host-path.ts'
+import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
+import { useFileDrag } from '../../lib/file-drag/file-drag.ts'
+import { useOpenGestures } from '../links/open-gestures.ts'
+import { MarkdownChatContext } from '../markdown/contexts.ts'
+import { FileLink } from '../markdown/file-link.tsx'
+import { ArrivingImage } from '../markdown/images.tsx'
+
+/** A picture of the chat's files amid the words of a reply. What can't be drawn stands as a link to its file. */
+export function ReplyPicture({ alt, path }: { alt: string; path: string }) {
+  const { assetVersion, chatId, isStreaming = false } = useContext(MarkdownChatContext)
+  const hostPath = useTranscriptHostPaths([path], chatId)[path]
+  const gestures = useOpenGestures({ kind: 'path', path, ...(chatId !== undefined && { chatId }) })
+  const drag = useFileDrag(hostPath ? { hostPath } : undefined)
+  const [failed, setFailed] = useState<string>()
+  const src = hostPath && getComputerFileUrl({ hostPath, version: assetVersion })
+  // A file that was named before it was written is looked for again once the reply is whole.
+  const attempt = `${isStreaming} ${src}`
+  if (hostPath === undefined) return null
+  if (!src || failed === attempt) return <FileLink path={path}>{alt || nameOfPath(path)}</FileLink>
+  return (
+    <button className="inline-block max-w-full cursor-zoom-in align-bottom" title={path} type="button" {...gestures} {...drag}>
+      <ArrivingImage
+        alt={alt || nameOfPath(path)}
+        className="max-h-120 w-auto"
+        draggable={false}
+        key={attempt}
+        onError={() => setFailed(attempt)}
+        src={src}
+      />
+    </button>
+  )
+}

@@ -34,5 +34,7 @@ test('files are named by the titles they give themselves, and one that is gone c
   expect(await fileTitles(paths, closed)).toEqual({})
   chmodSync(at('notes.md'), 0o600)
   writeFileSync(at('notes.md'), '# New')
+  writeFileSync(at('old.md'), Buffer.from('# Café, à Liège\n\nLes détails du séjour.\n', 'latin1'))
+  expect(await titleOf(at('old.md'), services)).toBe('Café, à Liège')
   expect(await titleOf(at('notes.md'), services)).toBe('New')
 })

@@ -52,13 +52,17 @@ async function readHead(path: string, limit: number, end: RegExp): Promise<strin
   try {
     const decoder = new TextDecoder()
     const chunk = new Uint8Array(CHUNK_BYTES)
+    const read: Buffer[] = []
     let text = ''
     for (let at = 0; at < limit && !end.test(text);) {
       const { bytesRead } = await file.read(chunk, 0, Math.min(CHUNK_BYTES, limit - at), at)
       if (!bytesRead) break
-      text += decoder.decode(chunk.subarray(0, bytesRead), { stream: true })
+      read.push(Buffer.from(chunk.subarray(0, bytesRead)))
+      text += decoder.decode(read.at(-1), { stream: true })
       at += bytesRead
     }
+    // Older programs write in encodings of their own, which take large tables to read.
+    if (/[\0\uFFFD]/.test(text)) return (await import('../../../src/shared/file-text.ts')).textToShow(Buffer.concat(read), true)
     return text
   } finally {
     await file.close()

@@ -42,6 +42,8 @@ export type SceneOptions = {
 
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
+// No test's own time passes while the scenes are built.
+await fetch(`${inject('scenes').address}/built`)
 let browser: Promise<Browser> | undefined
 let shared: BrowserContext | undefined
 /** A test has put a clock of its own into them, or has failed: nobody knows how it left them. */
@@ -143,7 +145,8 @@ async function open(testFile: string, name: string, options: SceneOptions, isSha
   }
   const { address } = inject('scenes')
   const context = await contextFor(address)
-  const page = await context.newPage()
+  // Opened by another page it begins in the same process. Playwright's own way starts one that the scene then leaves.
+  const [page] = await Promise.all([context.waitForEvent('page'), context.pages()[0].evaluate(() => void window.open('', '', 'noopener'))])
   await fit(page, options)
   page.setDefaultTimeout(20_000)
   // The first scene of a run has its scripts made as it loads them.

@@ -35,19 +35,22 @@ const POLICY = [
   "trusted-types default dompurify vue; form-action 'self'",
 ].join('; ')
 
-/** Builds the scenes, serves them and keeps one browser running, for one run of the tests. */
+/** Builds the scenes, serves them and keeps one browser running, for one run of the tests. Others run while the scenes are built. */
 export default async function serveScenes(project: TestProject) {
   const folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-scenes-'))
   const files = { folder, appName: 'Scene', icon: Buffer.alloc(0), headers: { 'content-security-policy': POLICY }, head: '' }
-  const pageOf = await buildScenes(folder)
+  const building = buildScenes(folder)
   const http = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
     if (pathname === '/resting') return void response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Resting</title>')
+    if (pathname === '/built') return void building.then(() => response.end())
     if (pathname !== '/scene') return void answerInterfaceFile(files, request, response)
-    pageOf(searchParams.get('file') ?? '').then(
-      (page) => answerInterfaceFile(files, Object.assign(request, { url: page }), response),
-      (error: Error) => response.writeHead(500).end(error.message),
-    )
+    building
+      .then((pageOf) => pageOf(searchParams.get('file') ?? ''))
+      .then(
+        (page) => answerInterfaceFile(files, Object.assign(request, { url: page }), response),
+        (error: Error) => response.writeHead(500).end(error.message),
+      )
   })
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
   const light = process.env.TESSELWICK_BROWSER ? undefined : placeOf(LIGHT_BROWSER)
@@ -64,6 +67,7 @@ export default async function serveScenes(project: TestProject) {
     await browser.close()
     http.closeAllConnections()
     http.close()
+    await building
     await rm(folder, { recursive: true, force: true })
   }
 }

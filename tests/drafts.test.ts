@@ -51,13 +51,25 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   expect(toldWith('Never mind').split('It is a tour.')[1]).not.toContain('tour.md')
 })
 
-test('a page in the window’s own tab is asked about by the button in its row', async () => {
+test('a page in the window’s own tab goes with a reply in a small window, and is asked about by the button in its row', async () => {
   const site = await serveSite((_request, response) => response.end('<title>De Wilg</title>'))
   onTestFinished(() => void site.stop())
   const { provider, toldWith, window } = await startAtDesk()
+  await up(window).getByRole('button', { name: 'Pop out' }).click()
   await window.getByRole('button', { name: 'Browser' }).click()
   await up(window).getByLabel('Address', { exact: true }).fill(`${site.address}/rooms`)
   await window.keyboard.press('Enter')
+  await small(window).getByRole('button', { name: 'Take De Wilg along' }).click()
+  await small(window).getByRole('button', { name: 'Leave De Wilg out' }).waitFor()
+  await small(window).getByRole('textbox', { name: 'Reply' }).click()
+  provider.answer('It is.')
+  await say(window, 'Is it near?')
+  await small(window).getByText('It is.').waitFor()
+  expect(toldWith('Is it near?')).toContain(`${site.address}/rooms`)
+  // It has gone with that reply alone, and is not offered again.
+  expect(await small(window).locator('[data-slot=context-chip], [data-slot=offered-chip]').count()).toBe(0)
+  await small(window).getByRole('button', { name: 'Close' }).click()
+
   const ask = up(window).getByRole('button', { name: 'Ask' })
   await ask.hover()
   await window.getByText('Ask about “De Wilg”').waitFor()

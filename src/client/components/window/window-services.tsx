@@ -30,6 +30,7 @@ import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { shownTabAtom } from './draft-context/left-out.ts'
+import { settleTakenAlong } from './draft-context/taken-along.ts'
 import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { offeredSkillsAtom } from './skills/offered-skills-atom.ts'
@@ -66,6 +67,7 @@ const chatScreenServices: ChatScreenServices = {
   hasMarkedAsks: useHasMarkedAsks,
   MarkedAsks,
   nextSteps: useNextSteps,
+  onSent: (chatId, viewing) => settleTakenAlong(getDefaultStore(), chatId, viewing),
   shownTask: useShownTask,
   takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
 }
@@ -127,6 +129,7 @@ const fileTitles: ReadFileTitles = (paths) => rpcClient.workspace.computer.title
 
 const linkServices: LinkServices = {
   appIcon: (slug) => <KnownAppIcon slug={slug} />,
+  useMailApp: () => useQuery(rpcClient.problems.mailTarget.queryOptions({ staleTime: Infinity })).data ?? undefined,
   pageTitles: createPageTitles((url) => (signal) => rpcClient.history.live.title.call({ url }, { signal })),
 }
 

@@ -99,6 +99,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     letGo,
     modelURI: modelURI ?? undefined,
     onModel: setChosenModel,
+    onSent: (viewing) => services.onSent?.(chatId, viewing),
     questionOnScreen: questions.onShow,
     replyDraft: reply.draft,
     sendContext,

@@ -1,5 +1,6 @@
 import { createContext, type ComponentType } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { DraftPath } from '../../../../shared/drafts.ts'
 import type { PromptInputProps } from '../../composer/prompt-input.tsx'
 import type { TakenAsks } from '../sending/use-conversation-sends.ts'
@@ -18,6 +19,8 @@ export type ChatScreenServices = {
     chatId: ChatId
     onAttach: (items: readonly DraftPath[]) => void
   }>
+  /** A message has gone, with what stood beside it. */
+  onSent?: (chatId: ChatId, viewing: ViewContext | undefined) => void
   /** Messages that the chat suggests to send next. */
   nextSteps?: (chatId: ChatId) => readonly string[]
   /** The task whose page stands beside the chat. */

@@ -30,6 +30,8 @@ export type SendingOptions = {
   /** What the person has in view, and the question that a card is asking. */
   sendContext: () => Promise<ViewContext | undefined>
   questionOnScreen: () => ViewContext['question']
+  /** A message has gone, with what was in view. */
+  onSent?: (viewing: ViewContext | undefined) => void
   /** Turns a submit into what is sent, for a composer whose files lie staged elsewhere. */
   asStaged?: (value: Submit) => Submit
   takeAsks?: () => TakenAsks | undefined
@@ -48,7 +50,11 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const running = useMutation(rpcClient.workspace.agent.run.mutationOptions({ onError: showTryFailure }))
   const { handleContinue, isPending: isContinuing } = useContinueSession({ id, modelURI, sessionId })
 
-  const create = (input: Omit<MessageInput, 'id' | 'sessionId'>) => rpcClient.workspace.message.create.call({ ...input, id, sessionId })
+  const create = async (input: Omit<MessageInput, 'id' | 'sessionId'>) => {
+    const created = await rpcClient.workspace.message.create.call({ ...input, id, sessionId })
+    options.onSent?.(input.viewing)
+    return created
+  }
   const readView = () => {
     // As it was when the message was sent, however long the rest takes.
     const question = options.questionOnScreen()

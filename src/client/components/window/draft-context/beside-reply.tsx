@@ -4,12 +4,14 @@ import { useState } from 'react'
 import type { DraftPath } from '../../../../shared/drafts.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import { useIsFloating } from '../compose-windows/floating.ts'
-import { itemOfTab } from './context-item.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
+import { itemOfTab, linesOfItem } from './context-item.ts'
 import { ContextChips } from './context-chips.tsx'
 import { lineKeyOf } from './context-lines.ts'
-import { chatSuggestionOf } from './draft-context.ts'
+import { chatSuggestionOf, contextItemOf } from './draft-context.ts'
 import { finderOfAtom, useTabInView } from './in-view.ts'
 import { isLeftOut, leftOutAtom, setLeftOutAtom, shownTabAtom } from './left-out.ts'
+import { NOTHING_TAKEN, takeAlongAtom, takenAlongAtom } from './taken-along.ts'
 
 type BesideReplyProps = {
   chatId: ChatId
@@ -25,19 +27,36 @@ export function BesideReply({ attached, chatId, onAttach }: BesideReplyProps) {
   const leftOut = useAtomValue(leftOutAtom)[chatId]
   const setLeftOut = useSetAtom(setLeftOutAtom)
   const sent = useSentAlong(chatId)
+  const taken = useAtomValue(takenAlongAtom)[chatId] ?? NOTHING_TAKEN
+  const takeAlong = useSetAtom(takeAlongAtom)
+  const { tabs } = useAtomValue(windowTabsAtom)
   const inView = useTabInView()
   const isFloating = useIsFloating()
 
-  const held = new Set([...attached.map(lineKeyOf), ...sent])
   const beside = tab && itemOfTab(tab, { finderOf, group: chatId, held: new Set(attached.map(lineKeyOf)) })
+  const shown = new Set(beside && linesOfItem(beside).map(lineKeyOf))
+  const held = new Set([...attached.map(lineKeyOf), ...shown, ...sent, ...taken.lines.map(lineKeyOf), ...taken.sent])
   const isOut = beside !== undefined && isLeftOut(leftOut, beside.tab)
   const behind = isFloating ? chatSuggestionOf({ chat: chatId, finderOf, held, inView }) : undefined
   const leave = (isNowOut: boolean) => beside && setLeftOut({ group: chatId, isOut: isNowOut, tab: beside.tab })
   const offered = isOut
     ? { item: beside, onTake: () => leave(false) }
-    : behind?.items && { item: behind, onTake: () => onAttach(behind.items ?? []) }
-  if (!beside && !offered) return null
-  return <ContextChips items={beside && !isOut ? [beside] : []} offered={offered} onLeaveOut={() => leave(true)} />
+    : behind && {
+        item: behind,
+        onTake: () => (behind.items ? onAttach(behind.items) : takeAlong(chatId, (lines) => [...lines, ...linesOfItem(behind)])),
+      }
+  const besides = taken.lines.flatMap((line) => (shown.has(lineKeyOf(line)) ? [] : (contextItemOf(line, tabs) ?? [])))
+  const items = [...(beside && !isOut ? [beside] : []), ...besides]
+  if (!items.length && !offered) return null
+  return (
+    <ContextChips
+      items={items}
+      offered={offered}
+      onLeaveOut={(item) =>
+        item === beside ? leave(true) : takeAlong(chatId, (lines) => lines.filter((line) => lineKeyOf(line) !== item.key))
+      }
+    />
+  )
 }
 
 /** What went with the chat's replies while the caller was drawn: it is not offered again. */

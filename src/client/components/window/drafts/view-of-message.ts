@@ -8,9 +8,10 @@ import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
 import { sharedQueryClient } from '../../../rpc/query-client.ts'
 import { knownTaskTitles } from '../../task/tasks-query.ts'
 import { itemOfTab } from '../draft-context/context-item.ts'
-import { draftContextItems } from '../draft-context/draft-context.ts'
+import { contextItemOf, draftContextItems } from '../draft-context/draft-context.ts'
 import { finderOfAtom } from '../draft-context/in-view.ts'
 import { isLeftOut, leftOutAtom, shownTabAtom } from '../draft-context/left-out.ts'
+import { takenAlongAtom } from '../draft-context/taken-along.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
 import { tabSurfaceAtom, toldOf } from '../tab-surface.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
@@ -43,12 +44,14 @@ function readersOf(store: Store) {
   })
 }
 
-/** What goes with a reply: the tab that is out beside the chat, unless the person left it out. */
+/** What goes with a reply: the tab that is out beside the chat, unless the person left it out, and what they took along besides. */
 export function viewOfReply(chat: string, store: Store = getDefaultStore()): Promise<ViewContext | undefined> {
   const leftOut = store.get(leftOutAtom)[chat]
   const tab = store.get(shownTabAtom)(chat)
   const item = tab && !isLeftOut(leftOut, tab) ? itemOfTab(tab, { finderOf: store.get(finderOfAtom), group: chat }) : undefined
-  return readersOf(store).contextOf(chat, item ? [item] : [], (each) => isLeftOut(leftOut, each))
+  const { tabs } = store.get(windowTabsAtom)
+  const taken = store.get(takenAlongAtom)[chat]?.lines.flatMap((line) => contextItemOf(line, tabs) ?? []) ?? []
+  return readersOf(store).contextOf(chat, item ? [item, ...taken] : taken, (each) => isLeftOut(leftOut, each))
 }
 
 /** What goes with a new chat's first message: the draft's tabs, and what it names beside them. */

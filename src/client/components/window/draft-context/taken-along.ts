@@ -1,0 +1,35 @@
+import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
+import type { SentChip, ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import { atom, type createStore } from 'jotai'
+import type { DraftContext } from '../../../../shared/drafts.ts'
+import { lineKeyOf } from './context-lines.ts'
+
+type TakenAlong = {
+  /** What goes with the next message. */
+  lines: readonly DraftContext[]
+  /** The keys of what has gone with earlier ones: it is not offered again. */
+  sent: readonly string[]
+}
+export const NOTHING_TAKEN: TakenAlong = { lines: [], sent: [] }
+
+/** By chat, the pages and screens that the person took along from behind its small window. Files are attached to the words. */
+export const takenAlongAtom = atom<Readonly<Record<string, TakenAlong>>>({})
+
+/** Changes what goes with a chat's next message. */
+export const takeAlongAtom = atom(null, (_get, set, chat: string, change: (lines: readonly DraftContext[]) => readonly DraftContext[]) =>
+  set(takenAlongAtom, ({ [chat]: taken = NOTHING_TAKEN, ...others }) => ({ ...others, [chat]: { ...taken, lines: change(taken.lines) } })),
+)
+
+/** A message of the chat has gone. What was taken along since waits for the next one. */
+export function settleTakenAlong(store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>, chat: string, viewing?: ViewContext): void {
+  const taken = store.get(takenAlongAtom)[chat]
+  if (!taken?.lines.length) return
+  const gone = new Set(viewing?.attached?.flatMap(keyOfChip))
+  const [lines, sent] = [false, true].map((isGone) => taken.lines.filter((line) => gone.has(lineKeyOf(line)) === isGone))
+  store.set(takenAlongAtom, (all) => ({ ...all, [chat]: { lines, sent: [...taken.sent, ...sent.map(lineKeyOf)] } }))
+}
+
+function keyOfChip(chip: SentChip): string | [] {
+  const url = chip.kind === 'page' ? chip.url : chip.kind === 'screen' ? tesselwickUrlOf(chip.url) : undefined
+  return url === undefined ? [] : lineKeyOf({ kind: 'link', url })
+}

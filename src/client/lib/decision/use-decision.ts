@@ -18,10 +18,10 @@ export function useDecisionModelAvailable(enabled: boolean): boolean | undefined
 
 type Asking = { activity: DecisionActivity; queryKey: QueryKey }
 
-/** Asks once for each key, which names all that is asked about. The last answer stays until the next one comes. */
+/** Asks once for each key, which names all that is asked about. `latest` goes on from the last key's answer until the next one comes. */
 export function useDecision(ask: DecisionAsk | undefined, { activity, queryKey }: Asking) {
   const available = useDecisionModelAvailable(ask !== undefined)
-  const { data, isFetching } = useQuery({
+  const { data, isFetching, isPlaceholderData } = useQuery({
     enabled: ask !== undefined && available === true,
     placeholderData: (before: DecisionResponse | undefined) => before,
     queryFn: ({ signal }) => askInParts(ask ?? [], activity, signal),
@@ -29,7 +29,7 @@ export function useDecision(ask: DecisionAsk | undefined, { activity, queryKey }
     retry: false,
     staleTime: Infinity,
   })
-  return { answer: data, available, isAsking: isFetching }
+  return { answer: isPlaceholderData ? undefined : data, available, isAsking: isFetching, latest: data }
 }
 
 /** Sends every part at once and lays the answers together. One failure fails all. */

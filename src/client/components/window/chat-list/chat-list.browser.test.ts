@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Scene = typeof globalThis & {
+  meanings: string[]
   opened: string[]
   saved: unknown[]
   change: (id: string, fields: object) => void
@@ -170,6 +171,15 @@ test('a search marks what it found as it is written, also in what was archived, 
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
+  // Chats that are about it without saying so; an answer counts for the words that were asked about alone.
+  await field.fill('kitchen')
+  await row(page, 'Soup for eleven').waitFor()
+  await page.evaluate(() => (globalThis as Scene).setSlow(true))
+  await field.fill('savings')
+  await expect.poll(() => page.evaluate(() => (globalThis as Scene).meanings.at(-1))).toBe('savings')
+  await page.getByText('No chats match “savings”').waitFor()
+  await page.evaluate(() => (globalThis as Scene).setSlow(false))
+  await row(page, 'What a boiler costs').waitFor()
   await field.fill('nothing')
   await page.getByText('No chats match “nothing”').waitFor()
   await page.keyboard.press('Escape')

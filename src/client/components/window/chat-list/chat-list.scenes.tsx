@@ -70,6 +70,19 @@ const changing = (fieldsOf: (input: { starred?: boolean; title?: string }) => Pa
 const names = ['Soup for eleven people', 'Leek soup']
 const saved: unknown[] = []
 
+/** What the chats are about that a model is asked for, by the word in their titles. */
+const MEANT: Readonly<Record<string, string>> = { kitchen: 'Soup', savings: 'boiler' }
+const meanings: string[] = []
+const answerMeaning = os
+  .input(z.object({ questions: z.record(z.string(), z.object({ instructions: z.string() })), state: z.object({ search: z.string() }) }))
+  .handler(async ({ input: { questions, state } }) => {
+    meanings.push(state.search)
+    if (isSlow) await new Promise<void>((resolve) => held.push(resolve))
+    const fits = ([key, { instructions }]: [string, { instructions: string }]) =>
+      [key, { noul: key === 'meaningful' || instructions.includes(MEANT[state.search] ?? 'no chat') ? 1 : 0 }] as const
+    return { answers: Object.fromEntries(Object.entries(questions).map(fits)), model: 'test' }
+  })
+
 serveInPage({
   utils: {
     saveTextFile: os.input(z.unknown()).handler(({ input }) => {
@@ -78,6 +91,7 @@ serveInPage({
     }),
   },
   workspace: {
+    decision: { available: os.handler(() => true), ask: answerMeaning },
     chats: {
       archive: changing(() => ({ archived: true })),
       unarchive: changing(() => ({ archived: false })),
@@ -111,6 +125,7 @@ serveInPage({
 })
 Object.assign(globalThis, {
   change,
+  meanings,
   saved,
   setFailing: (fails: boolean) => (isFailing = fails),
   setSlow(slow: boolean) {

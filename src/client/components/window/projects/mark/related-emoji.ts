@@ -32,8 +32,8 @@ export function useRelatedEmoji(name: string, emoji: readonly Emoji[]): { isAvai
     () => (name.trim() && emoji.length ? { questions: questionsFor(emoji), state: { project: name.trim() } } : undefined),
     [emoji, name],
   )
-  const { answer, available } = useDecision(ask, { activity: ACTIVITY, queryKey: ['project-emoji', name.trim()] })
-  const chosen = answer && Object.values(answer.answers).map(({ choice }) => choice)
+  const { available, latest } = useDecision(ask, { activity: ACTIVITY, queryKey: ['project-emoji', name.trim()] })
+  const chosen = latest && Object.values(latest.answers).map(({ choice }) => choice)
   return {
     isAvailable: available === true,
     ...(chosen && { suggestions: chosen.flatMap((unicode) => emoji.find((each) => each.unicode === unicode) ?? []) }),

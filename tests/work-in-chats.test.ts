@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
@@ -105,6 +105,15 @@ test('chats are gathered in a project, which a file manager may rename, and whic
     .waitFor()
   await expect.poll(() => inbox.locator('[data-entry]').count()).toBe(2)
   expect(readFileSync(path.join(folder('Summer tour'), 'AGENTS.md'), 'utf8')).toBe('Be loud.\n')
+
+  // However many there are, the chats keep their place under them.
+  for (let number = 1; number <= 30; number++) mkdirSync(folder(`Song ${number}`))
+  await inbox.getByRole('button', { name: /more$/ }).click()
+  await inbox.getByRole('button', { name: 'Fewer' }).waitFor()
+  await expect
+    .poll(() => inbox.locator('[data-entry]').evaluateAll((rows) => rows.every((row) => row.getBoundingClientRect().bottom < innerHeight)))
+    .toBe(true)
+  for (let number = 1; number <= 30; number++) rmSync(folder(`Song ${number}`), { recursive: true })
 })
 
 test('the files that a reply hands over can be opened, one that is gone says so, and a drafted message is drawn as one', async () => {

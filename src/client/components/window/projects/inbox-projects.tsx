@@ -1,14 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { ChevronDown, Ellipsis } from 'lucide-react'
+import { ChevronDown, Ellipsis, Plus } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { cn } from '../../../lib/cn.ts'
 import { byNewestChat, inUse, useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
+import { IconButton } from '../../icon-button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { ProjectMark } from './mark/project-mark.tsx'
-import { openProjectDetails } from './project-modals.ts'
+import { askForNewProject, openProjectDetails } from './project-modals.ts'
 
 /** How many stand there before "more" is pressed. */
 const MOST_SHOWN = 5
@@ -30,14 +31,25 @@ export function InboxProjects({ onOpen }: { onOpen: (id: string) => void }) {
   )
   const more = ordered.slice(MOST_SHOWN)
   return (
-    <section aria-label="Projects" className="shrink-0 px-2 pb-1">
-      <h3 className="px-4.5 pt-1 pb-1.25 text-xs font-medium text-muted-foreground">Projects</h3>
-      {ordered.slice(0, MOST_SHOWN).map(row)}
-      {more.length > 0 && <Unfold isOpen={isWhole}>{more.map(row)}</Unfold>}
+    // However many there are, the chats keep half of the column.
+    <section aria-label="Projects" className="group/projects flex max-h-1/2 shrink-0 flex-col px-2 pb-1">
+      <div className="flex shrink-0 items-center justify-between pr-1">
+        <h3 className="px-4.5 pt-1 pb-1.25 text-xs font-medium text-muted-foreground">Projects</h3>
+        <IconButton
+          className="size-6 p-0 opacity-0 group-hover/projects:opacity-100 focus-visible:opacity-100"
+          icon={Plus}
+          onClick={() => askForNewProject({ name: '' })}
+          tooltip="New project"
+        />
+      </div>
+      <div className="min-h-0 overflow-y-auto overscroll-contain">
+        {ordered.slice(0, MOST_SHOWN).map(row)}
+        {more.length > 0 && <Unfold isOpen={isWhole}>{more.map(row)}</Unfold>}
+      </div>
       {more.length > 0 && (
         <button
           aria-expanded={isWhole}
-          className="flex h-8 w-full items-center gap-3 rounded-md pl-4.5 text-sm text-muted-foreground hover:bg-accent"
+          className="flex h-8 w-full shrink-0 items-center gap-3 rounded-md pl-4.5 text-sm text-muted-foreground hover:bg-accent"
           onClick={() => setWhole(!isWhole)}
           type="button"
         >

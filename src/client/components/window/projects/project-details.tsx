@@ -1,10 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { ORPCError } from '@orpc/client'
-import { ArrowUpRight, FolderPlus, X } from 'lucide-react'
+import { ArrowUpRight, Copy, FolderPlus, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
+import { copyFolderPath } from '../../../lib/chat-actions/copying.ts'
 import { cn } from '../../../lib/cn.ts'
 import { setProjectFolder, updateProject, deleteProject } from '../../../lib/projects/project-actions.ts'
 import { useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
@@ -24,6 +25,7 @@ import {
 import { DictatedTextarea } from '../../dictation/dictated-textarea.tsx'
 import { useDictatedText } from '../../dictation/use-dictated-text.ts'
 import { Button } from '../../ui/button.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
@@ -56,9 +58,9 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
   const others = useProjects().flatMap(({ id, name }) => (id === project.id ? [] : name))
   const { id } = project
   const save = (change: Omit<Parameters<typeof updateProject>[1], 'id'>) => updateProject(client, { id, ...change })
-  const openInFiles = () => {
+  const openInFiles = (folder: string) => {
     onClose()
-    openScreen(folderHref(project.folder), { newTab: true })
+    openScreen(folderHref(folder), { newTab: true })
   }
   return (
     <DialogBody className="grid grid-cols-1 gap-5">
@@ -85,8 +87,8 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
         {(field) => <Input {...field} placeholder="A line on what it is for" />}
       </KeptField>
       <Instructions project={project} />
-      <Folders project={project} />
-      <ProjectOwnFolder onOpenInFiles={openInFiles} path={project.folder} />
+      <Folders onOpenInFiles={openInFiles} project={project} />
+      <ProjectOwnFolder onOpenInFiles={() => openInFiles(project.folder)} path={project.folder} />
       <div>
         <DeleteProjectButton
           name={project.name}
@@ -257,8 +259,9 @@ function Instructions({ project }: { project: ListedProject }) {
 }
 
 /** The folders of this computer that the project's chats may use. */
-function Folders({ project: { folders = [], id } }: { project: ListedProject }) {
+function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFiles: (path: string) => void; project: ListedProject }) {
   const client = useQueryClient()
+  const takeOut = (path: string) => void setProjectFolder(client, id, path, false)
   async function add() {
     try {
       const picked = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Add a folder' })
@@ -274,16 +277,11 @@ function Folders({ project: { folders = [], id } }: { project: ListedProject }) 
       </h3>
       {folders.map(({ isMissing, path }) => (
         <div className={cn('flex items-center gap-2 text-sm', isMissing && 'text-muted-foreground')} key={path}>
-          <span className="flex min-w-0 flex-1 items-baseline gap-2" title={path}>
+          <FolderRow onOpen={isMissing ? undefined : () => onOpenInFiles(path)} onTakeOut={() => takeOut(path)} path={path}>
             <span className="max-w-3/4 shrink-0 truncate">{nameOf(path)}</span>
             <span className="min-w-0 truncate text-xs text-muted-foreground">{isMissing ? 'Not there now' : folderOf(path)}</span>
-          </span>
-          <Button
-            aria-label={`Take out ${path}`}
-            onClick={() => void setProjectFolder(client, id, path, false)}
-            size="icon-sm"
-            variant="ghost"
-          >
+          </FolderRow>
+          <Button aria-label={`Take out ${path}`} onClick={() => takeOut(path)} size="icon-sm" variant="ghost">
             <X size={14} />
           </Button>
         </div>
@@ -296,12 +294,55 @@ function Folders({ project: { folders = [], id } }: { project: ListedProject }) 
   )
 }
 
+type FolderRowProps = {
+  children: ReactNode
+  /** Absent for a folder that is not there. */
+  onOpen?: () => void
+  onTakeOut?: () => void
+  path: string
+}
+
+/** A folder that a press opens in Files, with what else can be done with it in its menu. */
+const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
+  <ContextMenu>
+    <ContextMenuTrigger asChild>
+      <button
+        className="flex min-w-0 flex-1 items-baseline gap-2 text-left text-sm enabled:hover:underline"
+        disabled={!onOpen}
+        onClick={onOpen}
+        title={path}
+        type="button"
+      >
+        {children}
+      </button>
+    </ContextMenuTrigger>
+    <ContextMenuContent>
+      {onOpen && (
+        <ContextMenuItem onSelect={onOpen}>
+          <ArrowUpRight />
+          Open in Files
+        </ContextMenuItem>
+      )}
+      <ContextMenuItem onSelect={() => void copyFolderPath(path)}>
+        <Copy />
+        Copy path
+      </ContextMenuItem>
+      {onTakeOut && (
+        <ContextMenuItem onSelect={onTakeOut} variant="destructive">
+          <X />
+          Take out
+        </ContextMenuItem>
+      )}
+    </ContextMenuContent>
+  </ContextMenu>
+)
+
 export const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (
   <section className="grid grid-cols-1 gap-1.5">
     <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
-    <button className="truncate text-left text-sm hover:underline" onClick={onOpenInFiles} title={path} type="button">
-      {path}
-    </button>
+    <FolderRow onOpen={onOpenInFiles} path={path}>
+      <span className="truncate">{path}</span>
+    </FolderRow>
     <p className="text-xs text-muted-foreground">Its instructions are saved here, along with anything else you keep for it.</p>
     <Button className="w-full" onClick={onOpenInFiles}>
       Open in Files

@@ -1,8 +1,9 @@
-import { Folder, Globe } from 'lucide-react'
+import { Folder } from 'lucide-react'
 import type { DraftPath } from '../../../../shared/drafts.ts'
 import { nameOfPath } from '../../../../shared/host-path.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { includedItemsOf } from './context-item.ts'
 
@@ -14,5 +15,5 @@ export const ItemMark = ({ item: { kind, path } }: { item: DraftPath }) =>
 export function HeldMark({ tab }: { tab: WindowTab }) {
   const [item] = includedItemsOf(tab) ?? []
   if (item) return <ItemMark item={item} />
-  return tab.kind === 'page' ? <Globe className="shrink-0" size={16} /> : screenPresentation(tab.href).icon
+  return tab.kind === 'page' ? <TabIcon url={tab.url} /> : screenPresentation(tab.href).icon
 }

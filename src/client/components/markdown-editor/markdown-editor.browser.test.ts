@@ -148,8 +148,10 @@ test('a document that no save could give back is only read, until it can be save
   await toggle.click()
   await page.getByText('Only read').waitFor()
   await page.getByRole('button', { name: 'Edit', exact: true }).click()
-  await typeAtEndOf(page, 'Hello', '!')
-  await expect.poll(onDisk).toBe('To: Ann\n\nHello!\n')
+  await page.locator('.cm-line', { hasText: 'To: Ann' }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('a')
+  await expect.poll(onDisk).toBe('To: Anna\n\nHello\n')
 })
 
 test('what is asked about stays marked while others write around it', async () => {

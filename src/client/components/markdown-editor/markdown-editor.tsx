@@ -43,7 +43,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   /** What was read of a file that cannot be written in after all. */
   const [unsaveable, setUnsaveable] = useState<unknown>()
   const [unopened, setUnopened] = useState<unknown>()
-  const [isWriting, setWriting] = useState(false)
+  const [isWritingMessage, setWritingMessage] = useState(false)
   const markUpdated = useMarkUpdated()
   if (!isFetchedAfterMount) return <FileLoading />
   if (!data)
@@ -53,7 +53,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
         <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
       </>
     )
-  if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data)
+  if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data || isWritingMessage)
     return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)
     return (
@@ -61,15 +61,15 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
         {readOnlyView}
       </ReadOnlyDocument>
     )
-  // In the editor its headers would run into one line.
-  if (!isWriting && isMessageDocument(data.content))
+  // As a page, its headers would run into one line: it is read as what it is, and written as text.
+  if (isMessageDocument(data.content))
     return (
       <ReadOnlyDocument
         hostPath={hostPath}
         note={
           <span className="flex items-center justify-between">
             A message, as it will be sent.
-            <Button onClick={() => void refetch().then(() => setWriting(true))} size="xs" variant="ghost">
+            <Button onClick={() => setWritingMessage(true)} size="xs" variant="ghost">
               Edit
             </Button>
           </span>
@@ -99,11 +99,11 @@ function ReadOnlyDocument({ children, hostPath, note, readAgain }: ReadOnlyDocum
   const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
   usePullOnDiskChange(hostPath, file)
   return (
-    <>
+    <div className="flex min-h-full flex-col">
       <div className="sticky top-0 z-10 bg-background">
         <ReadOnlyNote>{note}</ReadOnlyNote>
       </div>
-      {children}
-    </>
+      <div className="grow">{children}</div>
+    </div>
   )
 }

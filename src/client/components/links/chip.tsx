@@ -1,4 +1,4 @@
-import { Children, cloneElement, isValidElement, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
+import { Children, cloneElement, isValidElement, type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
 import { cn } from '../../lib/cn.ts'
 import type { OpenEvent } from './open-gestures.ts'
 
@@ -60,13 +60,20 @@ export function ChipButton({ className, onActivate, ...props }: ChipButtonProps)
     event.preventDefault()
     onActivate(event)
   }
+  const onClick = (event: MouseEvent<HTMLElement>) => {
+    onActivate(event)
+    // A picture that waits in a link is asked for alone.
+    if (!event.currentTarget.closest('a')) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
   return (
     <span
       role="button"
       tabIndex={0}
       {...props}
       className={cn(INLINE_CHIP_CLASS_NAME, 'cursor-default', className)}
-      onClick={onActivate}
+      onClick={onClick}
       onKeyDown={onKeyDown}
     />
   )

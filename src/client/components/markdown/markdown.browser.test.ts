@@ -162,6 +162,14 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   await page.getByRole('button', { name: 'Show “Ghent”' }).press('Enter')
   await page.getByAltText('Ghent').waitFor()
   expect(asked).toEqual(['https://maps.example/ghent.gif?secret=1'])
+
+  // In a link, it does not take the person where that leads.
+  await write(page, '[![Bruges](https://maps.example/bruges.gif)](#stay)\n\n# Stay', false)
+  await page.getByRole('button', { name: 'Show “Bruges”' }).click()
+  await page.getByAltText('Bruges').waitFor()
+  expect(await page.evaluate(() => document.activeElement?.localName)).not.toBe('h1')
+  await page.getByAltText('Bruges').click()
+  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('h1')
 })
 
 test('what nests thousands deep, and what fails as it is drawn, leave all around them on the page', async () => {

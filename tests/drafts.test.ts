@@ -95,6 +95,14 @@ test('a draft with its files floats over other screens, outlives a killed app, a
 
   // Over Files, which it offers to take along.
   await window.getByRole('button', { name: 'Pop out' }).press('Enter')
+  // What is said of a file beside its words goes with them, and not with what is written beneath.
+  await small(window).getByText('About the plan.md').dblclick()
+  await window.keyboard.press('ControlOrMeta+Shift+A')
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill('Shorter')
+  await window.keyboard.press('Enter')
+  await small(window).getByRole('button', { name: 'Add 1 comment to new chat' }).click()
+  await small(window).getByRole('group', { name: 'Comments that go with the message' }).getByText('Shorter').waitFor()
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
   await small(window).getByRole('button', { name: 'Hide tabs' }).click()
   await window.getByRole('button', { name: 'Files', exact: true }).click()
   await up(window).locator('[data-file-system-item="Desk/"]').dblclick()

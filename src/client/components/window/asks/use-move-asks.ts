@@ -1,15 +1,19 @@
 import { useContext, useMemo } from 'react'
-import { chatOfGroup } from '../../../../shared/tab-groups.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { chatOfGroup, draftGroupOf, draftOfGroup } from '../../../../shared/tab-groups.ts'
 import { WindowContext } from '../context.ts'
 import { useGroupTab } from '../tab-content/group-tab.ts'
 import { focusComposerAtEnd } from './focus-composer.ts'
-import { useStagedAskActions } from './staged-asks.ts'
+import { useStagedAskActions, type AskDestination } from './staged-asks.ts'
 
-/** The chat whose tab shows the caller's file. */
-function useChatBeside(): ChatId | undefined {
+/** The composer beside whose words the caller's file stands. */
+function useComposerBeside(): AskDestination | undefined {
   const group = useGroupTab()?.group
-  return group === undefined ? undefined : chatOfGroup(group)
+  return useMemo(() => {
+    if (group === undefined) return undefined
+    const [chatId, draftId] = [chatOfGroup(group), draftOfGroup(group)]
+    if (chatId !== undefined) return { kind: 'chat', chatId }
+    return draftId === undefined ? undefined : { kind: 'draft', draftId }
+  }, [group])
 }
 
 /** The person knows asks as comments. */
@@ -17,19 +21,19 @@ export const commentCount = (count: number): string => (count === 1 ? '1 comment
 
 /** Takes asks from beside their file into the composer that is nearest: the chat's beside it, or that of a new chat. */
 export function useMoveAsks(): { canMove: boolean; label: (count: number) => string; move: (ids: readonly string[]) => void } {
-  const chatId = useChatBeside()
+  const beside = useComposerBeside()
   const moveToDraft = useContext(WindowContext)?.moveAsksToDraft
   const { moveTo } = useStagedAskActions()
   return useMemo(
     () => ({
-      canMove: chatId !== undefined || moveToDraft !== undefined,
-      label: (count) => `Add ${commentCount(count)} to ${chatId === undefined ? 'new chat' : 'chat'}`,
+      canMove: beside !== undefined || moveToDraft !== undefined,
+      label: (count) => `Add ${commentCount(count)} to ${beside?.kind === 'chat' ? 'chat' : 'new chat'}`,
       move(ids) {
-        if (chatId === undefined) return moveToDraft?.(ids)
-        moveTo(ids, { kind: 'chat', chatId })
-        focusComposerAtEnd()
+        if (!beside) return moveToDraft?.(ids)
+        moveTo(ids, beside)
+        focusComposerAtEnd(beside.kind === 'chat' ? beside.chatId : draftGroupOf(beside.draftId))
       },
     }),
-    [chatId, moveTo, moveToDraft],
+    [beside, moveTo, moveToDraft],
   )
 }

@@ -18,16 +18,19 @@ export const isKeyboardInList = (): boolean => isHeld
 
 /** How many frames a chat that was opened has to show its composer. */
 const DRAW_WAIT_FRAMES = 60
-const COMPOSER = '[data-app-tab-active] [data-keyboard-home="1"]'
+const COMPOSER = '[data-keyboard-home="1"]'
+
+type Focusing = { framesLeft?: number; onFocused?: (words: HTMLElement) => void; /** Where the composer stands. */ screen?: string }
 
 /** Puts the keyboard into the composer of the chat that is up, once it is drawn. */
-export function focusComposerWhenDrawn(framesLeft = DRAW_WAIT_FRAMES, onFocused?: (words: HTMLElement) => void): void {
+export function focusComposerWhenDrawn(focusing: Focusing = {}): void {
+  const { framesLeft = DRAW_WAIT_FRAMES, onFocused, screen = '[data-app-tab-active]' } = focusing
   requestAnimationFrame(() => {
-    const home = document.querySelector<HTMLElement>(COMPOSER)
+    const home = document.querySelector<HTMLElement>(`${screen} ${COMPOSER}`)
     const words = home?.isContentEditable ? home : home?.querySelector<HTMLElement>('[contenteditable="true"], textarea')
     if (words?.checkVisibility()) {
       words.focus()
       onFocused?.(words)
-    } else if (framesLeft > 1) focusComposerWhenDrawn(framesLeft - 1, onFocused)
+    } else if (framesLeft > 1) focusComposerWhenDrawn({ ...focusing, framesLeft: framesLeft - 1 })
   })
 }

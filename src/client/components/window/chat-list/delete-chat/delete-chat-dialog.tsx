@@ -4,6 +4,7 @@ import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
 import { useDeferredModalState } from '../../../../hooks/use-deferred-modal-state.ts'
+import { nameInNotice } from '../../../../lib/chat-actions/change-chat.ts'
 import { setArchived } from '../../../../lib/chat-actions/set-archived.ts'
 import { paintChatRow } from '../../../../lib/chat-list/chat-list-state.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
@@ -54,7 +55,7 @@ export function DeleteChatDialog() {
       }}
       onOpenChange={(open) => !open && setAsked(null)}
       open={asked !== null}
-      title={`Delete “${chat.title}”?`}
+      title={`Delete “${nameInNotice(chat.title)}”?`}
     />
   )
 }

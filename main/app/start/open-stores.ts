@@ -64,7 +64,6 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
 
   // It looks at every chat's folder.
   let arrivals: RecordArrivals | undefined
-  let isClosed = false
   let isInFront = false
   const look = () => {
     const now = hasAppWindows() && getAppWindows().list().length > 0 && getAppWindows().focused() !== undefined
@@ -72,9 +71,8 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
     if (arrivals) isInFront = now
   }
   const stopLooking = publisher.subscribe('window.focus-changed', look)
-  startRecordArrivals({ after: firstWindow?.then(() => wait(AFTER_WINDOW_MS, undefined, { ref: false })) })
+  startRecordArrivals({ after: firstWindow?.then(() => wait(AFTER_WINDOW_MS, undefined, { ref: false })), signal: ended.signal })
     .then((started) => {
-      if (isClosed) return started.stop()
       arrivals = started
       look()
     })
@@ -82,10 +80,8 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
 
   return {
     close() {
-      isClosed = true
       ended.abort()
       stopLooking()
-      arrivals?.stop()
     },
   }
 }

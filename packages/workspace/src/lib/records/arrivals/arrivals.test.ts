@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatReads } from '../../chats/chat-reads.ts'
@@ -210,6 +210,17 @@ test('what came between the first reading of a chat and the start of the watch i
   running.push(await startRecordArrivals({ settleMs: 10 }))
   await vi.waitFor(() => expect(told).toEqual(new Set([early.id, late.id])))
   expect(await ChatReads.messageIds({ chatId, sessionId: shared })).toMatchObject({ value: [early.id, late.id] })
+})
+
+test('a workspace that closes before its chats are followed gets no folder back that has gone since', async () => {
+  await openWorkspace()
+  const [ended, window] = [new AbortController(), Promise.withResolvers<void>()]
+  const gone = path.join(newFolder(), 'chats')
+  const started = startRecordArrivals({ after: window.promise, chatsDir: gone, signal: ended.signal })
+  ended.abort()
+  window.resolve()
+  await started
+  expect(existsSync(gone)).toBe(false)
 })
 
 test('what nobody took in is told again', async () => {

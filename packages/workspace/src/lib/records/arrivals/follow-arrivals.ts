@@ -18,14 +18,17 @@ const awaited = new Map<ChatId, () => void>()
 
 /**
  * Keeps the open workspace's chats current with what other computers write. To be started after the chat
- * index was read; `setForeground` and `stop` are the caller's to use.
+ * index was read; `setForeground` is the caller's to use.
  */
 export async function startRecordArrivals({
   after,
+  signal,
   ...options
 }: Partial<RecordArrivalsOptions> & {
   /** What the look at every chat's folder waits for. Chats that are attended are looked at before. */
   after?: Promise<unknown>
+  /** Ends it, also before it began. */
+  signal?: AbortSignal
 } = {}): Promise<RecordArrivals> {
   running?.stop()
   awaited.clear()
@@ -39,6 +42,7 @@ export async function startRecordArrivals({
     ...options,
   })
   running = arrivals
+  signal?.addEventListener('abort', () => arrivals.stop(), { once: true })
   await after
   await arrivals.start()
   return arrivals

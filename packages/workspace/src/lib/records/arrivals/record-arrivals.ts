@@ -86,6 +86,8 @@ export class RecordArrivals {
   /** Takes all that is there as known, since a chat is folded whole when it is first read, and begins to watch. */
   async start(): Promise<void> {
     const { chatsDir, onError, watch } = this.#options
+    // The folder may be gone by now, and is not made again.
+    if (this.#isStopped) return
     try {
       await mkdir(chatsDir, { recursive: true })
     } catch (error) {

@@ -1,9 +1,9 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
 import { createNotedMoves } from './noted-moves.ts'
 import { oldFiles } from './old-files.fixture.ts'
-import type { Move } from './stored-paths.ts'
+import { follow, type Move } from './stored-paths.ts'
 
 test('a launch that is killed once things have moved leaves the stored paths to the next one', () => {
   const draft = '---\nid: one\ncreated: 2025-03-03T09:30:00.000Z\n---\n\nWords\n'
@@ -23,4 +23,20 @@ test('a launch that is killed once things have moved leaves the stored paths to 
   next.rewriteStoredPaths([])
   expect(told).toEqual([[{ from: at('Drafts/2025-03-03'), to: at('.tesselwick/drafts/2025-03-03') }]])
   expect(readdirSync(given.machineDir)).toEqual([])
+})
+
+test('a place that was taken before the next launch moves the draft leads no stored path to what is there', () => {
+  const draft = '---\nid: one\ncreated: 2025-03-03T09:30:00.000Z\n---\n\nWords\n'
+  const { at, given } = oldFiles({ 'Drafts/Trip/DRAFT.md': draft, 'Drafts/Trip/photo.png': 'its own' })
+  createNotedMoves(given.machineDir, () => []).noteMoves([{ from: at('Drafts/Trip'), to: at('.tesselwick/drafts/Trip') }])
+  mkdirSync(at('.tesselwick/drafts/Trip'), { recursive: true })
+  writeFileSync(at('.tesselwick/drafts/Trip/photo.png'), 'another')
+
+  let place = ''
+  const next = createNotedMoves(given.machineDir, (moves) => {
+    place = follow(at('Drafts/Trip/photo.png'), moves, moves.length).place
+    return []
+  })
+  moveTopLevelDrafts({ ...given, ...next })
+  expect(place).toBe(at('.tesselwick/drafts/Trip 2/photo.png'))
 })

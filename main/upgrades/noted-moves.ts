@@ -20,12 +20,13 @@ export function createNotedMoves(machineDir: string, rewrite: UpgradeFacts['rewr
   let noted: Move[] = (read.kind === 'read' && MovesSchema.safeParse(read.record.moves).data) || []
   return {
     noteMoves(moves: readonly Move[]) {
-      noted.push(...moves.map(({ from, to }) => ({ from, to })))
+      // The newest first: where a killed launch did not come to move something, its place there may have been taken since.
+      noted = [...moves.map(({ from, to }) => ({ from, to })), ...noted]
       writeWholeFile(file, JSON.stringify({ moves: noted }))
     },
     rewriteStoredPaths(moves: readonly Move[]): string[] {
       if (!noted.length && !moves.length) return []
-      const lines = rewrite([...noted, ...moves])
+      const lines = rewrite([...moves, ...noted])
       noted = []
       rmSync(file, { force: true })
       return lines

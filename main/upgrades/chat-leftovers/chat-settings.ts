@@ -55,17 +55,21 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
     }
   })
   const chats = carried.flat()
+  let allowed: Set<string>
   try {
-    const allowed = await carryPermissions(chats, given.machineDir)
-    for (const { hasModel, hasState, name } of chats) {
-      rmSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))
-      const what = [hasModel && 'its model', allowed.has(name) && 'what it allowed', hasState && 'where this device left off'].filter(
-        Boolean,
-      )
-      done.push(`${name}: ${what.length ? `carried ${what.join(', ')}, ` : ''}removed ${SETTINGS_FILE_NAME}`)
-    }
+    allowed = await carryPermissions(chats, given.machineDir)
   } catch (error) {
-    for (const { name } of chats) if (existsSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))) leave(name, error)
+    for (const { name } of chats) leave(name, error)
+    return
+  }
+  for (const { hasModel, hasState, name } of chats) {
+    const what = [hasModel && 'its model', allowed.has(name) && 'what it allowed', hasState && 'where this device left off'].filter(Boolean)
+    try {
+      rmSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))
+      done.push(`${name}: ${what.length ? `carried ${what.join(', ')}, ` : ''}removed ${SETTINGS_FILE_NAME}`)
+    } catch (error) {
+      leave(name, error)
+    }
   }
 }
 

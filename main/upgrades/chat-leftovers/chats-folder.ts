@@ -100,7 +100,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
   for (const { chat, to } of readChatFolderMoves(devicesDir).values()) {
     const target = path.join(filesDir, to)
     try {
-      if (chat && isDirectorySync(recordsOf(chat, rootDir))) deleteTranscripts(target)
+      if (chat && isDirectorySync(recordsOf(chat, rootDir))) deleteTranscripts(target, chat)
     } catch (error) {
       leave(target, error)
     }
@@ -137,7 +137,7 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
   const records = recordsOf(chat, rootDir)
   const hasRecords = isDirectorySync(records)
   if (hasRecords) emptied.returned += returnToRecords(place, records)
-  const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry)))
+  const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry, chat)))
   if (!others.length) {
     rmSync(place, { recursive: true })
     emptied.deleted++
@@ -178,12 +178,14 @@ function returnToRecords(place: string, records: string): number {
   return count
 }
 
-function deleteTranscripts(folder: string) {
-  if (isDirectorySync(folder)) for (const name of readEntries(folder)) if (isTranscript(folder, name)) rmSync(path.join(folder, name))
+function deleteTranscripts(folder: string, chat: ChatId) {
+  const names = isDirectorySync(folder) ? readEntries(folder) : []
+  for (const name of names) if (isTranscript(folder, name, chat)) rmSync(path.join(folder, name))
 }
 
 /** The chat's own text, what was left of writing it, or what a sync service made of it when two computers wrote it. */
-function isTranscript(folder: string, name: string): boolean {
+function isTranscript(folder: string, name: string, chat: ChatId): boolean {
   const isOwn = name === CHAT_FILE_NAME || /^\.~CHAT\.md\..*tmp$/s.test(name) || /^CHAT\b.*\.md$/s.test(name)
-  return isOwn && entryExists(path.join(folder, name)) && readChatLink(path.join(folder, name)).kind === 'chat'
+  const link = isOwn ? readChatLink(path.join(folder, name)) : undefined
+  return link?.kind === 'chat' && link.chat === chat
 }

@@ -1,9 +1,8 @@
-import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { entryExists, moveEntryWhole } from '../entries.ts'
+import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import { removeEmptyFolder, removeLeftEmpty } from '../move-entries.ts'
+import { removeLeftEmpty } from '../move-entries.ts'
 import type { Move } from '../stored-paths.ts'
 
 /** What became of a hidden folder of the person's things. `left` counts what stays hidden, since its name is taken. */
@@ -24,50 +23,31 @@ type Moving = {
 
 /** Brings what an earlier version hid in the data folder to the workspace's top, where the person sees it. */
 export function moveOutOfDataDir({ from, name, noteMoves, rootDir }: Moving): FolderMove {
-  const entries = listed(from)
-  if (!entries.length) {
-    removeEmptyFolder(from)
+  const own = readEntries(from).filter((entry) => !isFileManagerRecord(entry))
+  if (!own.length) {
+    removeLeftEmpty(from)
     return { kind: 'none' }
   }
   const where = path.join(rootDir, name)
-  const own = entries.filter((entry) => !isFileManagerRecord(entry))
-  if (own.some((entry) => !entryExists(path.join(where, entry)))) noteMoves([{ from, to: where }])
-  if (own.length && !entryExists(where)) {
-    try {
-      moveEntryWhole(from, where)
-      return { kind: 'moved', count: own.length, left: 0, where, moves: [{ from, to: where }] }
-    } catch (error) {
-      return { kind: 'failed', error: String(error) }
-    }
-  }
+  const isWhole = !entryExists(where)
+  const waiting = isWhole
+    ? [{ from, to: where }]
+    : own.map((entry) => ({ from: path.join(from, entry), to: path.join(where, entry) })).filter(({ to }) => !entryExists(to))
+  if (waiting.length) noteMoves(waiting)
   const moves: Move[] = []
-  let taken = 0
   let failed: string | undefined
-  for (const entry of own) {
-    const target = path.join(where, entry)
-    if (entryExists(target)) {
-      taken++
-      continue
-    }
+  for (const move of waiting) {
     try {
-      moveEntryWhole(path.join(from, entry), target)
-      moves.push({ from: path.join(from, entry), to: target })
+      moveEntryWhole(move.from, move.to)
+      moves.push(move)
     } catch (error) {
       failed ??= String(error)
     }
   }
-  const count = moves.length
+  const count = isWhole && moves.length ? own.length : moves.length
   const left = own.length - count
   if (!left) removeLeftEmpty(from)
-  if (!own.length) return { kind: 'none' }
   if (count) return { kind: 'moved', count, left, where, moves }
-  return failed !== undefined && !taken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }
-}
-
-function listed(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
+  const isTaken = !isWhole && waiting.length < own.length
+  return failed !== undefined && !isTaken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }
 }

@@ -29,8 +29,8 @@ export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>)
 
 /** By what betas knew a topic. A person may have a folder of their own under that name. */
 const TOPIC_MARKS = [TOPIC_FILE_NAME, PROJECT_ID_FILE_NAME, path.join(PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME)]
-const holdsTopics = (folder: string) =>
-  readDirs(folder).some((name) => TOPIC_MARKS.some((mark) => entryExists(path.join(folder, name, mark))))
+const isTopic = (folder: string) => TOPIC_MARKS.some((mark) => entryExists(path.join(folder, mark)))
+const holdsTopics = (folder: string) => readDirs(folder).some((name) => isTopic(path.join(folder, name)))
 
 function moveTopics(topics: string, projects: string, { done, left }: UpgradeReport) {
   if (!entryExists(projects)) {
@@ -39,7 +39,9 @@ function moveTopics(topics: string, projects: string, { done, left }: UpgradeRep
     return
   }
   const names = readEntries(topics).filter((name) => !isFileManagerRecord(name))
-  for (const name of names) {
+  // Topics last: a launch that goes on where one was killed knows the folder by them.
+  const rank = (name: string) => Number(isTopic(path.join(topics, name)))
+  for (const name of names.toSorted((a, b) => rank(a) - rank(b))) {
     const from = path.join(topics, name)
     if (entryExists(path.join(projects, name))) left.push({ where: from, reason: `${PROJECTS_FOLDER_NAME}/ already has a ${name}` })
     else {

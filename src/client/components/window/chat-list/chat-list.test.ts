@@ -1,7 +1,7 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { expect, test } from 'vitest'
 import { dayHeading } from './day-heading.ts'
-import { emptyLineFor, NO_FILTERS, type ChatFilters } from './filters.ts'
+import { elsewhereHeading, emptyLineFor, filterChats, NO_FILTERS, type ChatFilters } from './filters.ts'
 import { byDay, newestFirst } from './list-entries.ts'
 import { fromFirstFind, wordRanges } from './search/word-ranges.ts'
 
@@ -45,6 +45,19 @@ test('every day has one heading, whatever order the chats come in', () => {
     'c',
     'a',
   ])
+})
+
+test.each<[Partial<ChatFilters>, string[], string[], string]>([
+  [{ search: 'tour' }, ['plain', 'filed', 'new'], ['away'], 'Archived'],
+  [{ search: 'tour', project: 'choir' }, ['filed'], ['plain', 'new', 'away'], 'Other chats'],
+  [{ search: 'tour', tags: ['unread'] }, ['new'], ['plain', 'filed', 'away'], 'Other chats'],
+  [{ project: 'choir' }, ['filed'], [], 'Other chats'],
+])('a search with %o finds what the rest of it lets through, and after that what it keeps out', (filters, shown, elsewhere, heading) => {
+  const chat = (id: string, more: object = {}) => ({ id, archived: false, title: 'Tour', unread: false, ...more }) as ChatListRow
+  const chats = [chat('plain'), chat('filed', { project: 'choir' }), chat('new', { unread: true }), chat('away', { archived: true })]
+  const found = filterChats(chats, { ...NO_FILTERS, ...filters })
+  expect([found.shown.map(({ id }) => id), found.elsewhere.map(({ id }) => id)]).toEqual([shown, elsewhere])
+  expect(elsewhereHeading({ ...NO_FILTERS, ...filters })).toBe(heading)
 })
 
 test.each<[Partial<ChatFilters>, number, string]>([

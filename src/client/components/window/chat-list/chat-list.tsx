@@ -14,7 +14,7 @@ import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator,
 import { Delayed } from '../../ui/delayed.tsx'
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../use-now.ts'
-import { emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
+import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
 import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from './keyboard-hold.ts'
 import { byDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
@@ -273,9 +273,9 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
         'Related',
         related.map((chat) => ({ isHeading: false, key: `related:${chat.id}`, chat })),
       ),
-      ...section('elsewhere', filters.place === 'archived' ? 'Not archived' : 'Archived', byDay(elsewhere, now, 'elsewhere:')),
+      ...section('elsewhere', elsewhereHeading(filters), byDay(elsewhere, now, 'elsewhere:')),
     ]
-  }, [elsewhere, filters.place, now, related, shown])
+  }, [elsewhere, filters, now, related, shown])
 }
 
 /** The entries that the virtual list measured last. It measures ten thousand anew only when one of them has come, gone or moved. */

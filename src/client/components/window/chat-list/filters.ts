@@ -17,19 +17,24 @@ export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
 /** The column's filters, for the time that the window is open. */
 export const chatFiltersAtom = atom(NO_FILTERS)
 
-/** The chats that the filters let through, and those that only the place keeps out although they match the searched words. */
+/** The chats that the filters let through, and those that they keep out although they match the searched words. */
 export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters) {
   const isSearched = search.trim() !== ''
   const shown: ChatListRow[] = []
   const elsewhere: ChatListRow[] = []
   for (const chat of isSearched ? chatsWith(search, chats) : chats) {
     if (chat.isBlank) continue
-    if (project !== undefined && chat.project !== project) continue
-    if (tags.length && !tags.every((tag) => chat[tag])) continue
-    if (chat.archived === (place === 'archived')) shown.push(chat)
+    const isInPlace = chat.archived === (place === 'archived') && (project === undefined || chat.project === project)
+    if (isInPlace && tags.every((tag) => chat[tag])) shown.push(chat)
     else if (isSearched) elsewhere.push(chat)
   }
   return { shown, elsewhere }
+}
+
+/** What stands over the chats that the filters keep out of a search. */
+export function elsewhereHeading({ place, project, tags }: ChatFilters): string {
+  if (project !== undefined || tags.length) return 'Other chats'
+  return place === 'archived' ? 'Not archived' : 'Archived'
 }
 
 type Found = { chats: readonly ChatListRow[]; search: string }

@@ -23,11 +23,11 @@ export function ChatProject({ chat }: { chat: ChatListRow }) {
       onToggle={(id) => setChatProject(chat.id, id === project?.id ? null : id)}
     >
       {project ? (
-        <button aria-label={`Project: ${project.name}`} className="flex min-w-0 rounded-full hover:opacity-85" type="button">
+        <button aria-label={`Project: ${project.name}`} className="flex shrink-0 rounded-full hover:opacity-85" type="button">
           <ProjectPill compact="narrow" project={project} quiet={project.retired} />
         </button>
       ) : (
-        <AddProjectChip className="opacity-0 group-hover/head:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100" />
+        <AddProjectChip className="shrink-0 opacity-0 group-hover/head:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100" />
       )}
     </ProjectPicker>
   )

@@ -75,8 +75,8 @@ test('files are dragged from a reply and from Files beside it onto the message, 
   await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
   await writeFile(path.join(app.home, 'map.svg'), MAP)
   await writeFile(path.join(app.home, 'hall.txt'), 'The hall')
-  const files = `\`\`\`files\n${app.home}/hall.txt\n\`\`\``
-  provider.answerWhen(({ text }) => text.includes('Hello'), `Good morning.\n\n![The way](${app.home}/map.svg)\n\n${files}`)
+  const cards = `\`\`\`files\n${app.home}/hall.txt\n\`\`\``
+  provider.answerWhen(({ text }) => text.includes('Hello'), `Good morning.\n\n![The way](${app.home}/map.svg)\n\n${cards}`)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hello')
   await window.getByText('Good morning.').first().waitFor()
@@ -90,7 +90,14 @@ test('files are dragged from a reply and from Files beside it onto the message, 
   await window.getByRole('button', { name: 'The way' }).dragTo(reply)
   await window.locator('[data-slot=file-card]').dragTo(reply)
   for (const name of ['plan.txt', 'Letters', 'map.svg', 'hall.txt']) await window.getByRole('button', { name: `Remove ${name}` }).waitFor()
-  expect(await reply.innerText()).not.toContain('plan.txt')
+
+  // On Linux the middle button pastes what is selected, wherever the keyboard is.
+  await window.getByText('Good morning.').last().dblclick()
+  await reply.click()
+  const files = window.getByRole('tab', { name: path.basename(app.home) })
+  await files.click({ button: 'middle' })
+  await files.waitFor({ state: 'detached' })
+  expect((await reply.innerText()).trim()).toBe('')
 })
 
 const notesIn = (folder: string) => `---

@@ -1,3 +1,5 @@
+import { MIDDLE_BUTTON } from '../../../hooks/open-files/click-gestures.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
 import { restCaret } from './rest-caret.ts'
 import { focusScreenHome, isShown, keyboardHolder } from './screen-home.ts'
@@ -23,6 +25,14 @@ export function installKeyboardHome(): () => void {
       if (isButtonPressed) event.preventDefault()
     },
     { signal },
+  )
+  addEventListener(
+    'mouseup',
+    (event) => {
+      // On Linux it pastes what is selected, into whatever has the keyboard: only where the person points at it is that meant.
+      if (event.button === MIDDLE_BUTTON && !isTypingTarget(event.target)) event.preventDefault()
+    },
+    { capture: true, signal },
   )
   addEventListener(
     'click',

@@ -1,13 +1,22 @@
+import { useState } from 'react'
 import { PAGE_ASPECT } from '../../../../../shared/app-files.ts'
 import { viewerKindForFile } from '../../../../lib/file-kinds.ts'
 import { FileVisual } from '../../../file-visuals/file-visual.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 
-/** A file, large: a picture as it is, anything else as its thumbnail. */
+/** A file, large: a picture as it is, anything else, and one that can't be drawn, as its thumbnail. */
 export function FileSystemGalleryStage({ file }: { file: ListingEntry }) {
   const { name, url } = file
-  return viewerKindForFile(file) === 'image' && url ? (
-    <img alt={name} className="max-h-full max-w-full rounded-md object-contain" decoding="async" draggable={false} src={url} />
+  const [failed, setFailed] = useState<string>()
+  return viewerKindForFile(file) === 'image' && url && url !== failed ? (
+    <img
+      alt={name}
+      className="max-h-full max-w-full rounded-md object-contain"
+      decoding="async"
+      draggable={false}
+      onError={() => setFailed(url)}
+      src={url}
+    />
   ) : (
     <FileVisual className="w-56 max-w-full" file={file} pageAspect={PAGE_ASPECT} />
   )

@@ -1,7 +1,7 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { openChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
-import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { openChatFolderMoves, readChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
+import { DeviceIdSchema, newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
@@ -57,6 +57,19 @@ test('the next launch ends what one had left to do that was killed once every fo
   await moveChatFoldersToFiles(given)
   expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })
   expect([at('Chats'), path.join(given.machineDir, 'chat-folders.json')].filter((place) => existsSync(place))).toEqual([])
+})
+
+test('two computers that empty the folder of one disk at once leave it as one does, and know where it went', async () => {
+  const { at, given, texts } = oldFiles({
+    [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    'Chats/The trip/CHAT.md': transcript,
+    'Chats/The trip/plan.md': 'plan',
+  })
+  const machineDir = path.join(given.machineDir, 'other')
+  mkdirSync(machineDir)
+  await Promise.all([given, { ...given, deviceId: newDeviceId(), machineDir }].map(moveChatFoldersToFiles))
+  expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })
+  expect(readChatFolderMoves(at('.tesselwick/devices')).get('The trip')).toMatchObject({ chat: CHAT, to: 'The trip' })
 })
 
 test('a folder of that name in which no chat is known is the person’s own', async () => {

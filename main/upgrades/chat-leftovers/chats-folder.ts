@@ -150,6 +150,8 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
   try {
     moveEntryWhole(place, target)
   } catch (error) {
+    // Another computer that has the same disk moved it in this moment, to the same name.
+    if (!entryExists(place)) return
     await moves.forget(name)
     throw error
   }

@@ -26,7 +26,9 @@ import { partFromRecord } from '@tesselwick/workspace/lib/records/parts/part-blo
 import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { at, EVERY_PART, PICTURE, Raw, sessionRows, writeOldStore, type Rows } from '../old-chat-store/old-store.fixture.ts'
+import { readChatDb } from '../old-chat-store/read.ts'
 import { convertChatRecords } from './convert-chat-records.ts'
+import { writeRecords } from './write-records.ts'
 
 const CHAT = '2026-01-05-plan-the-trip-x7k2qd'
 const device = newDeviceId()
@@ -205,6 +207,17 @@ test.each(LEFT)(
     expect([namesIn(workspace.aside), workspace.identity()]).toEqual([['2026-01-06-another.db'], { name: 'Mine', formatVersion: 1 }])
   },
 )
+
+test('a log that can’t be written fails the conversion while a picture is still on its way, and leaves no failure behind', async () => {
+  const folder = newWorkspace().folderOf()
+  const own = StoreId.newSessionId()
+  writeStore(folder, sessionRows({}, [{ parts: EVERY_PART }], own))
+  const read = await readChatDb(path.join(folder, 'chat.db'), path.join(folder, 'copy'))
+  if (read.kind === 'unreadable') throw new Error(read.error)
+  mkdirSync(path.join(folder, logFileName(own, device)))
+  const writing = { app: '2.1.0', chat: ChatIdSchema.parse(CHAT), device, folder, generationOf: () => 1 }
+  await expect(writeRecords(read, writing)).rejects.toMatchObject({ code: 'EISDIR' })
+})
 
 test('what was written beside a store stays, but for a log that only says how the session began', async () => {
   const workspace = newWorkspace()

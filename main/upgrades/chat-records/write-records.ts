@@ -51,21 +51,26 @@ async function writeFile({ folder, kind, name, refused }: File, records: AsyncIt
     lastSeq: -1,
     movesLater: true,
   })
+  // The disk's failures are no fault of a record.
+  let failure: unknown
   const note = (record: NewRecord) => (error: unknown) => {
-    // The disk's failures are no fault of the record.
-    if (codeOf(error)) throw error
-    addDifference(refused, `${name} ${whereIs(record)}`, 'a record', error instanceof Error ? error.message : String(error))
+    if (codeOf(error)) failure ??= error
+    else addDifference(refused, `${name} ${whereIs(record)}`, 'a record', error instanceof Error ? error.message : String(error))
+  }
+  let waiting: Promise<void>[] = []
+  const written = async () => {
+    await Promise.all(waiting)
+    waiting = []
+    if (failure) throw failure
   }
   try {
-    let waiting: Promise<void>[] = []
     for await (const record of records) {
       waiting.push(writer.append(record).catch(note(record)))
       if (waiting.length < RECORDS_AT_ONCE) continue
-      await Promise.all(waiting)
-      waiting = []
+      await written()
       await pause()
     }
-    await Promise.all(waiting)
+    await written()
     await writer.commit()
   } finally {
     await writer.close()

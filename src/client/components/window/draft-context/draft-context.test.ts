@@ -1,4 +1,5 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { createStore } from 'jotai'
 import { expect, test } from 'vitest'
 import { fileHref, folderHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import type { ScreenTab } from '../tab-model/window-tab.ts'
@@ -6,7 +7,9 @@ import { contextFollowingBand } from './band-lines.ts'
 import type { Finder } from './context-item.ts'
 import { linesOfItem } from './context-item.ts'
 import { chatSuggestionOf, draftContextItems, draftSuggestionOf, type DraftInWindow } from './draft-context.ts'
+import { lineKeyOf } from './context-lines.ts'
 import { drawnChipsOf } from './drawn-chips.ts'
+import { settleTakenAlong, takeAlongAtom, takenAlongAtom } from './taken-along.ts'
 
 const GROUP = 'draft:one'
 const CHAT = '2026-10-14-plans-x1' as ChatId
@@ -80,4 +83,19 @@ test('a chip whose thing opens in a tab stays where it stands', () => {
   const drawn = drawnChipsOf(named, [])
   const opened = drawnChipsOf([{ kind: 'tab', key: 'new', owned: true, tab: { id: 'new', kind: 'page', group: GROUP, url } }], drawn)
   expect(opened.map(({ key }) => key)).toEqual(drawn.map(({ key }) => key))
+})
+
+test('a page that was taken along goes with one message, and one that is taken meanwhile with the next', () => {
+  const store = createStore()
+  const [rooms, songs] = ['https://a.example/rooms', 'https://a.example/songs'].map((url) => ({ kind: 'link' as const, url }))
+  const mail = { kind: 'link' as const, url: 'tesselwick://app/mail' }
+  store.set(takeAlongAtom, CHAT, () => [rooms, mail, songs])
+  const attached = [
+    { kind: 'page' as const, title: 'Rooms', url: rooms.url },
+    { kind: 'screen' as const, title: 'Mail', url: '/apps/mail' },
+  ]
+  settleTakenAlong(store, CHAT, { attached, screen: 'conversation' })
+  settleTakenAlong(store, CHAT, { screen: 'conversation' })
+  const { lines, sent } = store.get(takenAlongAtom)[CHAT]
+  expect([lines, sent]).toEqual([[songs], [rooms, mail].map(lineKeyOf)])
 })

@@ -20,13 +20,14 @@ export const takeAlongAtom = atom(null, (_get, set, chat: string, change: (lines
   set(takenAlongAtom, ({ [chat]: taken = NOTHING_TAKEN, ...others }) => ({ ...others, [chat]: { ...taken, lines: change(taken.lines) } })),
 )
 
-/** A message of the chat has gone. What was taken along since waits for the next one. */
+/** A message of the chat has gone with what it names. What was taken along since waits for the next one. */
 export function settleTakenAlong(store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>, chat: string, viewing?: ViewContext): void {
-  const taken = store.get(takenAlongAtom)[chat]
-  if (!taken?.lines.length) return
   const gone = new Set(viewing?.attached?.flatMap(keyOfChip))
-  const [lines, sent] = [false, true].map((isGone) => taken.lines.filter((line) => gone.has(lineKeyOf(line)) === isGone))
-  store.set(takenAlongAtom, (all) => ({ ...all, [chat]: { lines, sent: [...taken.sent, ...sent.map(lineKeyOf)] } }))
+  if (!gone.size) return
+  store.set(takenAlongAtom, ({ [chat]: { lines, sent } = NOTHING_TAKEN, ...others }) => ({
+    ...others,
+    [chat]: { lines: lines.filter((line) => !gone.has(lineKeyOf(line))), sent: [...gone.union(new Set(sent))] },
+  }))
 }
 
 function keyOfChip(chip: SentChip): string | [] {

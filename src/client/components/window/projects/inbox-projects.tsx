@@ -78,7 +78,7 @@ const ProjectRow = ({ chats, onOpen, project }: { chats: readonly ChatListRow[];
   <ProjectContextMenu onDetails={openDetails} project={project}>
     <div className="group/project relative">
       <button
-        className="flex h-8 w-full min-w-0 items-center gap-2.5 rounded-md pr-2.5 pl-4.5 text-left text-sm hover:bg-accent"
+        className="flex h-8 w-full min-w-0 items-center gap-2.5 rounded-md pr-2.5 pl-4.5 text-left text-sm -outline-offset-3 hover:bg-accent"
         onClick={onOpen}
         type="button"
       >

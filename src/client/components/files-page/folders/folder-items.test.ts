@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applyFolderPatch, type ComputerEntry, type FolderListing } from '../../../../shared/computer-folder-patch.ts'
-import { createFolderItems } from './folder-items.ts'
+import { createFolderItems, withoutGone } from './folder-items.ts'
 
 const file = (name: string, size = 1): ComputerEntry => ({ kind: 'file', name, path: `/d/${name}`, createdAt: 0, modifiedAt: 1.5, size })
 const head = { kind: 'listing', path: '/d', display: '/d', total: 3, truncated: false } as const
@@ -16,4 +16,19 @@ test('of a folder that changes, only the rows that changed are made anew, and ad
   expect(after.map(({ path, size }) => `${path} ${size}`)).toEqual(['D/b 1', 'D/c 2', 'D/d 1', 'D/e 1'])
   expect([after.indexOf(a), after.indexOf(b), after.indexOf(c), after.indexOf(e)]).toEqual([-1, 0, -1, 3])
   expect([previews, b.url, b.url, b.updatedAt]).toEqual([0, 'at:/d/b:1', 'at:/d/b:1', '1970-01-01T00:00:00.001Z'])
+})
+
+test('a folder that was looked into has no row once the one around it lists it no longer', () => {
+  const folder = (name: string): ComputerEntry => ({ kind: 'folder', name, path: `/${name}`, createdAt: 0, modifiedAt: 0 })
+  const holding = (...names: string[]): FolderListing => ({ ...head, entries: names.map(folder) })
+  const home = [
+    { prefix: '', folder: holding('Desk') },
+    { prefix: 'Desk/', folder: holding('In') },
+    { prefix: 'Desk/In/', folder: holding() },
+    { prefix: 'Tour/', folder: holding('Letters') },
+    { prefix: 'Tour/Letters/', folder: holding() },
+  ]
+  const left = (current: string) => withoutGone(home, current).map(({ prefix }) => prefix)
+  expect(left('')).toEqual(['', 'Desk/', 'Desk/In/'])
+  expect(left('Tour/')).toHaveLength(home.length)
 })

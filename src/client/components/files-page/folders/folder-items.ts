@@ -1,6 +1,7 @@
 import { compareEntries, type ComputerEntry, type FileEntry, type FolderListing } from '../../../../shared/computer-folder-patch.ts'
 import { isWindows } from '../../../../shared/os-conventions.ts'
 import type { ListingItem } from '../../file-system/contracts.ts'
+import { pathName, pathParent } from '../../file-system/model/listing-index.ts'
 import type { RowPreview } from '../contracts.ts'
 
 type ItemServices = {
@@ -10,6 +11,22 @@ type ItemServices = {
 }
 /** A folder as it was read, under the path that it has in the listing. */
 type ReadFolder = { prefix: string; folder: FolderListing | undefined }
+
+/**
+ * Without the folders that were looked into and then went or got another name: the one around them lists them no longer. What leads to
+ * the folder on screen stays, since a person can walk to what nothing lists.
+ */
+export function withoutGone(folders: readonly ReadFolder[], current: string): readonly ReadFolder[] {
+  const read = new Map(folders.map(({ folder, prefix }) => [prefix, folder]))
+  const isThere = (prefix: string): boolean => {
+    if (current.startsWith(prefix)) return true
+    const holder = read.get(pathParent(prefix))
+    const isListed = holder?.kind !== 'listing' || holder.truncated || holder.entries.some(({ name }) => name === pathName(prefix))
+    return isListed && isThere(pathParent(prefix))
+  }
+  return folders.filter(({ prefix }) => isThere(prefix))
+}
+
 type Made = { entries: readonly ComputerEntry[]; items: readonly ListingItem[] }
 
 /** A name that begins with a dot is hidden everywhere but on Windows, whose file manager goes by a mark alone. */

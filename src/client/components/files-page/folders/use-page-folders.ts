@@ -14,7 +14,7 @@ import { pathParent } from '../../file-system/model/listing-index.ts'
 import { tesselwickFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 import { useTheme } from '../../theme-provider.tsx'
 import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
-import { createFolderItems } from './folder-items.ts'
+import { createFolderItems, withoutGone } from './folder-items.ts'
 import { previewOf } from './preview-of.ts'
 
 /** A folder that was just read is not read again because a row of it unfolds. */
@@ -61,7 +61,10 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
   const recentItems = useMemo(() => recentFiles?.map((file) => itemsOf.recent(file)) ?? [], [itemsOf, recentFiles])
   const items = isRecents
     ? recentItems
-    : lastItems([itemsOf, ...prefixes, ...folders], () => itemsOf.folders(prefixes.map((prefix, at) => ({ prefix, folder: folders[at] }))))
+    : lastItems([itemsOf, current, ...prefixes, ...folders], () => {
+        const read = prefixes.map((prefix, at) => ({ prefix, folder: folders[at] }))
+        return itemsOf.folders(withoutGone(read, current))
+      })
 
   /** The system would ask the person as this folder is read: only for one that they open. */
   const asksFirst = useCallback(

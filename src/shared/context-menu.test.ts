@@ -7,6 +7,7 @@ const image = { linkURL: 'https://a.test/', mediaType: 'image', srcURL: 'https:/
 test.each<[string, Partial<ContextMenuParameters>, boolean, string[]]>([
   ['plain text', {}, false, []],
   ['selected text', { selectionText: 'a' }, false, ['Copy', 'Select All']],
+  ['what a document has selected by itself', { canCopy: true }, false, ['Copy']],
   ['a field', { isEditable: true }, false, EDITING],
   ['an image that is a link', image, false, ['Open Link', 'Open Link in New Tab', 'Copy Link', 'Save Image As…']],
   ['a link that is a script', { linkURL: 'javascript:alert(1)' }, false, ['Open Link', 'Open Link in New Tab']],

@@ -9,6 +9,8 @@ export type ContextMenuParameters = {
   srcURL: string
   isEditable: boolean
   selectionText: string
+  /** A document has something selected that the page knows nothing of. */
+  canCopy?: boolean
 }
 
 /** What a row of the menu asks of the window, by its id. Editing rows the page does itself. */
@@ -31,8 +33,9 @@ export function contextMenuRows(
   parameters: ContextMenuParameters,
   { opensLinks, isDeveloperMode }: { opensLinks: boolean; isDeveloperMode: boolean },
 ): MenuRow[] {
-  const { linkURL, isEditable, selectionText } = parameters
-  const isOffered = (edit: EditAction) => isEditable || (selectionText !== '' && (edit === 'copy' || edit === 'selectAll'))
+  const { canCopy = false, linkURL, isEditable, selectionText } = parameters
+  const isOffered = (edit: EditAction) =>
+    isEditable || (canCopy && edit === 'copy') || (selectionText !== '' && (edit === 'copy' || edit === 'selectAll'))
   const groups: MenuRow[][] = [
     [
       ...(linkURL && opensLinks ? [row('openLink', 'Open Link')] : []),

@@ -62,6 +62,20 @@ test('cells are selected, copied and asked about by pointer and keys', async () 
   await page.getByRole('button', { name: 'Ask' }).click()
   expect(await page.getByRole('status').textContent()).toBe('{"rows":[1,2],"columns":[1,2]}')
 
+  // A right click keeps the block, and has a menu for it, as the menu key does.
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => void (document.title = JSON.stringify(text))
+    navigator.clipboard.readText = async () => 'pasted'
+  })
+  await page.locator('#cell-2-2').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy with column names' }).click()
+  await expect.poll(() => page.title()).toBe(JSON.stringify('Age\tVoice\n100\t\n10\tAlto'))
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Paste' }).click()
+  await expect.poll(() => page.title()).toBe('[[1,1,"pasted"]]')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+
   await page.locator('#cell-0-0').click()
   await page.keyboard.press('Shift+ArrowDown')
   await page.keyboard.press('Shift+End')
@@ -121,7 +135,7 @@ test('a column is sorted and renamed with the keyboard alone', async () => {
   await page.keyboard.press('Enter')
   await expect.poll(() => texts(page, 1)).toEqual(['9', '10', '100'])
   await page.getByRole('menu').waitFor({ state: 'detached' })
-  await page.keyboard.press('Shift+F10')
+  await page.keyboard.press('Alt+ArrowDown')
   await page.keyboard.type('Ren')
   await page.keyboard.press('Enter')
   await page.getByRole('textbox', { name: 'Age' }).waitFor()

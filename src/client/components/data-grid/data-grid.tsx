@@ -6,6 +6,7 @@ import {
   useState,
   type ClipboardEvent,
   type KeyboardEvent,
+  type MouseEvent,
   type PointerEvent,
   type ReactNode,
 } from 'react'
@@ -18,6 +19,7 @@ import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { toClipboard } from './clipboard-text.ts'
 import { isAskChord } from '../window/asks/ask-chord.ts'
+import { CellMenu } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
 import { clampPosition, movedSelection, resolveRange, type Bounds, type Position, type Selection } from './selection.ts'
@@ -29,6 +31,8 @@ import { useGridView, type GridView } from './use-grid-view.ts'
 
 /** Where on screen a block is, for what opens beside it. */
 export type GridAnchor = { getBoundingClientRect: () => DOMRect }
+
+export type SelectedCells = { isAny: boolean; block: () => GridBlock | undefined }
 
 export type DataGridProps = {
   columns: readonly GridColumn[]
@@ -43,7 +47,9 @@ export type DataGridProps = {
   /** Stands before the filter, in the place of the title. */
   lead?: ReactNode
   /** The caller's own tools. The block, which may be long, is worked out when one asks for it. */
-  tools?: (selected: { isAny: boolean; block: () => GridBlock | undefined }) => ReactNode
+  tools?: (selected: SelectedCells) => ReactNode
+  /** The caller's own rows in the menu of the selected cells. */
+  cellMenuRows?: (selected: SelectedCells) => ReactNode
   /** Stands at the end of the foot. */
   status?: ReactNode
 }
@@ -53,12 +59,13 @@ const DRAGGED_EVERY_MS = 50
 const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
 /** A table of any size: only the cells in view are drawn. It sorts, filters and selects by itself, and hands every change to its caller. */
-export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status, title, tools }: DataGridProps) {
+export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk, rows, status, title, tools }: DataGridProps) {
   const table = useGridTable(columns, rows)
   const view = useGridView(table, rows.length)
   const { scroller } = view
   const [selection, select] = useState<Selection>()
   const [menu, setMenu] = useState<{ anchor: HTMLElement; column: number }>()
+  const [cellMenu, setCellMenu] = useState<GridAnchor>()
   const shown = { rowCount: view.rows.length, columnCount: view.columns.length }
   const bounds = resolveRange({ ...shown, selection })
   const names = columns.map(({ name }) => name)
@@ -97,11 +104,15 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
       return askAboutBlock()
     }
     const isCommand = commandKeyHeld(event)
-    const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey) || (event.key === 'ArrowDown' && event.altKey)
-    if (isMenuKey && selection) {
+    if (event.key === 'ArrowDown' && event.altKey && selection) {
       const { column } = clampPosition(selection.focus, shown)
       const anchor = event.currentTarget.querySelector<HTMLElement>(`[role=columnheader][aria-colindex="${column + 1}"]`)
       if (anchor) setMenu({ anchor, column })
+      return event.preventDefault()
+    }
+    if ((event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) && bounds) {
+      const box = drawnBox(view)
+      setCellMenu({ getBoundingClientRect: () => box })
       return event.preventDefault()
     }
     if (editing.onEditingKey(event)) return event.preventDefault()
@@ -115,6 +126,15 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
     event.preventDefault()
     select(next)
     return view.scrollTo(next.focus)
+  }
+  function onContextMenu(event: MouseEvent<HTMLDivElement>) {
+    if (!(event.target instanceof Element) || event.target.closest('textarea')) return
+    const header = event.target.closest<HTMLElement>('[role=columnheader]')
+    const point = new DOMRect(event.clientX, event.clientY)
+    if (header) setMenu({ anchor: header, column: Number(header.ariaColIndex) - 1 })
+    else if (bounds && cellAt(view, event).isCell) setCellMenu({ getBoundingClientRect: () => point })
+    else return
+    event.preventDefault()
   }
   function onCopy(event: ClipboardEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget || !bounds) return
@@ -177,6 +197,7 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
           aria-readonly={!edit}
           aria-rowcount={rows.length + 1}
           className="absolute inset-0 overflow-auto overscroll-contain outline-none select-none"
+          onContextMenu={onContextMenu}
           onCopy={onCopy}
           onCut={onCopy}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
@@ -265,6 +286,16 @@ export function DataGrid({ columns, edit, lead, marks, note, onAsk, rows, status
         {bounds && <span className="truncate">{pickedOf(view, bounds, names)}</span>}
         {status}
       </div>
+      <CellMenu
+        anchor={cellMenu}
+        home={scroller}
+        onAsk={askAboutBlock}
+        onClose={() => setCellMenu(undefined)}
+        readSelection={readSelection}
+        {...(edit && { edit: editing })}
+      >
+        {cellMenuRows?.({ isAny: bounds !== undefined, block: selectedBlock })}
+      </CellMenu>
       <HeaderMenu
         anchor={menu?.anchor}
         column={menu && view.columns[menu.column]}

@@ -145,6 +145,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     clearBlock,
     commitEdit,
     onEditingKey,
+    pasteText,
     /** The field goes along with its row. */
     followRows(placeOf: PlaceOf) {
       const { current: field } = current

@@ -15,7 +15,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../shared/text-edits.ts'
-import { DataGrid, type GridAnchor } from '../../data-grid/data-grid.tsx'
+import { DataGrid, type GridAnchor, type SelectedCells } from '../../data-grid/data-grid.tsx'
 import type { GridBlock, GridChange, GridEditing } from '../../data-grid/types.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -139,6 +139,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
           {...table}
           {...(session && {
             edit: { ...editingOf(doc, session), flashed, outsideChanges },
+            cellMenuRows: (selected) => <RowsAndColumns doc={doc} selected={selected} session={session} />,
             tools: (selected) => <TableTools doc={doc} selected={selected} session={session} />,
           })}
           {...(offers && { marks, onAsk: ask })}
@@ -180,18 +181,22 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
   }
 }
 
-type TableToolsProps = { doc: ParsedCsv; selected: { isAny: boolean; block: () => GridBlock | undefined }; session: CsvSession }
+type TableToolsProps = { doc: ParsedCsv; selected: SelectedCells; session: CsvSession }
 
-function TableTools({ doc, selected, session }: TableToolsProps) {
-  // An empty file gets its first column before its first row.
-  const hasHeader = doc.headerRecord >= 0
-  const insertRow = (where: 'above' | 'below') => {
-    const rows = selected.block()?.rows
-    const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
-    // In a table without rows the first one goes below the header.
-    const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
-    if (record >= 0) session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where })
-  }
+/** An empty file gets its first column before its first row. */
+const hasHeader = (doc: ParsedCsv) => doc.headerRecord >= 0
+
+function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' | 'below') {
+  const rows = selected.block()?.rows
+  const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
+  // In a table without rows the first one goes below the header.
+  const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
+  if (record >= 0) session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where })
+}
+
+/** What a menu does to the table around the selected cells. */
+function RowsAndColumns(props: TableToolsProps) {
+  const { doc, selected, session } = props
   const deleteRows = () => {
     const refs = (selected.block()?.rows ?? []).flatMap((row) => {
       const record = doc.rowRecords[row]
@@ -202,6 +207,25 @@ function TableTools({ doc, selected, session }: TableToolsProps) {
   const addColumn = () => session.edit({ kind: 'addColumn', name: `Column ${(doc.values[doc.headerRecord]?.length ?? 0) + 1}` })
   return (
     <>
+      <DropdownMenuItem disabled={!hasHeader(doc)} onSelect={() => insertRow(props, 'above')}>
+        Insert row above
+      </DropdownMenuItem>
+      <DropdownMenuItem disabled={!hasHeader(doc)} onSelect={() => insertRow(props, 'below')}>
+        Insert row below
+      </DropdownMenuItem>
+      <DropdownMenuItem onSelect={addColumn}>Add column</DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem disabled={!selected.isAny} onSelect={deleteRows} variant="destructive">
+        Delete selected rows
+      </DropdownMenuItem>
+    </>
+  )
+}
+
+function TableTools(props: TableToolsProps) {
+  const { doc, session } = props
+  return (
+    <>
       <IconButton className="size-7 p-0" icon={Undo2} onClick={session.undo} tooltip="Undo" variant="ghost-toolbar" />
       <IconButton className="size-7 p-0" icon={Redo2} onClick={session.redo} tooltip="Redo" variant="ghost-toolbar" />
       <DropdownMenu>
@@ -209,24 +233,14 @@ function TableTools({ doc, selected, session }: TableToolsProps) {
           <IconButton className="size-7 p-0" icon={Rows3} tooltip="Rows and columns" variant="ghost-toolbar" />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
-          <DropdownMenuItem disabled={!hasHeader} onSelect={() => insertRow('above')}>
-            Insert row above
-          </DropdownMenuItem>
-          <DropdownMenuItem disabled={!hasHeader} onSelect={() => insertRow('below')}>
-            Insert row below
-          </DropdownMenuItem>
-          <DropdownMenuItem onSelect={addColumn}>Add column</DropdownMenuItem>
-          <DropdownMenuSeparator />
-          <DropdownMenuItem disabled={!selected.isAny} onSelect={deleteRows} variant="destructive">
-            Delete selected rows
-          </DropdownMenuItem>
+          <RowsAndColumns {...props} />
         </DropdownMenuContent>
       </DropdownMenu>
       <Button
         aria-label="Row"
         className="h-7 rounded-sm px-2 font-normal"
-        disabled={!hasHeader}
-        onClick={() => insertRow('below')}
+        disabled={!hasHeader(doc)}
+        onClick={() => insertRow(props, 'below')}
         size="sm"
         variant="ghost-toolbar"
       >

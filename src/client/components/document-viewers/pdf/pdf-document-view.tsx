@@ -22,12 +22,12 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   const { state: scroll } = useScroll(documentId)
   const { provides: zoom, state: zoomState } = useZoom(documentId)
   const { provides: selection } = useSelectionCapability()
+  const canCopy = useCallback(() => Boolean(selection?.getState(documentId).selection), [documentId, selection])
   const onCopy = useCallback(() => {
-    if (!selection?.getState(documentId).selection) return false
-    selection.copyToClipboard(documentId)
-    return true
-  }, [documentId, selection])
-  useCopyShortcut({ container: pages, onCopy })
+    if (canCopy()) selection?.copyToClipboard(documentId)
+    return canCopy()
+  }, [canCopy, documentId, selection])
+  useCopyShortcut({ canCopy, container: pages, onCopy })
   useReadingPlace({ documentId, placeRef })
   usePdfAsks(documentId, pages)
   return (
@@ -49,7 +49,11 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
         <div
           aria-label="Pages"
           className="relative min-w-0 flex-1 outline-none"
-          onPointerDownCapture={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+          onPointerDownCapture={(event) => {
+            event.currentTarget.focus({ preventScroll: true })
+            // The framework would give up what is selected, which the menu of a right click is about.
+            if (event.button === 2) event.stopPropagation()
+          }}
           ref={setPages}
           role="region"
           tabIndex={-1}

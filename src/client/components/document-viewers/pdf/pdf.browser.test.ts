@@ -27,7 +27,7 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   expect(new Set(outside)).toEqual(new Set(['files.test']))
 })
 
-test('after a page that is too large to be drawn, the next PDF opens as ever', async () => {
+test('after a page that is too large to be drawn, the next PDF opens as ever, and keeps what is selected at a right click', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   const open = (lines: string[], size?: string) =>
     page.evaluate(
@@ -40,6 +40,21 @@ test('after a page that is too large to be drawn, the next PDF opens as ever', a
   await open(['one', 'two'])
   await page.getByText('Page 1 of 2').waitFor()
   await expect.poll(() => page.locator('[data-pdf-page-index="1"] img').count()).toBeGreaterThan(0)
+
+  // The menu of a right click is about what is selected, which stays.
+  const leaf = page.locator('[data-pdf-page-index="0"]')
+  const canCopy = () => leaf.evaluate((element) => !element.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })))
+  expect(await canCopy()).toBe(false)
+  const { height, width } = (await leaf.boundingBox())!
+  const position = { x: width * 0.1, y: height * 0.115 }
+  await expect
+    .poll(async () => {
+      await leaf.dblclick({ position })
+      return canCopy()
+    })
+    .toBe(true)
+  await leaf.click({ button: 'right', position })
+  expect(await canCopy()).toBe(true)
 })
 
 test.each([

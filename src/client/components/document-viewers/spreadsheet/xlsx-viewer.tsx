@@ -1,14 +1,21 @@
-import { useXlsxViewerController, XlsxViewer as XlsxSheets, type XlsxCellStyleContext } from '@extend-ai/react-xlsx'
+import {
+  useXlsxViewerController,
+  XlsxViewer as XlsxSheets,
+  type XlsxCellStyleContext,
+  type XlsxViewerController,
+} from '@extend-ai/react-xlsx'
 import { useCallback, useRef, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../lib/find-highlights.ts'
+import { toClipboard } from '../../data-grid/clipboard-text.ts'
+import { showError, toast } from '../../ui/toast/index.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
-import { readRange, selectedRange } from './cell-range.ts'
+import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 import { showsWords } from './find-in-sheets.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { relativeTargets } from './relative-targets.ts'
@@ -47,6 +54,19 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: A
   return { file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength), isLarge }
 }
 
+async function copyRange(controller: XlsxViewerController, range: CellRange): Promise<void> {
+  const cells = (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1)
+  if (cells > MAX_COPIED_CELLS) {
+    toast.info('Too many cells to copy at once', { description: `Select up to ${MAX_COPIED_CELLS.toLocaleString()} cells.` })
+    return
+  }
+  try {
+    await navigator.clipboard.writeText(toClipboard(await readRange(controller, range)))
+  } catch (cause) {
+    showError('Couldn’t copy the cells', { cause })
+  }
+}
+
 type XlsxWorkbookProps = { file: ArrayBuffer; filename: string; isLarge: boolean; placeRef: RefObject<SheetPlace | undefined> }
 
 export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) {
@@ -59,13 +79,13 @@ export function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbook
     skipXmlParsing: isLarge,
   })
   const [grid, setGrid] = useState<HTMLElement | null>(null)
+  const canCopy = useCallback(() => selectedRange(controller) !== undefined, [controller])
   const onCopy = useCallback(() => {
     const range = selectedRange(controller)
-    if (!range || (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1) > MAX_COPIED_CELLS) return false
-    void readRange(controller, range).then((rows) => navigator.clipboard.writeText(rows.map((row) => row.join('\t')).join('\n')))
-    return true
+    if (range) void copyRange(controller, range)
+    return range !== undefined
   }, [controller])
-  useCopyShortcut({ container: grid, onCopy })
+  useCopyShortcut({ canCopy, container: grid, onCopy })
   useSheetAsks(controller, grid)
   useSheetPlace({ controller, grid, placeRef })
   const keepWhole = useWholeNumbers(controller)

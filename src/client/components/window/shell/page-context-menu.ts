@@ -57,6 +57,7 @@ function parametersOf(target: EventTarget | null): ContextMenuParameters {
       ? !field.readOnly && !field.disabled
       : (element?.closest<HTMLElement>('[contenteditable]')?.isContentEditable ?? false),
     selectionText: written ?? '',
+    canCopy: element?.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })) === false,
   }
 }
 

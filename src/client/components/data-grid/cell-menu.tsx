@@ -1,0 +1,71 @@
+import type { ReactNode } from 'react'
+import { formatAcceleratorText } from '../../lib/format-accelerator.ts'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../ui/dropdown-menu.tsx'
+import { showError } from '../ui/toast/index.ts'
+import { toClipboard } from './clipboard-text.ts'
+import type { GridAnchor } from './data-grid.tsx'
+
+type CellMenuProps = {
+  /** Where it opens, while it is open. */
+  anchor: GridAnchor | undefined
+  /** The caller's own rows. */
+  children?: ReactNode
+  edit?: { clearBlock: () => void; pasteText: (text: string) => void }
+  /** What has the keyboard afterwards. */
+  home: HTMLElement | null
+  onAsk?: (() => void) | undefined
+  onClose: () => void
+  readSelection: (withHeaders: boolean) => string[][]
+}
+
+/** What can be done with the selected cells. */
+export function CellMenu({ anchor, children, edit, home, onAsk, onClose, readSelection }: CellMenuProps) {
+  const copy = (withHeaders = false) =>
+    navigator.clipboard.writeText(toClipboard(readSelection(withHeaders))).catch((cause: unknown) => {
+      showError('Couldn’t copy the cells', { cause })
+      throw cause
+    })
+  const paste = () =>
+    navigator.clipboard.readText().then(edit?.pasteText, (cause: unknown) => showError('Couldn’t read the clipboard', { cause }))
+  // What could not be copied is not taken away.
+  const cut = () => copy().then(edit?.clearBlock, () => {})
+  return (
+    <DropdownMenu onOpenChange={(isOpen) => !isOpen && onClose()} open={anchor !== undefined}>
+      <DropdownMenuContent
+        align="start"
+        anchor={anchor}
+        className="min-w-56"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          home?.focus({ preventScroll: true })
+        }}
+        sideOffset={0}
+      >
+        {edit && (
+          <DropdownMenuItem onSelect={() => void cut()}>
+            Cut
+            <DropdownMenuShortcut>{formatAcceleratorText('CmdOrCtrl+X')}</DropdownMenuShortcut>
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem onSelect={() => void copy().catch(() => {})}>
+          Copy
+          <DropdownMenuShortcut>{formatAcceleratorText('CmdOrCtrl+C')}</DropdownMenuShortcut>
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => void copy(true).catch(() => {})}>Copy with column names</DropdownMenuItem>
+        {edit && (
+          <DropdownMenuItem onSelect={() => void paste()}>
+            Paste
+            <DropdownMenuShortcut>{formatAcceleratorText('CmdOrCtrl+V')}</DropdownMenuShortcut>
+          </DropdownMenuItem>
+        )}
+        {onAsk && <DropdownMenuItem onSelect={onAsk}>Ask about the selection</DropdownMenuItem>}
+        {children && (
+          <>
+            <DropdownMenuSeparator />
+            {children}
+          </>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

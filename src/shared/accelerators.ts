@@ -92,8 +92,13 @@ export function matchesAccelerator(event: KeyPress, accelerator: string, isMac: 
   const chord = parseAccelerator(accelerator, isMac)
   if (!chord || event.alt !== chord.alt || event.control !== chord.control || event.meta !== chord.meta) return false
   if (chord.comparesShift && event.shift !== chord.shift) return false
-  return chord.on === 'code' ? event.code === chord.value : event.key.toLowerCase() === chord.value
+  const { on, value } = chord
+  if (on === 'code') return event.code === value
+  return event.key.toLowerCase() === value || (isOfOtherScript(event.key) && event.code === `Key${value.toUpperCase()}`)
 }
+
+/** A Greek or Cyrillic keyboard types none of the letters that accelerators are written in: there the key's place tells. */
+const isOfOtherScript = (key: string): boolean => /^(?!\p{Script=Latin})\p{L}$/u.test(key)
 
 /** Alt changes what many layouts type, so letters and digits are then told by their physical key. */
 export function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {

@@ -23,6 +23,8 @@ test.each<[string, 'mac' | 'other', KeyPress, boolean]>([
   ['CmdOrCtrl+Plus', 'other', press('+', { control: true }), true],
   ['CmdOrCtrl+?', 'mac', press('?', { meta: true, shift: true }), true],
   ['Alt+T', 'mac', press('†', { alt: true, code: 'KeyT' }), true],
+  ['CmdOrCtrl+W', 'other', press('ц', { control: true, code: 'KeyW' }), true],
+  ['CmdOrCtrl+W', 'other', press('ö', { control: true, code: 'KeyW' }), false],
   ['F13', 'other', press('F13', { code: 'F13' }), true],
   ['Alt+F13', 'other', press('F13', { code: 'F13', alt: true }), true],
   ['CmdOrCtrl+Shift+1', 'other', press('!', { control: true, shift: true }), true],

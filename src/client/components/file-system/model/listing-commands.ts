@@ -56,7 +56,7 @@ export function listingCommandOf(press: ListingPress, os: OperatingSystem = curr
   if (is(files.parentKey)) return { type: 'parent' }
   const { altKey, key, shiftKey } = press
   const isCommandHeld = press[commandKey]
-  if (isCommandHeld && (key === 'o' || key === 'ArrowDown')) return { type: 'open' }
+  if (is('CmdOrCtrl+O') || (isCommandHeld && key === 'ArrowDown')) return { type: 'open' }
   const isHeld = press.metaKey || press.ctrlKey
   const direction = DIRECTIONS[key]
   if (direction) return isHeld ? null : { type: 'move', direction, extend: shiftKey }

@@ -49,12 +49,15 @@ test('a menu on one of several picked rows is of them all, on another row of tha
   alone.onTrash?.()
   alone.paste?.()
   expect([alone.group, alone.pin?.isPinned, alone.converts]).toEqual([undefined, false, undefined])
-  menuActionsFor(page, undefined, services).onNewDraft?.()
+  const ofFolder = menuActionsFor(page, undefined, services)
+  ofFolder.onNewDraft?.()
+  ofFolder.onShowInFileManager?.()
   expect(done).toEqual([
     ['trash', [letter, list]],
     ['trash', [music]],
     ['paste', music],
     ['ask', [{ kind: 'folder', path: '/tour' }]],
+    ['show', '/tour'],
   ])
 })
 

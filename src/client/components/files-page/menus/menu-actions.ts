@@ -64,7 +64,10 @@ export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined,
       ...(actions.paste && { paste: () => actions.paste?.() }),
       ...(actions.moveHere && { moveHere: () => actions.moveHere?.() }),
       ...(ask && { onNewDraft: ask }),
-      ...(folderOnScreenPath !== undefined && { onCopyPath: () => actions.copyPath([]) }),
+      ...(folderOnScreenPath !== undefined && {
+        onCopyPath: () => actions.copyPath([]),
+        onShowInFileManager: () => services.showInFileManager(folderOnScreenPath),
+      }),
     }
   }
   const kept = page.keptReasonOf(picked)

@@ -44,6 +44,8 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
 
   const ask = draftAbout(page, selectedItems, services)
   const ofFolder = actionsFor(undefined)
+  // The folder's own way out does not stand for what is picked in it.
+  const { onShowInFileManager: _, ...ofFolderAround } = ofFolder
   return {
     contextMenu: (entry) => (
       <FolderMenu actions={actionsFor(entry)} isRecents={isRecents} onClosed={onClosed} onSortKey={sortBy} sort={sort} />
@@ -60,7 +62,9 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
       />
     ),
     ask: ask && <AskButton onAsk={ask} title={askTitle(page)} />,
-    overflow: <FolderOverflowMenu actions={{ ...ofFolder, ...(selectedItem && actionsFor(selectedItem)) }} onClosed={onClosed} />,
+    overflow: (
+      <FolderOverflowMenu actions={selectedItem ? { ...ofFolderAround, ...actionsFor(selectedItem) } : ofFolder} onClosed={onClosed} />
+    ),
     onAuxClick(event: MouseEvent) {
       if (event.button !== MIDDLE_BUTTON || !(event.target instanceof Element)) return
       const path = event.target.closest('[data-file-system-item]')?.getAttribute('data-file-system-item')

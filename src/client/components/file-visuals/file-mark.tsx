@@ -1,8 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
 import { soundTypeIfNoPicture } from '../../lib/file-kinds.ts'
-import { rpcClient } from '../../rpc/client.ts'
-import { FileTypeGlyph, FileTypeIcon } from './file-type-icon.tsx'
-import { resolveEntryIcon } from './file-type-icons.ts'
+import { whenDrawn } from '../late.tsx'
+import { FileTypeIcon } from './file-type-icon.tsx'
+
+const FilmMark = whenDrawn(async () => (await import('./film-mark.tsx')).FilmMark)
 
 type FileMarkProps = { className?: string; hostPath: string | undefined; name: string }
 
@@ -11,10 +11,4 @@ export function FileMark({ className, hostPath, name }: FileMarkProps) {
   const sound = soundTypeIfNoPicture(name)
   if (hostPath === undefined || sound === undefined) return <FileTypeIcon className={className} fileName={name} />
   return <FilmMark className={className} hostPath={hostPath} name={name} sound={sound} />
-}
-
-function FilmMark({ className, hostPath, name, sound }: { className?: string; hostPath: string; name: string; sound: string }) {
-  const { data: probe } = useQuery(rpcClient.files.probeMedia.queryOptions({ input: { path: hostPath }, retry: false }))
-  if (probe?.picture !== false) return <FileTypeIcon className={className} fileName={name} />
-  return <FileTypeGlyph className={className} icon={resolveEntryIcon('', sound)} />
 }

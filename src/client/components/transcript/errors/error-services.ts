@@ -1,6 +1,4 @@
 import { createContext, useContext } from 'react'
-import type { MessageError, RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { ErrorAction } from './error-actions.ts'
 
 export type FailureReport = { chatId: string; surface: 'model-error'; title: string; text: string }
@@ -13,8 +11,6 @@ export type ErrorServices = {
   logIn?: () => void
   /** How the person signs in to their own account with a provider again. */
   signInAgain?: (provider: string, accountId?: string) => ErrorAction | undefined
-  /** A model that would do in place of the one that failed. */
-  modelToSwitchTo?: (error: MessageError, message: TranscriptMessage) => RecordedModel | undefined
   /** Opens the report dialog; answers whether the report was sent. */
   report?: (report: FailureReport) => Promise<boolean>
 }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import { modelInstead } from '../../../lib/model-notice/model-instead.ts'
+import { modelStatusScenarios } from '../../../lib/model-notice/model-status-scenarios.ts'
 import { describeForProvider, providerSentence } from './describe-failure.ts'
 import { errorActions, type ErrorActionOptions } from './error-actions.ts'
 import { detailFacts } from './failure-details.ts'
@@ -27,6 +29,16 @@ test.each<[string, Partial<ErrorActionOptions>, string[]]>([
   ['another model', { switchTo: { uri: 'a', name: ' Sonnet ' } }, ['Switch to Sonnet']],
 ])('the ways out of a failure: %s', (_, options, labels) => {
   expect(errorActions({ ...all, kind: 'api-call', ...options }).map(({ label }) => label)).toEqual(labels)
+})
+
+test.each([
+  ['dropped', 'Claude Opus 5'],
+  ['signed out of its account', undefined],
+  ['turned off', undefined],
+  ['ready', undefined],
+] as const)('a failed reply whose model is %s offers %s in its place', (scenario, name) => {
+  const { catalog, modelURI } = modelStatusScenarios[scenario]
+  expect(modelInstead(catalog, modelURI ?? undefined)?.name).toBe(name)
 })
 
 const failed: MessageError = { kind: 'api-call', message: 'Bad request', url: 'https://api.example.org/v1' }

@@ -21,6 +21,7 @@ import { useRetryWhenOnline } from './use-retry-when-online.ts'
 const ErrorDetails = late(async () => (await import('./error-details.tsx')).ErrorDetails)
 
 const REPORT_TITLE_CHARS = 300
+const useListedModels = onDemand(() => import('./listed-model-instead.ts'))
 const useAccountStops = onDemand(() => import('../../../lib/provider-connect/plan-account-stop.ts'))
 
 type MessageErrorProps = {
@@ -65,7 +66,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const actions = useTranscriptActions()
-  const { logIn, modelToSwitchTo, openProviderSettings, signInAgain } = useErrorServices()
+  const { logIn, openProviderSettings, signInAgain } = useErrorServices()
   const { classification, kind } = error
   const model = message.metadata.aiGatewayModel
   const provider = model?.params?.provider ?? message.metadata.providerAsked
@@ -80,7 +81,8 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const { createdAt, endedAt, finishedAt } = message.metadata
   const said = stop ? undefined : providerSentence(error)
   // What helps is said for as long as it can be done: not while the agent tries again, and not of what lies behind.
-  const canHelp = isLast && !actions?.isRunning
+  const canHelp = Boolean(isLast) && !actions?.isRunning
+  const models = useListedModels(canHelp)
   const offered = canHelp
     ? errorActions({
         classification,
@@ -92,7 +94,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
         onModelChange: actions?.onModelChange,
         onRunAgain: actions?.onRunAgain,
         signIn: provider === undefined ? undefined : signInAgain?.(provider, model?.params?.providerConfigId),
-        switchTo: modelToSwitchTo?.(error, message),
+        switchTo: models?.listedModelInstead(model?.uri),
       })
     : []
   return (

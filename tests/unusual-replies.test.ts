@@ -13,6 +13,8 @@ const PRICES = `| Model | Price | What the testers say of it |
 /** As deep as a model gets before its loop is noticed and cut off. */
 const DEEP = `${'> '.repeat(2000)}\n\n${'<b>'.repeat(1500)}\n\n`
 
+const MAP = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="600"><path d="M0 0h900v600H0"/></svg>')}`
+
 test('a chat in which the model lost itself stays open, also after a restart', async () => {
   const { app, provider, window } = await startChatApp()
   await connectProvider(window, provider)
@@ -21,9 +23,14 @@ test('a chat in which the model lost itself stays open, also after a restart', a
   await transcript(window).getByText('That was odd.').waitFor()
   // The list names what the reply shows.
   await inbox(window).getByText('Model · Price · What the testers say of it').waitFor()
-  provider.answer('They cost € 1,149.')
+  provider.answer(`They cost € 1,149.\n\n![The shops](${MAP})`)
   await say(window, 'Once more, please')
   await transcript(window).getByText('They cost € 1,149.').waitFor()
+  // A picture in a reply opens large, and one key puts it away.
+  await transcript(window).getByRole('button', { name: 'The shops' }).click()
+  await window.getByRole('dialog', { name: 'The shops' }).getByRole('img', { name: 'The shops' }).waitFor()
+  await window.keyboard.press('Escape')
+  await window.getByRole('dialog').waitFor({ state: 'detached' })
 
   const { window: again } = await restart(app)
   await inbox(again).getByRole('button', { name: 'Spring tour' }).click()

@@ -23,6 +23,9 @@ export const MarkdownSurfaceContext = createContext<MarkdownSurface>({})
 /** The address of the file that a text stands in, where the text may name other files and not show them. */
 export const LinkBaseContext = createContext<string | undefined>(undefined)
 
+/** Whether what is drawn stands in a link. */
+export const IsInLinkContext = createContext(false)
+
 /** Pictures that a text holds itself, by the short addresses that stand for them: reading one as text takes seconds. */
 export const HeldPicturesContext = createContext<ReadonlyMap<string, string>>(new Map())
 

@@ -4,6 +4,7 @@ import type { ComponentProps, CSSProperties } from 'react'
 import { chatFilePathFromHref, isChatFileHref } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { late } from '../late.tsx'
 import { InlineLink } from '../links/inline-link.tsx'
+import { IsInLinkContext } from './contexts.ts'
 import { MarkdownPre } from './fence.tsx'
 import { ChatFileLink } from './file-link.tsx'
 import { useHashLinkScroll } from './hash-links.ts'
@@ -39,7 +40,9 @@ function attributesOf<Props extends { node?: Element }>(props: Props): Omit<Prop
 }
 
 function MarkdownLink(given: With<'a'>) {
-  const { children, href = '', ...props } = attributesOf(given)
+  const { children: label, href = '', ...props } = attributesOf(given)
+  const hasPicture = given.node?.children.some((child) => child.type === 'element' && child.tagName === 'img')
+  const children = hasPicture ? <IsInLinkContext value>{label}</IsInLinkContext> : label
   if (!href) return <span>{children}</span>
   if (href.startsWith('#'))
     return (

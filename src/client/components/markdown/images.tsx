@@ -6,9 +6,12 @@ import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll
 import { ChipBody, ChipButton, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME } from '../links/chip.tsx'
 import { LinkDestination } from '../links/link-destination.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
-import { FilePiecesContext, HeldPicturesContext, MarkdownSurfaceContext } from './contexts.ts'
+import { late } from '../late.tsx'
+import { FilePiecesContext, HeldPicturesContext, IsInLinkContext, MarkdownSurfaceContext } from './contexts.ts'
 import { FileLink } from './file-link.tsx'
 import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from './image-policy.ts'
+
+const LargeImage = late(async () => (await import('./large-image.tsx')).LargeImage)
 
 /** A picture of a text, as far as the surface lets it be fetched. */
 export function MarkdownImage({ alt = '', className, src = '', ...props }: ComponentProps<'img'>) {
@@ -22,7 +25,7 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
     return <BlockedImage alt={alt} source={source} />
   }
   const path = documentUrl === undefined ? chatFilePathFromImageSrc(src) : undefined
-  if (path === undefined) return <ArrivingImage {...props} alt={alt} className={className} src={held ?? source} />
+  if (path === undefined) return <OpenableImage {...props} alt={alt} className={className} src={held ?? source} />
   return FileImage ? <FileImage alt={alt} path={path} /> : <FileLink path={path}>{alt || path}</FileLink>
 }
 
@@ -30,6 +33,31 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
 export function ArrivingImage({ alt, className, src, ...props }: ComponentProps<'img'>) {
   const { attach, className: arriving, onLoad } = useImageArrival(src)
   return <img {...props} alt={alt} className={cn(arriving, className)} onLoad={onLoad} ref={attach} src={src} />
+}
+
+/** One that opens large when it is pressed. In a link, it belongs to that. */
+function OpenableImage({ alt = '', src = '', ...props }: ComponentProps<'img'>) {
+  const [isOpen, setOpen] = useState(false)
+  const releaseAutoScroll = useReleaseAutoScroll()
+  const image = <ArrivingImage {...props} alt={alt} src={src} />
+  if (useContext(IsInLinkContext)) return image
+  const open = () => {
+    releaseAutoScroll()
+    setOpen(true)
+  }
+  return (
+    <>
+      <button
+        aria-label={alt ? undefined : 'Picture'}
+        className="inline-block max-w-full cursor-zoom-in align-bottom"
+        onClick={open}
+        type="button"
+      >
+        {image}
+      </button>
+      {isOpen && <LargeImage alt={alt} onOpenChange={setOpen} src={src} />}
+    </>
+  )
 }
 
 /** What stands where a picture is not drawn. */
@@ -48,7 +76,7 @@ function RemoteImage({ alt, source }: { alt: string; source: string }) {
   const [state, setState] = useState<'asked' | 'failed' | 'waiting'>('waiting')
   const releaseAutoScroll = useReleaseAutoScroll()
   const address = source.startsWith('//') ? `https:${source}` : source
-  if (state === 'asked') return <ArrivingImage alt={alt} onError={() => setState('failed')} referrerPolicy="no-referrer" src={address} />
+  if (state === 'asked') return <OpenableImage alt={alt} onError={() => setState('failed')} referrerPolicy="no-referrer" src={address} />
   if (state === 'failed') return <BlockedImage alt={`Couldn’t load ${alt || 'the picture'}`} source={address} />
   const show = () => {
     releaseAutoScroll()

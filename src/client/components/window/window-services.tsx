@@ -30,7 +30,7 @@ import { MarkedAsks, useHasMarkedAsks } from './asks/marked-asks.tsx'
 import { takeAsks } from './asks/taken-asks.ts'
 import { ComputerPlacesContext } from './app-tabs/files-start.ts'
 import { shownTabAtom } from './draft-context/left-out.ts'
-import { settleTakenAlong } from './draft-context/taken-along.ts'
+import { noteSent } from './drafts/view-beside.ts'
 import { lookAtAtom, lookTargetAt } from './look/look-at.ts'
 import { FileTitlesContext, VolumesContext, type ReadFileTitles } from './file-tab-titles.ts'
 import { offeredSkillsAtom } from './skills/offered-skills-atom.ts'
@@ -67,7 +67,7 @@ const chatScreenServices: ChatScreenServices = {
   hasMarkedAsks: useHasMarkedAsks,
   MarkedAsks,
   nextSteps: useNextSteps,
-  onSent: (chatId, viewing) => settleTakenAlong(getDefaultStore(), chatId, viewing),
+  onSent: noteSent,
   shownTask: useShownTask,
   takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
 }

@@ -94,8 +94,8 @@ test('a page that was taken along goes with one message, and one that is taken m
     { kind: 'page' as const, title: 'Rooms', url: rooms.url },
     { kind: 'screen' as const, title: 'Mail', url: '/apps/mail' },
   ]
-  settleTakenAlong(store, CHAT, { attached, screen: 'conversation' })
-  settleTakenAlong(store, CHAT, { screen: 'conversation' })
+  settleTakenAlong(CHAT, { attached }, store)
+  settleTakenAlong(CHAT, {}, store)
   const { lines, sent } = store.get(takenAlongAtom)[CHAT]
   expect([lines, sent]).toEqual([[songs], [rooms, mail].map(lineKeyOf)])
 })

@@ -1,6 +1,6 @@
 import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
 import type { SentChip, ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
-import { atom, type createStore } from 'jotai'
+import { atom, getDefaultStore } from 'jotai'
 import type { DraftContext } from '../../../../shared/drafts.ts'
 import { lineKeyOf } from './context-lines.ts'
 
@@ -21,8 +21,8 @@ export const takeAlongAtom = atom(null, (_get, set, chat: string, change: (lines
 )
 
 /** A message of the chat has gone with what it names. What was taken along since waits for the next one. */
-export function settleTakenAlong(store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>, chat: string, viewing?: ViewContext): void {
-  const gone = new Set(viewing?.attached?.flatMap(keyOfChip))
+export function settleTakenAlong(chat: string, { attached = [] }: Pick<ViewContext, 'attached'>, store = getDefaultStore()): void {
+  const gone = new Set(attached.flatMap(keyOfChip))
   if (!gone.size) return
   store.set(takenAlongAtom, ({ [chat]: { lines, sent } = NOTHING_TAKEN, ...others }) => ({
     ...others,

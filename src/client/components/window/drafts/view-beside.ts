@@ -18,3 +18,9 @@ const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<V
 
 export const viewOfReply = (chat: ChatId) => beside((module) => module.viewOfReply(chat))
 export const viewOfDraft = (draft: Draft) => beside((module) => module.viewOfDraft(draft))
+
+/** A message has gone with what stood beside it. */
+export function noteSent(chat: ChatId, viewing: ViewContext | undefined): void {
+  if (!viewing?.attached) return
+  import('../draft-context/taken-along.ts').then(({ settleTakenAlong }) => settleTakenAlong(chat, viewing)).catch(captureException)
+}

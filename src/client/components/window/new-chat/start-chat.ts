@@ -14,8 +14,7 @@ import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.
 import { toast } from '../../ui/toast/index.ts'
 import { takeAsks } from '../asks/taken-asks.ts'
 import { handOverTabs } from '../drafts/hand-over-tabs.ts'
-import { settleTakenAlong } from '../draft-context/taken-along.ts'
-import { viewOfDraft } from '../drafts/view-beside.ts'
+import { noteSent, viewOfDraft } from '../drafts/view-beside.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { sentWordsAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
@@ -99,7 +98,7 @@ export function useStartChat(place: DraftPlace) {
       await created
       unfilled.delete(draftId)
       asks?.done()
-      settleTakenAlong(store, id, viewing)
+      noteSent(id, viewing)
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {

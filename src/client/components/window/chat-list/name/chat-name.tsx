@@ -1,13 +1,13 @@
-import { useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { ChevronDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
 import { cn } from '../../../../lib/cn.ts'
+import { late } from '../../../late.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
-import { dropdownMenuComponents } from '../../../ui/menu-components.ts'
-import { ChatMenuItems, rowActionsOf } from '../row/row-actions.tsx'
 import { TitleField } from '../row/title-field.tsx'
+
+const ChatMenu = late(async () => (await import('./chat-menu.tsx')).ChatMenu)
 
 type Arrival = { className: string; onAnimationEnd: () => void }
 
@@ -42,7 +42,6 @@ export const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>)
 
 /** A chat's name at the head of its screen: press it to rename the chat, the caret for everything else. */
 export function ChatName({ chat }: { chat: ChatListRow }) {
-  const client = useQueryClient()
   const rename = useChatRename(chat)
   if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full font-semibold" rename={rename} />
   return (
@@ -53,13 +52,7 @@ export function ChatName({ chat }: { chat: ChatListRow }) {
           <ChatMenuCaret />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="start">
-          <ChatMenuItems
-            actions={rowActionsOf(client, chat)}
-            chat={chat}
-            client={client}
-            menu={dropdownMenuComponents}
-            onRename={rename.start}
-          />
+          <ChatMenu chat={chat} onRename={rename.start} />
         </DropdownMenuContent>
       </DropdownMenu>
     </div>

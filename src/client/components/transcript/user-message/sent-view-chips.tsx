@@ -7,6 +7,7 @@ import { chatHref } from '../../../../shared/screen-routes.ts'
 import { useVersionNamed } from '../../file-versions/use-file-versions.ts'
 import { VersionTag } from '../../file-versions/version-marks.tsx'
 import { useOpenGestures, type OpenTarget } from '../../links/open-gestures.ts'
+import { Favicon } from '../../links/site-icon.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
 import { PathIcon } from './path-chip.tsx'
 
@@ -30,7 +31,7 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
         })
       case 'page':
         return (
-          <Chip key={chip.url} mark={<Globe size={16} />} target={{ kind: 'page', url: chip.url }} title={chip.url}>
+          <Chip key={chip.url} mark={<PageMark url={chip.url} />} target={{ kind: 'page', url: chip.url }} title={chip.url}>
             {chip.title}
           </Chip>
         )
@@ -52,6 +53,9 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
         )
     }
   })
+
+const PageMark = ({ url }: { url: string }) =>
+  /^https?:/i.test(url) ? <Favicon className="size-4 border-0" hasTooltip={false} url={url} /> : <Globe size={16} />
 
 /** A copy that the chat kept goes by its file's name, and by its number. */
 function PathName({ chatId, path }: { chatId: string; path: string }) {

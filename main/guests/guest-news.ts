@@ -43,10 +43,10 @@ export const standingOf = ({ targetId, generation }: GuestEntry, guest: Guest): 
   event: {},
 })
 
-/** Windows know a page that is being edited by its file alone. */
+/** Windows know a page that is being edited by its file alone. The browser calls one without a title by its address. */
 const shownState = (state: GuestState): GuestState => {
-  const address = withoutPageEditParam(state.address)
-  return address === state.address ? state : { ...state, address }
+  const [address, title] = [state.address, state.title].map(withoutPageEditParam)
+  return address === state.address ? state : { ...state, address, title }
 }
 
 /** Tells windows of a page for as long as it lives. */

@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { expect, test, vi } from 'vitest'
+import { PAGE_EDIT_PARAM } from '../../../src/shared/browser/page-edit-address.ts'
 import { followGuest } from './follow-guest.ts'
 import { createHistoryStore } from './history-store.ts'
 import { createHistoryRecording } from './record-history.ts'
@@ -28,6 +29,7 @@ test('a page’s own way becomes the person’s history, under the titles that i
   watcher.restoring('https://a.test/kept')
   await guest.load('https://a.test/kept')
   await guest.step(-1)
+  await guest.load(`https://a.test/untitled/2?${PAGE_EDIT_PARAM}=1`)
   const page = { favicon: 'https://a.test/icon.png', title: 'Same', visitedAt: expect.any(Number) }
   await vi.waitFor(() =>
     expect(store.recent()).toEqual([

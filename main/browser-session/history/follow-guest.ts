@@ -1,4 +1,5 @@
 import type { Guest, GuestState } from '@tesselwick/desktop/types/guests.ts'
+import { withoutPageEditParam } from '../../../src/shared/browser/page-edit-address.ts'
 import { ABORTED_LOAD } from '../../../src/shared/browser/targets.ts'
 import type { GuestWatcher } from '../../guests/guest-binders.ts'
 import type { GuestEntry } from '../../guests/guest-entry.ts'
@@ -24,13 +25,14 @@ export function followGuest(
   let title = ''
   /** Until a page has loaded, it may still bear the title of the one before. */
   function describe(state: GuestState, hasLoaded: boolean) {
-    if (withoutPlace(state.address) !== withoutPlace(here) || (!hasLoaded && state.title === title)) return
-    title = state.title
+    const now = withoutPageEditParam(state.title)
+    if (withoutPlace(withoutPageEditParam(state.address)) !== withoutPlace(here) || (!hasLoaded && now === title)) return
+    title = now
     // The browser calls a document without a title by its address.
-    const isOwn = ![documentAddress, here].some((address) => bare(address) === bare(state.title))
+    const isOwn = ![documentAddress, here].some((address) => bare(address) === bare(now))
     const [icon] = state.icons
     inTurn(() => {
-      recorder.title(state.title, isOwn)
+      recorder.title(now, isOwn)
       if (icon) recorder.favicon(icon)
     })
   }
@@ -38,9 +40,10 @@ export function followGuest(
   guest.on('input', ({ at, kind }) => {
     if (kind !== 'wheel') personInputAt = at
   })
-  guest.on('started', ({ address }) => inTurn(() => recorder.start(address)))
-  guest.on('navigated', ({ address: url, isWithinPage, status }) => {
+  guest.on('started', ({ address }) => inTurn(() => recorder.start(withoutPageEditParam(address))))
+  guest.on('navigated', ({ address, isWithinPage, status }) => {
     const history = historyOf(guest)
+    const url = withoutPageEditParam(address)
     here = url
     if (!isWithinPage) documentAddress = url
     inTurn(async () => {
@@ -69,11 +72,11 @@ export function followGuest(
   return { restoring: (address: string) => noteRestored(targetId, address) }
 }
 
-/** Nothing for a page that went meanwhile. */
+/** A page that is edited counts as its file. Nothing for one that went meanwhile. */
 async function historyOf(guest: Guest): Promise<NavigationSnapshot | undefined> {
   try {
     const { entries, index } = await guest.history()
-    return { index, length: entries.length, urls: entries.map(({ address }) => address) }
+    return { index, length: entries.length, urls: entries.map(({ address }) => withoutPageEditParam(address)) }
   } catch {
     return undefined
   }

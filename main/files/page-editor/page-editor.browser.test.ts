@@ -192,6 +192,19 @@ test('who presses and types in a page that is only about to be edited has the wo
   expect(await page.end()).toBe('<p>One two</p>\n<p>Three!</p>')
 })
 
+test('a line that is begun at the end of a heading is one line break, also when it is left again', async () => {
+  const page = await openForEditing('lines.html', '<h2>Title</h2>\n')
+  await clickOn('h2', 1)
+  await key('End')
+  await key('Enter')
+  await typeKeys('a')
+  await vi.waitFor(() => expect(page.text()).toBe('<h2>Title<br>a</h2>\n'))
+  await key('Backspace')
+  await key('Backspace')
+  await typeKeys('!')
+  expect(await page.end()).toBe('<h2>Title!</h2>\n')
+})
+
 test('Enter, joining, line breaks and undo', async () => {
   const text = '<ul>\n  <li class="x" id="one">Milk and <em>bread</em>\n  <li>Salt\n</ul>\n<h2>Title</h2>\n'
   const page = await openForEditing('list.html', text)
@@ -210,6 +223,28 @@ test('Enter, joining, line breaks and undo', async () => {
   await vi.waitFor(() => expect(page.text()).toContain('<h2>A<br>Title</h2>'))
   for (let count = 0; count < 6; count++) await key('Control+z')
   expect(await page.end()).toBe(text)
+})
+
+test('by the keyboard alone a person gets into words, on to the next ones and to the bar', async () => {
+  const page = await openForEditing('keys.html', '<p>One</p>\n<p>Two</p>\n<p hidden>Not seen</p>\n<button>Three</button>\n<hr>\n')
+  for (const name of ['Tab', 'Enter', 'ArrowRight', 'Home', 'ArrowLeft']) await key(name)
+  await typeKeys('!')
+  for (const name of ['Tab', 'Enter', 'Enter']) await key(name)
+  expect(await page.end()).toBe('<p>Two</p>\n<p hidden>Not seen</p>\n<p>One!</p>\n<button>Three</button>\n<hr>\n')
+})
+
+test('what is moved stays picked, also where the page is loaded anew for its scripts', async () => {
+  const cards = ['One', 'Two', 'Three'].map((name) => `<div class="card">${name}</div>`)
+  const around = (inside: string[]) => `<script>const cards = '.card'</script>\n<section>${inside.join('')}</section>\n`
+  const page = await openForEditing('driven.html', around(cards))
+  await clickOn('.card')
+  for (let count = 0; count < 2; count++) {
+    const before = await valueOf('performance.timeOrigin')
+    await press('Move down')
+    const isNew = `performance.timeOrigin !== ${String(before)} && document.querySelectorAll('[data-editor-guest]').length`
+    await vi.waitFor(async () => expect(await valueOf(isNew)).toBe(1))
+  }
+  expect(await page.end()).toBe(around([cards[1], cards[2], cards[0]]))
 })
 
 test('parts are moved and removed by the bar, and undone', async () => {

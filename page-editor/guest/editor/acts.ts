@@ -27,15 +27,19 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
     if (!entry) return
     if (what === 'around') return parts.choose(screen.elementOf(parts.parentOf(entry)))
     if (what === 'remove' || what === 'duplicate') {
-      const isTaken = edited.takeStep((what === 'remove' ? remove : duplicate)(source(), entry))
+      const isTaken = edited.takeStep(
+        (what === 'remove' ? remove : duplicate)(source(), entry),
+        what === 'remove' ? undefined : entry.loc.startOffset + 1,
+      )
       if (!isTaken) return refuse(element)
       return parts.choose(what === 'remove' ? undefined : element)
     }
     const other = neighbourOf(screen.index(), entry, what === 'up' ? -1 : 1)
     const step = other && swap(source(), entry, other)
-    if (!step || !edited.takeStep(step)) return refuse(element)
+    if (!step) return refuse(element)
     const [first, second] = step.edits
     const place = what === 'up' ? first.from : second.from + first.insert.length - (first.to - first.from)
+    if (!edited.takeStep(step, place + 1)) return refuse(element)
     return parts.choose(screen.elementOf(screen.index().entries.find(({ loc }) => loc.startTag.startOffset === place)))
   }
   function refuse(element: Element) {

@@ -144,6 +144,8 @@ export function createBar(page: Document, services: BarServices) {
     /** Shows what can be done with a part, or nothing. */
     pick(element: Element | undefined, content?: BarContent): void {
       commitField = undefined
+      // By the keyboard, one act follows another.
+      const pressed = root.activeElement?.matches(':focus-visible') ? root.activeElement.ariaLabel : null
       layout.disconnect()
       picked = element
       hasContent = content !== undefined
@@ -174,6 +176,10 @@ export function createBar(page: Document, services: BarServices) {
         for (const each of [element, page.body]) layout.observe(each)
       }
       follow()
+      if (!pressed) return
+      const buttons = Array.from(bar.querySelectorAll('button'))
+      const again = buttons.find(({ ariaLabel }) => ariaLabel === pressed) ?? buttons[0]
+      again?.focus({ preventScroll: true })
     },
     follow,
     /** Takes what stands in a field as if the person had left it. */

@@ -118,6 +118,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       return bar.focus()
     }
     event.stopImmediatePropagation()
+    followArrow(event)
     const at = selectedRange()
     // A button would take it for a press.
     if (event.key === ' ' && !composition && at?.startContainer.parentElement?.closest('button, summary')) {
@@ -127,6 +128,24 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     return undefined
   }
 
+  /** Whoever has no mouse gets into the words by a link or a button that has the focus. */
+  const pressedByKey = (pressed: Element) => parts.openNext(pressed, 'on') || parts.openNext(pressed, 'back')
+
+  /** An arrow at the edge of the open words leads on to the next ones. */
+  function followArrow({ altKey, ctrlKey, key: arrow, metaKey, shiftKey }: KeyboardEvent) {
+    const open = parts.open()
+    const before = getSelection()
+    if (!arrow.startsWith('Arrow') || altKey || ctrlKey || metaKey || shiftKey || !open || !before?.isCollapsed) return
+    const { focusNode, focusOffset } = before
+    // The browser has moved the caret by then, if it can.
+    setTimeout(() => {
+      const now = getSelection()
+      if (parts.open() !== open || now?.focusNode !== focusNode || now?.focusOffset !== focusOffset) return
+      const isOn = arrow === 'ArrowDown' || arrow === 'ArrowRight'
+      parts.openNext(open.block, isOn ? 'on' : 'back')
+    })
+  }
+
   /** What changes nothing. Answers whether it was that. */
   function watch(event: Event): boolean {
     switch (event.type) {
@@ -134,7 +153,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
         const { clientX, clientY } = event as PointerEvent
         const { block, picture } = partAt(event.composedPath()[0], clientX, clientY)
         const part = picture ?? block
-        bar.hover(part !== parts.open()?.block && screen.entryOf(part) ? part : undefined)
+        const entry = part === parts.open()?.block ? undefined : screen.entryOf(part)
+        bar.hover(entry && part && (picture || screen.isAsWritten(part, entry.node)) ? part : undefined)
         return true
       }
       case 'scroll':
@@ -181,7 +201,10 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     if (!isOwn) return
     // A chord is the page's everywhere but in a field.
     const isChord = event instanceof KeyboardEvent && isCommand(event) && !bar.isTypedIn()
-    if (bar.isOver(event) && !isChord) return edited.noteInput()
+    if (bar.isOver(event) && !isChord) {
+      bar.hover(undefined)
+      return edited.noteInput()
+    }
     if (watch(event)) return
     edited.noteInput()
     if (edited.isLeaving()) {
@@ -200,7 +223,10 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       if (event.type === 'mouseup') parts.caretMoved()
       if (event.type === 'mousedown' && event.button === 0) press(event)
       else if (/^(?:pointer|mouse)(?:down|up)$/.test(event.type)) event.stopImmediatePropagation()
-      else stop(event)
+      else {
+        stop(event)
+        if (event.type === 'click' && event.detail === 0 && !parts.picked()) pressedByKey(event.target as Element)
+      }
     } else if (event.type === 'submit') stop(event)
     else if (parts.open()) {
       if (event instanceof InputEvent && event.type === 'beforeinput' && typing.take(event)) event.preventDefault()

@@ -2,6 +2,7 @@ import type { ChangeSet } from '@codemirror/state'
 import { shownText, sourceText, typeOver } from '../../../src/shared/page-editor/letters.ts'
 import type { TextEdit } from '../../../src/shared/text-edits.ts'
 import { pageText, textsOf, type BlockText } from './block-texts.ts'
+import { OWN_ATTRIBUTE } from './page-scripts.ts'
 import type { PageScreen } from './screen.ts'
 
 export type OpenBlock = NonNullable<ReturnType<typeof openBlock>>
@@ -42,6 +43,11 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     if (text.node.data !== shown) text.node.data = shown
   }
   texts.forEach(draw)
+  // The last line break of a block draws nothing by itself, and the caret needs its line.
+  const filler = document.createElement('br')
+  filler.setAttribute(OWN_ATTRIBUTE, '')
+  const last = texts.at(-1)
+  if (last && !last.letters.length && last.node.previousSibling?.nodeName === 'BR') last.node.after(filler)
   block.contentEditable = 'true'
   block.spellcheck = false
   block.style.setProperty('white-space', isUnbroken ? 'pre' : 'pre-wrap', 'important')
@@ -151,6 +157,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       live.setStart(range.startContainer, range.startOffset)
       live.setEnd(range.endContainer, range.endOffset)
       return Array.from(block.querySelectorAll('br, img, wbr, hr')).filter((element) => {
+        if (element === filler) return false
         const around = document.createRange()
         around.selectNode(element)
         return live.compareBoundaryPoints(Range.START_TO_START, around) <= 0 && live.compareBoundaryPoints(Range.END_TO_END, around) >= 0
@@ -209,16 +216,13 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       const [{ from, text }] = portionsOf(range)
       return from === 0 && (!first || first === text || texts.indexOf(text) < texts.indexOf(first))
     },
-    isAtEnd(range: AbstractRange): boolean {
-      const [{ text, to }] = portionsOf(range).slice(-1)
-      return to === text.node.length && !texts.slice(texts.indexOf(text) + 1).some(({ letters }) => shownText(letters))
-    },
     /** Gives the page its block back, as the file has it. */
     close(): void {
       if (isComposing) composed()
       putBack(observer.takeRecords())
       observer.disconnect()
       over.abort()
+      filler.remove()
       for (const text of texts) {
         const shown = pageText(text)
         if (!text.letters.length) text.node.remove()

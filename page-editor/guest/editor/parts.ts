@@ -94,15 +94,41 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     choose(block)
     return undefined
   }
+  /** Goes on at a place of the source: in the words there, or with the part that begins or ends there. */
   function openAt(place: number): void {
-    const { screen } = edited()
-    const around = screen
-      .index()
-      .entries.findLast(
-        ({ loc, tag }) => !HOLDERS.test(tag) && loc.startTag.endOffset <= place && (loc.endTag?.startOffset ?? loc.endOffset) >= place,
-      )
+    const { screen, text } = edited()
+    const { entries } = screen.index()
+    const begun = entries.find(({ loc }) => loc.startTag.startOffset < place && place < loc.startTag.endOffset)
+    if (begun) {
+      const element = screen.elementOf(begun)
+      const block = element && hasWords(element) ? blockOf(element) : undefined
+      if (!block || openIn(block, begun.loc.startTag.endOffset) !== undefined) choose(element)
+      return
+    }
+    const ended = screen.elementOf(entries.findLast(({ loc, tag }) => loc.endOffset === place && (loc.endTag || tag === 'img')))
+    if (ended && !isInline(ended) && !/^\s*[^\s<]/.test(text.text().slice(place))) return choose(ended)
+    const around = entries.findLast(
+      ({ loc, tag }) => !HOLDERS.test(tag) && loc.startTag.endOffset <= place && (loc.endTag?.startOffset ?? loc.endOffset) >= place,
+    )
     const block = blockOf(screen.elementOf(around))
     if (block) openIn(block, place)
+  }
+  /** Goes on in the next words that can be changed, from a part on or before it. Answers whether there are any. */
+  function openNext(from: Element, way: 'on' | 'back'): boolean {
+    const { screen } = edited()
+    const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    walker.currentNode = from
+    const next = () => (way === 'on' ? walker.nextNode() : walker.previousNode()) as Text | null
+    for (let words = next(); words; words = next()) {
+      const block = words.data.trim() ? blockOf(words.parentElement) : undefined
+      const entry = block === open?.block ? undefined : screen.entryOf(block)
+      const isShown = block?.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+      if (!block || !entry || !isShown || !screen.isAsWritten(block, entry.node) || openIn(block) !== undefined) continue
+      block.focus()
+      getSelection()?.collapse(words, way === 'on' ? 0 : words.length)
+      return true
+    }
+    return false
   }
   /** The part around one, as the file has them. */
   function parentOf(entry: PageEntry): PageEntry | undefined {
@@ -158,6 +184,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
     openIn,
     openAt,
+    openNext,
     /** Gives the keyboard back to the words, or to the page. */
     focus(): void {
       const caret = caretPlace()
@@ -175,6 +202,8 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
   }
 }
+
+const hasWords = (element: Element) => Array.from(element.childNodes).some((node) => node instanceof Text && node.data.trim())
 
 /** The block that an element's words stand in. */
 export function blockOf(element: Element | null | undefined): HTMLElement | undefined {

@@ -19,14 +19,12 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const before = open.sourcePlace(caret)
     const holder = isSoft ? null : at.closest('p, li')
     if (holder && open.block.contains(holder)) return beginNext(holder, at, before)
-    // The last line break of a block draws nothing by itself.
-    const breaks = open.isAtEnd(caret) ? 2 : 1
     const place = parts.close()(before)
     const tags = tagsOf(screen.index())
     const count = screen.index().entries.filter(({ loc }) => loc.startTag.startOffset < place).length
-    const edits = [{ from: place, to: place, insert: '<br>'.repeat(breaks) }]
+    const edits = [{ from: place, to: place, insert: '<br>' }]
     const next = place + '<br>'.length
-    if (edited.takeStep({ edits, tags: tags.toSpliced(count, 0, ...Array<string>(breaks).fill('br')) }, next)) parts.openAt(next)
+    if (edited.takeStep({ edits, tags: tags.toSpliced(count, 0, 'br') }, next)) parts.openAt(next)
     else parts.openAt(place)
   }
   /** Begins another paragraph or item at a place of the source. */
@@ -60,7 +58,8 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const gone = open.elementsIn(range)
     if (!gone.length) return open.type(range, '')
     open.type(range, '')
-    const place = parts.close()(open.sourcePlace(selectedRange() ?? range))
+    const before = open.sourcePlace(selectedRange() ?? range)
+    const place = parts.close()(before)
     const entries = gone.map((element) => screen.entryOf(element)).filter((entry) => entry !== undefined)
     const ids = new Set(entries.map(({ id }) => id))
     const edits = entries.map(({ loc }) => ({ from: loc.startOffset, to: loc.startTag.endOffset, insert: '' }))

@@ -13,7 +13,7 @@ export function LargeImage({ alt, onOpenChange, src }: LargeImageProps) {
   const name = alt || 'Picture'
   return (
     <Dialog onOpenChange={onOpenChange} open>
-      <DialogContent className="h-208 grid-rows-[auto_minmax(0,1fr)] gap-3 overflow-hidden p-3" maxHeight="52rem" maxWidth="80rem">
+      <DialogContent className="flex h-full flex-col gap-3 overflow-hidden p-3" maxHeight="52rem" maxWidth="80rem">
         <div className="flex items-center gap-1">
           <DialogTitle className="min-w-0 flex-1 truncate px-2">{name}</DialogTitle>
           <span className="contents" ref={setControlsInto} />
@@ -23,7 +23,7 @@ export function LargeImage({ alt, onOpenChange, src }: LargeImageProps) {
             </Button>
           </DialogClose>
         </div>
-        <div className="relative overflow-hidden rounded-lg">
+        <div className="relative min-h-0 flex-1 overflow-hidden rounded-lg">
           {hasFailed ? (
             <p className="p-4 text-center text-muted-foreground">Couldn’t show the picture.</p>
           ) : (

@@ -87,8 +87,13 @@ test('files are dragged from a reply and from Files beside it onto the message, 
   for (const name of ['plan.txt', 'Letters/']) {
     await window.locator(`[data-file-system-item="${name}"]`).getByText(name.replace('/', ''), { exact: true }).dragTo(reply)
   }
+  const card = window.locator('[data-slot=file-card]')
+  // A press that slips.
+  await card.dragTo(card, { sourcePosition: { x: 80, y: 20 }, targetPosition: { x: 110, y: 24 } })
   await window.getByRole('button', { name: 'The way' }).dragTo(reply)
-  await window.locator('[data-slot=file-card]').dragTo(reply)
+  await window.getByRole('button', { name: 'Remove map.svg' }).waitFor()
+  expect(await window.getByRole('button', { name: 'Remove hall.txt' }).count()).toBe(0)
+  await card.dragTo(reply)
   for (const name of ['plan.txt', 'Letters', 'map.svg', 'hall.txt']) await window.getByRole('button', { name: `Remove ${name}` }).waitFor()
 
   // On Linux the middle button pastes what is selected, wherever the keyboard is.

@@ -25,10 +25,13 @@ const DropRegionContext = createContext<((claim: DropClaim | undefined) => void)
 export function FileDropRegion({ children, className }: { children: ReactNode; className?: string }) {
   const [claim, setClaim] = useState<DropClaim>()
   const [isOver, setOver] = useState(false)
+  /** What is dragged out of the region. A press that slips on it is no wish to drop it here. */
+  const source = useRef<EventTarget>(null)
+  const isOnSource = ({ target }: DragEvent) => source.current instanceof Node && target instanceof Node && source.current.contains(target)
   const takes = (event: DragEvent) =>
-    (claim?.enabled ?? false) && (ownDraggedPaths().length > 0 || event.dataTransfer.types.includes('Files'))
+    (claim?.enabled ?? false) && !isOnSource(event) && (ownDraggedPaths().length > 0 || event.dataTransfer.types.includes('Files'))
   const onDragOver = (event: DragEvent) => {
-    if (!takes(event)) return
+    if (!takes(event)) return setOver(false)
     event.preventDefault()
     event.dataTransfer.dropEffect = 'copy'
     setOver(true)
@@ -64,9 +67,11 @@ export function FileDropRegion({ children, className }: { children: ReactNode; c
   return (
     <div
       className={cn('relative', className)}
+      onDragEnd={() => void (source.current = null)}
       onDragEnter={onDragOver}
       onDragLeave={onDragLeave}
       onDragOver={onDragOver}
+      onDragStart={({ target }) => void (source.current = target)}
       onDrop={onDrop}
       onDropCapture={onDropCapture}
     >

@@ -32,6 +32,18 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
   await open('docx', await letter(28))
   await page.getByText('Page 21 of 28').waitFor()
 
+  // All of it is copied, also what is not drawn.
+  await leaf.click()
+  await page.keyboard.press('Control+a')
+  const copied = page.evaluate(
+    () =>
+      new Promise<string | undefined>((resolve) =>
+        addEventListener('copy', ({ clipboardData }) => resolve(clipboardData?.getData('text/plain')), { once: true }),
+      ),
+  )
+  await page.keyboard.press('Control+c')
+  expect((await copied)?.match(/leaf \d+/g)).toHaveLength(28)
+
   // Scrolled to its very start, an enlarged page shows its left edge.
   const scroller = page.locator('.docx-editor__scroll-container')
   expect(await scroller.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)

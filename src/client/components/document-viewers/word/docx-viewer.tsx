@@ -15,6 +15,7 @@ import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { findInDocument, type DocumentMatch } from './find-in-document.ts'
+import { usePageText } from './use-page-text.ts'
 
 // A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
 setGoogleFontsEnabled(false)
@@ -50,6 +51,7 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   useEffect(() => {
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
+  usePageText(host, () => editor.current?.getEditorRef()?.getView())
   useReadPlace({ numberAttribute: 'data-page-number', placeRef, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   useFindHighlights(scroller, words.trim(), Number.POSITIVE_INFINITY)
@@ -98,6 +100,7 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
         )}
         <div
           className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
+          data-select-surface=""
           data-slot="docx-pages"
           ref={setHost}
           style={{ '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}

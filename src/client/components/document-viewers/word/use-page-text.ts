@@ -1,0 +1,75 @@
+import type { EditorView } from 'prosemirror-view'
+import { useEffect, useEffectEvent } from 'react'
+
+/** A piece of the document's own text on a page. Heads and feet count their places by themselves. */
+const TEXT = '.layout-page-content .layout-run[data-pm-start]'
+
+/** What stands in the text without being a letter. */
+const WRITTEN: Readonly<Record<string, string | undefined>> = { hardBreak: '\n', tab: '\t' }
+
+type End = { node: Node; place: number }
+
+/**
+ * Copies what is selected on the pages out of the document itself: the pages hold it line by line, and only near the view. They also get
+ * the window's menu in place of the component's, which is for writing.
+ */
+export function usePageText(host: HTMLElement | null, viewOf: () => EditorView | null | undefined): void {
+  const getView = useEffectEvent(viewOf)
+  useEffect(() => {
+    if (!host) return undefined
+    const left = new AbortController()
+    const { signal } = left
+    let ends: { from?: End; to?: End } = {}
+    // All of the window may be selected, of which this is what the person meant.
+    const selected = () => {
+      const selection = getSelection()
+      const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : undefined
+      return range?.intersectsNode(host) && host.contains(document.activeElement) ? range : undefined
+    }
+    const note = () => {
+      const range = selected()
+      ends = range
+        ? { from: endAt(range.startContainer, range.startOffset, ends.from), to: endAt(range.endContainer, range.endOffset, ends.to) }
+        : {}
+    }
+    const copy = (event: ClipboardEvent) => {
+      const [range, view] = [selected(), getView()]
+      if (!range || !view || !event.clipboardData) return
+      note()
+      const { doc } = view.state
+      const texts = Array.from(host.querySelectorAll<HTMLElement>(TEXT))
+      const from = ends.from?.place ?? placeOf(texts.findLast((text) => range.comparePoint(text, 0) < 0)) ?? 0
+      const after = texts.find((text) => range.comparePoint(text, 0) > 0)
+      const to = ends.to?.place ?? (after ? Number(after.dataset.pmStart) : doc.content.size)
+      if (from >= to) return
+      const { dom } = view.serializeForClipboard(doc.slice(from, to))
+      event.clipboardData.setData(
+        'text/plain',
+        doc.textBetween(from, to, '\n', ({ type }) => WRITTEN[type.name] ?? ''),
+      )
+      event.clipboardData.setData('text/html', dom.innerHTML)
+      event.preventDefault()
+    }
+    const handMenuOn = (event: MouseEvent) => {
+      event.preventDefault()
+      event.stopPropagation()
+      host.parentElement?.dispatchEvent(new MouseEvent('contextmenu', event))
+    }
+    document.addEventListener('selectionchange', note, { signal })
+    document.addEventListener('copy', copy, { signal })
+    host.addEventListener('contextmenu', handMenuOn, { capture: true, signal })
+    return () => left.abort()
+  }, [host])
+}
+
+/** Where in the document an end of the selection is. One whose page has been given back since stays where it was. */
+function endAt(node: Node, offset: number, before: End | undefined): End | undefined {
+  const text = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(TEXT)
+  if (!text) return before?.node.isConnected ? undefined : before
+  const beginning = document.createRange()
+  beginning.setStart(text, 0)
+  beginning.setEnd(node, offset)
+  return { node, place: Math.min(Number(text.dataset.pmStart) + beginning.toString().length, Number(text.dataset.pmEnd)) }
+}
+
+const placeOf = (text: HTMLElement | undefined) => text && Number(text.dataset.pmEnd)

@@ -16,8 +16,8 @@ function computerWith(form: Form, chatCount?: number) {
   })
   return {
     ...computer,
-    launch() {
-      // A process of its own for each launch would take most of the time.
+    // A process of its own for each launch would take most of the time.
+    launch: () => {
       for (const [name, value] of Object.entries(computer.env)) vi.stubEnv(name, value)
       return launchHere(computer.deviceId)
     },

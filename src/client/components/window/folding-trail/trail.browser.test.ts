@@ -45,7 +45,7 @@ test('a trail fits every width to the last letter, and pointing at a part moves 
       ])
       // The name of the place itself is cut last of all.
       const [place, ...above] = before.toReversed()
-      if (place.seen !== place.read) expect(above.map(({ seen }) => seen)).toEqual(['', '', '', ''])
+      expect(place.seen === place.read ? [] : above.filter(({ seen }) => seen)).toEqual([])
       const second = page.locator('[data-part]').nth(1)
       await second.hover()
       await expect.poll(async () => (await partsOf(page))[1].seen).toBe('Documents')

@@ -3,8 +3,10 @@ import { Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
 import { useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { useCallback, useState, type RefObject } from 'react'
+import { useCallback, useState, type KeyboardEvent, type RefObject } from 'react'
+import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
+import { toast } from '../../ui/toast/index.ts'
 import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PdfFind } from './pdf-find.tsx'
@@ -12,6 +14,9 @@ import { PdfPage } from './pdf-page.tsx'
 import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
 import { usePdfAsks } from './use-pdf-asks.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
+
+/** The framework holds the letters of so many pages, and forgets those of others. */
+const MAX_SELECTED_PAGES = 50
 
 type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
 
@@ -28,6 +33,17 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
     return canCopy()
   }, [canCopy, documentId, selection])
   useCopyShortcut({ canCopy, container: pages, onCopy })
+  const selectAll = (event: KeyboardEvent) => {
+    if (!commandKeyHeld(event) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'a') return
+    event.preventDefault()
+    if (scroll.totalPages > MAX_SELECTED_PAGES) {
+      toast.info('This PDF is too long to select all of it', { description: `Up to ${MAX_SELECTED_PAGES} pages can be selected at once.` })
+      return
+    }
+    // The framework ends it with the last page's last letter.
+    const end = { page: scroll.totalPages - 1, index: Number.MAX_SAFE_INTEGER }
+    selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
+  }
   useReadingPlace({ documentId, placeRef })
   usePdfAsks(documentId, pages)
   return (
@@ -49,6 +65,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
         <div
           aria-label="Pages"
           className="relative min-w-0 flex-1 outline-none"
+          onKeyDown={selectAll}
           onPointerDownCapture={(event) => {
             event.currentTarget.focus({ preventScroll: true })
             // The framework would give up what is selected, which the menu of a right click is about.

@@ -45,15 +45,10 @@ test('after a page that is too large to be drawn, the next PDF opens as ever, an
   const leaf = page.locator('[data-pdf-page-index="0"]')
   const canCopy = () => leaf.evaluate((element) => !element.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })))
   expect(await canCopy()).toBe(false)
-  const { height, width } = (await leaf.boundingBox())!
-  const position = { x: width * 0.1, y: height * 0.115 }
-  await expect
-    .poll(async () => {
-      await leaf.dblclick({ position })
-      return canCopy()
-    })
-    .toBe(true)
-  await leaf.click({ button: 'right', position })
+  await leaf.click()
+  await page.keyboard.press('Control+a')
+  await expect.poll(canCopy).toBe(true)
+  await leaf.click({ button: 'right' })
   expect(await canCopy()).toBe(true)
 })
 

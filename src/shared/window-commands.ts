@@ -42,4 +42,5 @@ export type WindowCommand =
   | ({ type: 'showAlert'; requestId: string } & ShownAlert)
   /** The person pressed the chord or picked its row. One that can mean a page that is open in the window means that first. */
   | { type: 'chord'; chord: ChordId }
+  | { type: 'chord'; chord: ChordId; requestId: string }
   | { type: 'openDebugPages' | 'toggleDeveloperStrip' | 'reportProblem' | 'shortcutGuide' | 'about' }

@@ -71,7 +71,7 @@ test.each(['darwin', 'win32', 'linux'])('on %s every accelerator of the table ac
   const guests = createGuestChords(osOf(platform), (chord) => void ofGuests.push(chord))
   guests.claimFrom({ setChords: (chords) => void names.push(...chords) })
   expect(names).toContain(platform === 'darwin' ? 'Shift+Meta+t' : 'Control+Shift+t')
-  for (const name of names) guests.pressed(name, {} as never)
+  for (const name of names) void guests.pressed(name, {} as never)
   expect(ofGuests).toHaveLength(names.length)
   expect(ALL.map(([id]) => id).filter((id) => !ofGuests.includes(id))).toEqual(platform === 'win32' ? ['quit'] : [])
 })

@@ -20,7 +20,7 @@ export function bindAppWindowChords(
   bridge.hear('chord', (value, { window }) => {
     const { chord, isRepeat } = PressedSchema.parse(value)
     // Holding the keys closes one tab.
-    if (!(isRepeat && chord === 'closeTab')) services.run(chord, window)
+    if (!(isRepeat && chord === 'closeTab')) void services.run(chord, window)
   })
   return { setupChanged: () => bridge.tell('setup-up', services.isSetupUp()) }
 }
@@ -31,10 +31,10 @@ export function createGuestChords(os: OperatingSystem, run: RunChord) {
   return {
     /** To be called for each browser that starts. */
     claimFrom: (guests: Pick<Guests, 'setChords'>): void => guests.setChords(Array.from(chords.keys())),
-    /** For a guest's event "chord". */
-    pressed(name: string, window: AppWindow): void {
+    /** For a guest's event "chord"; settles once the app has done what it means. */
+    async pressed(name: string, window: AppWindow): Promise<void> {
       const chord = chords.get(name)
-      if (chord) run(chord, window)
+      if (chord) await run(chord, window)
     },
   }
 }

@@ -14,8 +14,8 @@ export type ChordServices = {
   openMenu: (window: AppWindow) => Promise<void>
 }
 
-/** Runs what a chord means; without a window, only chords that open one do anything. */
-export type RunChord = (chord: ChordId, window: AppWindow | undefined) => void
+/** Runs what a chord means, and settles when that is done; without a window, only chords that open one do anything. */
+export type RunChord = (chord: ChordId, window: AppWindow | undefined) => Promise<void> | void
 
 /**
  * What the app does for each chord. Menus, raw keys and pages of the web with the keyboard all end here; most chords are for the
@@ -61,8 +61,10 @@ export function createChordRunner(services: ChordServices): RunChord {
         return isForWindow || appCommands.publish('command', { type: chord === 'actualSize' ? 'zoomReset' : chord })
       }
       default:
-        return !isSetupUp() && windows().pages.send(window, { type: 'chord', chord })
+        return !isSetupUp() && windows().pages.ask(window, { type: 'chord', chord })
     }
   }
-  return (chord, window) => void (window ? run(chord, window) : withoutWindow(chord)).catch(captureFor('menus'))
+  return async (chord, window) => {
+    await (window ? run(chord, window) : withoutWindow(chord)).catch(captureFor('menus'))
+  }
 }

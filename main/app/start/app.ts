@@ -154,7 +154,7 @@ export function openApp(services: AppServices): App {
       openOutsideLink(url, { ask, waiting: appWindows.waitingAsks.length }).catch(captureFor('links'))
     },
   })
-  bindEach(({ guest }) => void guest.on('chord', ({ chord }) => guestChord(chord, guest.window)))
+  bindEach(({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window))))
 
   /** Windows that connected before the workspace had started know nothing of it. */
   async function reloadWindows() {

@@ -58,7 +58,7 @@ export type StartedWindows = {
   /** For each desktop that starts, before it has a window. */
   attach: (desktop: Desktop) => void
   /** A page of the web with the keyboard reported a chord of the app's. */
-  guestChord: (name: string, window: AppWindow) => void
+  guestChord: (name: string, window: AppWindow) => Promise<void>
 }
 
 /**

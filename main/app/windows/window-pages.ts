@@ -14,8 +14,15 @@ export function createWindowPages({ onGone }: { onGone: (windowId: string) => vo
   /** By window, how often its page reads: a new page may begin before the old one's end is noticed. */
   const reading = new Map<string, number>()
   const awaited = new Map<string, { windowId: string; resolve: (answer: unknown) => void }>()
-  const asked = { showTab: 0, showMenu: 0, showAlert: 0, takeTab: 0, tellEdits: 0 }
-  const names = { showTab: 'show-tab', showMenu: 'show-menu', showAlert: 'show-alert', takeTab: 'take-tab', tellEdits: 'tell-edits' }
+  const asked = { showTab: 0, showMenu: 0, showAlert: 0, takeTab: 0, tellEdits: 0, chord: 0 }
+  const names = {
+    showTab: 'show-tab',
+    showMenu: 'show-menu',
+    showAlert: 'show-alert',
+    takeTab: 'take-tab',
+    tellEdits: 'tell-edits',
+    chord: 'chord',
+  }
 
   const isListening = (window: Pick<AppWindow, 'id'>) => reading.has(window.id)
   function send(window: Pick<AppWindow, 'id'>, command: WindowCommand): boolean {

@@ -201,6 +201,40 @@ test('a person who types without a pause loses no letter to a page in which the 
   expect(await valueOf(guest, 'field.value')).toBe('111')
 })
 
+test('what a person types right after a chord in a page goes to what the app brings up by it', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  await valueOf(guest, 'field.focus()')
+  const focusGuest = async () => {
+    await window.run(`document.querySelector('[data-guest]').focus()`)
+    await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  }
+  await focusGuest()
+  const answer = Promise.withResolvers<void>()
+  const chords: string[] = []
+  guest.on('chord', ({ chord, hold }) => {
+    chords.push(chord)
+    hold(answer.promise)
+  })
+  const press = async (key: string, modifiers = 0) => {
+    const pressed = { key, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), modifiers }
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', ...pressed, ...(!modifiers && { text: key }) })
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', ...pressed })
+  }
+  await press('t', 2)
+  for (const key of 'abc') await press(key)
+  await vi.waitFor(() => expect(chords).toEqual(['Control+t']))
+  await window.run('own.focus()')
+  for (const key of 'def') await press(key)
+  expect(await ownField(window)).toEqual(['', 'own'])
+  answer.resolve()
+  await vi.waitFor(async () => expect(await ownField(window)).toEqual(['abcdef', 'own']))
+  // One that leaves the keyboard in the page leaves it the letters too.
+  await focusGuest()
+  await press('n', 2)
+  for (const key of 'ghi') await press(key)
+  await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('ghi'))
+})
+
 test('what a person types stands in its order while a page is slow to take a press', async () => {
   const { window, guest } = await openGuest(`${site.address}/slow`)
   await window.run('own.focus()')

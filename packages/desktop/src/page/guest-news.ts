@@ -6,6 +6,9 @@ export const GUEST_NEWS = 'tesselwick-guest'
 /** How the lines of a page's console begin by which our script in it tells of a chord. What follows is the secret, then the chord. */
 export const CHORD_LINE = 'tesselwick-chord '
 
+/** How long a page keeps the keys after a chord for an app that does not answer it. */
+export const KEYS_KEPT_MS = 3000
+
 /** What only a guest's element hears; `id` is the guest's. */
 export type ElementNews = { id: string } & (
   | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
@@ -30,7 +33,9 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number }
   | { kind: 'menu'; menu: PageMenu }
-  /** A key that came while the app had the focus lent to this page, and was meant for whoever had it before. */
+  /** The person pressed a chord, and their next keys are kept. Which one it is comes by the page's console. */
+  | { kind: 'chord' }
+  /** A key that is not for this page: the app had the focus lent to it, or is about to answer a chord. */
   | { kind: 'stray'; key: StrayKey }
 
 export type PageMenu = Omit<GuestMenu, 'frame'>

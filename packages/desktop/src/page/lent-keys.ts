@@ -15,11 +15,11 @@ type LentGuest = HTMLElement & {
 // Each is handed over as text: it may use nothing from outside itself.
 
 /** Until the browser sends the person's keys to the guest, they still come to the window, where no field has the focus by then. */
-export function lendKeys(guest: LentGuest | null, takesFocus: boolean): void {
+export function lendKeys(guest: LentGuest | null, takesFocus: boolean, isSettling = false): void {
   if (!guest) return
   guest.lender = document.activeElement
   guest.held = []
-  guest.isSettling = false
+  guest.isSettling = isSettling
   guest.hold ??= (event) => {
     if (!event.isTrusted || (document.activeElement !== guest && !guest.isSettling)) return
     event.preventDefault()
@@ -42,6 +42,12 @@ export async function focusTaken(guest: LentGuest | null): Promise<void> {
   addEventListener('blur', look)
   await taken
   removeEventListener('blur', look)
+}
+
+/** What the app brings up for a chord may take the focus a moment later than the chord is answered. Others leave it where it is. */
+export async function focusMoved(guest: LentGuest | null): Promise<void> {
+  const isUnderWay = () => document.activeElement === guest || document.activeElement === document.body
+  for (const end = performance.now() + 150; isUnderWay() && performance.now() < end;) await new Promise((next) => setTimeout(next, 5))
 }
 
 /** Unless the person has moved on meanwhile. */
@@ -72,5 +78,7 @@ export function settleKeys(guest: LentGuest | null, strays: StrayKey[]): StrayKe
   const pressed = keys.filter(({ isDown }) => isDown)
   const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && (modifiers & ~8) === 0)
   const text = pressed.map(({ key }) => key).join('')
-  return text && isText && document.execCommand('insertText', false, text) ? [] : keys
+  // With the focus in a guest, the text would still go to the window's last field.
+  const isHere = !document.activeElement?.matches('[data-guest]')
+  return isHere && text && isText && document.execCommand('insertText', false, text) ? [] : keys
 }

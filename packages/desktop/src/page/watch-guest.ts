@@ -9,11 +9,13 @@ export type GuestWatch = {
   lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
 }
 
+export type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
+
 /**
  * Runs in every frame of a guest before its scripts, apart from them. It is handed over as text: it may use nothing from outside
  * itself.
  */
-export function watchGuest(report: (news: string) => void, { chords, chordLine }: { chords: string[]; chordLine: string }) {
+export function watchGuest(report: (news: string) => void, { chords, chordLine, keysKeptMs }: GuestWatchOptions) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   const isTop = window === window.top
   const modifiersOf = (event: KeyboardEvent) =>
@@ -21,10 +23,15 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine }
 
   let own: OwnKey[] = []
   let isLent = false
+  let isAppActing = false
+  /** After a chord, until when the person's keys may be for what the app brings up by it. */
+  let keptUntil = 0
   const watch: GuestWatch = {
     lend(keys, isBorrowed) {
       own = keys ? [...own, ...keys] : []
       isLent = keys !== undefined && isBorrowed
+      isAppActing = keys !== undefined
+      keptUntil = 0
     },
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
@@ -51,17 +58,19 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine }
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const isOwn = isOwnKey(event)
-    if (isLent && !isOwn) return stray(event)
-    if (event.type !== 'keydown') return
     // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
     const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
     const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
-    if (chords.includes(chord)) {
+    if (event.type === 'keydown' && chords.includes(chord)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       // While another site's page is about to take this one's place, nobody hears what is reported.
       console.debug(chordLine + chord)
-    } else if (!isOwn) {
+      if (isAppActing) return
+      keptUntil = event.timeStamp + keysKeptMs
+      tell({ kind: 'chord' })
+    } else if (!isOwn && (isLent || event.timeStamp < keptUntil)) stray(event)
+    else if (event.type === 'keydown' && !isOwn) {
       tellInput('key', event)
       if (chord === 'Escape') tellEscape(event)
     }

@@ -157,8 +157,11 @@ export type GuestEvents = {
   menu: GuestMenu
   /** The person did something in the page: what the app sent itself is not told. */
   input: GuestInput
-  /** The person pressed one of the app's chords while the guest had the focus, such as "Control+t". */
-  chord: { chord: string }
+  /**
+   * The person pressed one of the app's chords while the guest had the focus, such as "Control+t". Whatever they press until the held
+   * work is done goes to who has the focus by then.
+   */
+  chord: { chord: string; hold: (work: Promise<unknown>) => void }
   /** The person pressed Escape in the page, which had no use for it. */
   escape: void
   /** Its process ended; the guest is still there. */

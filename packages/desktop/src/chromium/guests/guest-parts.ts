@@ -1,4 +1,4 @@
-import type { GuestPageNews } from '../../page/guest-news.ts'
+import { KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
 import { withShownAddresses } from '../partitions/local-files.ts'
@@ -58,7 +58,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
-    reportFrom(session, watchGuest, { chords, chordLine })
+    reportFrom(session, watchGuest, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS })
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })

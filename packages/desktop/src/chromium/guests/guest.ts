@@ -18,7 +18,7 @@ import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
-import { endWatch, noteTyping, takeStray } from './lent-focus.ts'
+import { endWatch, noteChord, noteTyping, takeStray } from './lent-focus.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
@@ -147,6 +147,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     },
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)
+      else if (said.kind === 'chord') noteChord(window)
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)

@@ -15,6 +15,7 @@ import { createGuest, type OwnGuest } from './guest.ts'
 import { elementOf, tellElement } from './guest-elements.ts'
 import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
+import { passChord } from './lent-focus.ts'
 
 /** A page makes a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
@@ -93,7 +94,13 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   }
 
   function hearChord(one: HeldGuest | undefined, line: string) {
-    if (line.startsWith(chordLine)) one?.news.publish('chord', { chord: line.slice(chordLine.length) })
+    if (!one?.window || !line.startsWith(chordLine)) return
+    const chord = line.slice(chordLine.length)
+    void passChord(one, one.window, async () => {
+      const held: Promise<unknown>[] = []
+      one.news.publish('chord', { chord, hold: (work) => void held.push(work) })
+      await Promise.allSettled(held)
+    })
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { focusNothing } from '../../page/focus-nothing.ts'
-import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
-import { focusTaken, lendKeys, returnFocus, settleKeys } from '../../page/lent-keys.ts'
+import { KEYS_KEPT_MS, type OwnKey, type StrayKey } from '../../page/guest-news.ts'
+import { focusMoved, focusTaken, lendKeys, returnFocus, settleKeys } from '../../page/lent-keys.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
@@ -19,6 +19,8 @@ const FRAMES_AWAITED_MS = 30
 const SETTLED_WITHIN_MS = 1500
 /** How long a page may still get keys that were pressed before the focus went back. */
 const COMMAND_TAIL_MS = 500
+/** An app that takes longer to answer a chord gets the keys after it where they are pressed. */
+const CHORD_WITHIN_MS = 1000
 
 /**
  * What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. A press takes
@@ -28,10 +30,17 @@ export type Act = 'first' | 'next' | 'last' | 'only' | 'press'
 
 type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end: () => void; returned: Promise<void> }
 /** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
-type Desk = { turn: Promise<unknown>; loan?: Loan; strays: StrayKey[]; typedAt: number }
+type Desk = {
+  turn: Promise<unknown>
+  loan?: Loan
+  strays: StrayKey[]
+  typedAt: number
+  /** Until when the person's keys wait for the app to answer their chord. */
+  keptUntil: number
+}
 const desks = new WeakMap<OwnWindow, Desk>()
 function deskOf(window: OwnWindow): Desk {
-  const desk = desks.get(window) ?? { turn: Promise.resolve(), strays: [], typedAt: 0 }
+  const desk = desks.get(window) ?? { turn: Promise.resolve(), strays: [], typedAt: 0, keptUntil: 0 }
   desks.set(window, desk)
   return desk
 }
@@ -50,18 +59,53 @@ export function takeStray(window: OwnWindow, key: StrayKey) {
   const desk = deskOf(window)
   desk.typedAt = Date.now()
   desk.strays.push(key)
-  if (!desk.loan) handOver(window)
+  handOver(window)
 }
 function handOver(window: OwnWindow) {
-  for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of deskOf(window).strays.splice(0)) {
+  const { keptUntil, loan, strays } = deskOf(window)
+  if (loan || Date.now() < keptUntil) return
+  for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of strays.splice(0)) {
     const isPlain = !(modifiers & ~SHIFT) && isDown
     const text = !isPlain ? undefined : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : undefined
     const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
-    const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text } as const
+    const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
+    const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text, commands } as const
     window.session.tell('Input.dispatchKeyEvent', press)
   }
 }
+const META = 4
 const SHIFT = 8
+/** On macOS, the system and not the page knows what these keys do. */
+const MAC_COMMANDS: Record<string, string[]> = { a: ['selectAll'], c: ['copy'], v: ['paste'], x: ['cut'], z: ['undo'] }
+
+/** The person pressed a chord in one of the window's guests, whose script keeps their next keys until the app has answered it. */
+export function noteChord(window: OwnWindow) {
+  const now = Date.now()
+  Object.assign(deskOf(window), { typedAt: now, keptUntil: now + KEYS_KEPT_MS })
+}
+/** How many chords the app is answering for each guest. */
+const answering = new WeakMap<HeldGuest, number>()
+export async function passChord(one: HeldGuest, window: OwnWindow, answer: () => Promise<void>): Promise<void> {
+  const desk = deskOf(window)
+  // The app may have pressed it itself, and looks after the person's keys.
+  if (desk.loan?.to === one || watches.has(one)) return answer()
+  const others = answering.get(one) ?? 0
+  answering.set(one, others + 1)
+  noteChord(window)
+  try {
+    if (!others) await runInWindow(window, lendKeys, one, false, true).catch(() => {}) // A window that is just closing has its chords too.
+    await Promise.race([answer(), wait(CHORD_WITHIN_MS)])
+    await runInWindow(window, focusMoved, one)
+    if (answering.get(one) === 1) await settle(one, window)
+  } catch {
+    // The chord closed the window.
+  }
+  const left = (answering.get(one) ?? 1) - 1
+  answering.set(one, left)
+  if (left) return
+  desk.keptUntil = 0
+  handOver(window)
+}
 
 /** Lets the guest have the window's focus for an act, at a moment in which the person does not type, and then gives it back. */
 export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
@@ -164,14 +208,18 @@ const runInWindow = <Given extends unknown[], Value>(
 
 /** Answers whether the page had it. */
 async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
-  const desk = deskOf(window)
   const wasThere = await runInWindow(window, returnFocus, one, focusNothing)
+  await settle(one, window, [], wasThere ? SETTLED_WITHIN_MS : 0)
+  return wasThere
+}
+/** Brings the keys that the page and the window have kept to whoever has the focus. */
+async function settle(one: HeldGuest, window: OwnWindow, keys?: OwnKey[], withinMs = SETTLED_WITHIN_MS) {
+  const desk = deskOf(window)
   // By its answer, the page has told of the person's keys that it got.
-  await tellWatch(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)
+  await tellWatch(one, keys, keys !== undefined, withinMs)
   const left = await runInWindow(window, settleKeys, one, desk.strays.splice(0))
   if (left.length) desk.typedAt = Date.now()
   desk.strays.unshift(...left)
-  return wasThere
 }
 
 /** The pages whose keys are watched, since the app acts there and the person does not. */

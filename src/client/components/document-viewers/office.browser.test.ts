@@ -15,6 +15,18 @@ async function find(page: Page, words: string) {
   await page.getByLabel('Find in this document').fill(words)
 }
 
+async function copyAll(page: Page) {
+  await page.keyboard.press('Control+a')
+  const copied = page.evaluate(
+    () =>
+      new Promise<string | undefined>((resolve) =>
+        addEventListener('copy', ({ clipboardData }) => resolve(clipboardData?.getData('text/plain')), { once: true }),
+      ),
+  )
+  await page.keyboard.press('Control+c')
+  return copied
+}
+
 const letter = (pages: number) =>
   wordFile(Array.from({ length: pages }, (_, index) => wordParagraph(`This is leaf ${index + 1}.`)).join(WORD_PAGE_BREAK))
 
@@ -34,15 +46,7 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
 
   // All of it is copied, also what is not drawn.
   await leaf.click()
-  await page.keyboard.press('Control+a')
-  const copied = page.evaluate(
-    () =>
-      new Promise<string | undefined>((resolve) =>
-        addEventListener('copy', ({ clipboardData }) => resolve(clipboardData?.getData('text/plain')), { once: true }),
-      ),
-  )
-  await page.keyboard.press('Control+c')
-  expect((await copied)?.match(/leaf \d+/g)).toHaveLength(28)
+  expect((await copyAll(page))?.match(/leaf \d+/g)).toHaveLength(28)
 
   // Scrolled to its very start, an enlarged page shows its left edge.
   const scroller = page.locator('.docx-editor__scroll-container')
@@ -121,6 +125,8 @@ test('a presentation is read, searched and stepped through by its small slides',
   await open('pptx', await presentation(Array.from({ length: 14 }, (_, index) => `This is now slide ${index + 1}.`)))
   await expect.poll(() => page.getByRole('toolbar').textContent()).toContain('Slide 11 of 14')
   await page.getByRole('button', { name: 'Slide 14', exact: true }).waitFor()
+  await page.getByText('This is now slide 11.').first().click()
+  expect((await copyAll(page))?.match(/now slide \d+/g)).toHaveLength(14)
 })
 
 test('an iWork document whose preview is missing or broken says so', async () => {

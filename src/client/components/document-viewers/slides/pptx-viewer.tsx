@@ -10,6 +10,7 @@ import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PptxSlideRail } from './pptx-slide-rail.tsx'
+import { useWholeCopy } from './use-whole-copy.ts'
 
 /** Sizes in a presentation are in units of which an inch has 914,400. */
 const EMU_PER_PIXEL = 9525
@@ -53,6 +54,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
   const page = useVisiblePage({ pageIndexAttribute: 'data-rpv-slide-index', scrollElement: viewport })
   const fitZoom = useFitWidth({ container: viewport, pageWidth: (presentation?.size.widthEmu ?? 0) / EMU_PER_PIXEL })
   const zoom = Math.min(MAX_ZOOM, chosenZoom ?? fitZoom)
+  useWholeCopy(controller, viewport)
   useReadPlace({
     drawPage: async (index) => controller?.goToSlide(Math.min(index, count - 1), { behavior: 'instant', block: 'start' }),
     numberAttribute: 'data-rpv-slide-index',

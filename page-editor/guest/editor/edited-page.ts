@@ -45,7 +45,9 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
     if (isLeaving) return
     isLeaving = true
     clearTimeout(waiting)
-    ask({ ask: 'reload', text: text.text(), state: { ...state(), caret } }).catch(() => (isLeaving = false))
+    const next = { text: text.text(), state: { ...state(), caret } }
+    // The window hears no answer of a page that makes way: what is being answered goes first.
+    setTimeout(() => void ask({ ask: 'reload', ...next }).catch(() => (isLeaving = false)))
   }
   /** Others changed the page's order, around what the person types in. */
   function reloadSoon(): void {

@@ -48,7 +48,12 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     leave: () => parts.focus(),
   })
   const parts = createParts({ bar, edited: () => edited })
-  const edited = createEditedPage({ ask, boot, caretPlace: parts.caretPlace, takeIn })
+  const edited = createEditedPage({
+    ask,
+    boot,
+    caretPlace: parts.caretPlace,
+    takeIn: (disk) => tell({ type: 'taken', taken: takeIn(disk) }),
+  })
   const acts: BarServices = createActs({ ask, bar, edited, isAlone: boot.isAlone, parts })
   const typing = createTyping({ edited, parts })
   const person = hearPerson({ bar, edited, gate, os: boot.os, parts, tell, typing })

@@ -50,7 +50,8 @@ export const SessionAskSchema = z.discriminatedUnion('ask', [
   z.object({ ask: z.literal('saveAgain') }),
 ])
 export type SessionAsk = z.infer<typeof SessionAskSchema>
-export type TakeAnswer = { overlapped: boolean; lost?: string; isChanged: boolean }
+const TakeAnswerSchema = z.object({ overlapped: z.boolean(), lost: z.string().optional(), isChanged: z.boolean() })
+export type TakeAnswer = z.infer<typeof TakeAnswerSchema>
 
 /** Either side's questions and answers, as they travel. */
 export const EditorMessageSchema = z.union([
@@ -58,6 +59,8 @@ export const EditorMessageSchema = z.union([
   z.object({ type: z.literal('answer'), id: z.int(), result: z.unknown().optional(), error: z.string().optional() }),
   /** The editor has begun: what was said to it before is lost. */
   z.object({ type: z.literal('ready') }),
+  /** Another text was on disk as the editor saved, and came in. */
+  z.object({ type: z.literal('taken'), taken: TakeAnswerSchema }),
   /** There is no editor, and why. */
   z.object({ type: z.literal('failed'), reason: z.string() }),
   /** The editor says what it holds, as its page goes. */

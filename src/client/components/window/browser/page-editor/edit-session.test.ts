@@ -62,7 +62,7 @@ function createStage(path: string, { isReady = true } = {}) {
 }
 
 test('saves build on what is on disk, and the file’s changes go to the editor', async () => {
-  const { ask, disk, services, session, told } = createStage('/one.html')
+  const { ask, disk, say, services, session, told } = createStage('/one.html')
   await session.begin()
   await session.pull()
   told.length = 0
@@ -72,6 +72,10 @@ test('saves build on what is on disk, and the file’s changes go to the editor'
   expect(told).toEqual([])
   Object.assign(disk, { text: 'theirs', version: 3 })
   expect(await ask({ ask: 'save', text: 'three', baseVersion: '2', state: null })).toEqual({ ok: false, content: 'theirs', version: '3' })
+  const taken = { isChanged: true, lost: 'three', overlapped: false }
+  say({ type: 'taken', taken })
+  expect(services.onTaken).toHaveBeenCalledExactlyOnceWith(taken)
+  vi.mocked(services.onTaken).mockClear()
   Object.assign(disk, { version: 4 })
   await session.pull()
   expect(told).toEqual(['take'])

@@ -125,6 +125,7 @@ export function createEditSession(services: EditSessionServices) {
     }
     if (message.type === 'answer') return requests.settle(message)
     if (message.type === 'typed') return undefined
+    if (message.type === 'taken') return tellTaken(message.taken)
     // Its page goes. Where the file does not take it, the next edit begins with it.
     if (message.type === 'keep') return void answer({ ...message, ask: 'save' }).catch(() => {})
     const reply = (more: { result?: unknown; error?: string }) => tell(from, { type: 'answer', id: message.id, ...more }).catch(() => {}) // The page is gone.
@@ -151,13 +152,16 @@ export function createEditSession(services: EditSessionServices) {
     onReady()
   }
 
+  const tellTaken = (taken: TakeAnswer) => {
+    if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
+  }
   const pull = (): Promise<void> =>
     queue.pull(async () => {
       const newer = generation === undefined || starting ? null : await files.readNewer(path, version)
       if (!newer) return
       const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
       version = newer.version
-      if (taken.isChanged || taken.lost !== undefined) onTaken(taken)
+      tellTaken(taken)
     })
 
   return {

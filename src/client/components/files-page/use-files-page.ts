@@ -76,12 +76,17 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const awaited = useRef<Awaited | null>(null)
   const isSelecting = useRef(false)
-  function select(paths: readonly string[]) {
+  /** What was picked when a drag opened its first folder. */
+  const pickedBefore = useRef<readonly string[]>(undefined)
+  function showPicked(paths: readonly string[]) {
     isSelecting.current = true
     held.listing()?.select(paths)
     isSelecting.current = false
     awaited.current = null
     setPicked({ at: arrivals, paths })
+  }
+  function select(paths: readonly string[]) {
+    showPicked(paths)
     go({ type: 'select', path: paths[0] ?? null, several: paths.length > 1 })
   }
   /** As soon as all of them are listed, or those that are when the time is up. */
@@ -115,6 +120,18 @@ export function useFilesPage(props: ComputerPageProps) {
     select,
     selected,
     selectThere,
+    springInto(path) {
+      go({ type: 'spring', path })
+      if (view !== 'columns') return
+      // They open what is selected.
+      pickedBefore.current ??= selected
+      showPicked([path])
+    },
+    endSpring(dropped) {
+      go({ type: 'endSpring', dropped })
+      if (pickedBefore.current && !dropped) showPicked(pickedBefore.current)
+      pickedBefore.current = undefined
+    },
     view,
     walkTo: (path) => bringTo({ type: 'walk', path }),
   }
@@ -308,7 +325,17 @@ function createHeld() {
     drew: (now: Omit<PageNow, 'listing'>) => void (drawn = now),
     /** The tab shows something else, which an action that ends only now leaves alone. */
     left: () => {
-      if (drawn) drawn = { ...drawn, focusBrowser() {}, go() {}, select() {}, selectThere: () => false, walkTo() {} }
+      if (drawn)
+        drawn = {
+          ...drawn,
+          focusBrowser() {},
+          go() {},
+          endSpring() {},
+          select() {},
+          selectThere: () => false,
+          springInto() {},
+          walkTo() {},
+        }
     },
     listing: () => listing,
     focus() {

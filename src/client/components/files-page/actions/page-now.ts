@@ -11,6 +11,10 @@ export type PageNow = {
   go: FilesWay['go']
   /** Walks to a folder of this root. */
   walkTo: (path: string) => void
+  /** Opens a folder on which a drag rests. */
+  springInto: (path: string) => void
+  /** The drag has ended. Unless it was dropped into the folder that it opened, the page goes back to where it began. */
+  endSpring: (dropped: boolean) => void
   /** Gives the keyboard back to the listing, unless the person has gone on to something else. */
   focusBrowser: () => void
   listing: FileSystemHandle | null

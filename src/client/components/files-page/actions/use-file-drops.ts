@@ -32,13 +32,19 @@ export function useFileDrops(page: () => PageNow, places: Places) {
     endRest()
     opened.current = null
     setInto(null)
-    page().go({ type: 'endSpring', dropped: false })
+    page().endSpring(false)
   }, [endRest, page])
   useEffect(() => {
     // An own drag that ends elsewhere; others tell nothing.
     addEventListener('dragend', leave)
+    // A row that was drawn anew under the drag tells of no leaving.
+    const onEnter = ({ target }: Event) => {
+      if (target instanceof Element && !target.closest('[data-files-listing]')) leave()
+    }
+    addEventListener('dragenter', onEnter, { capture: true })
     return () => {
       removeEventListener('dragend', leave)
+      removeEventListener('dragenter', onEnter, { capture: true })
       endRest()
     }
   }, [endRest, leave])
@@ -68,7 +74,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       if (folder === null) return
       const timer = setTimeout(() => {
         if (rest.current) opened.current = { folder, x: rest.current.x, y: rest.current.y }
-        page().go({ type: 'spring', path: folder })
+        page().springInto(folder)
       }, SPRING_AFTER_MS)
       rest.current = { folder, timer, x: event.clientX, y: event.clientY }
     }
@@ -90,7 +96,7 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       endOwnFileDrag()
       endRest()
       setInto(null)
-      page().go({ type: 'endSpring', dropped: target === page().current })
+      page().endSpring(target === page().current)
       const folder = hostPathIn(page().root, target)
       // Let go where it lay.
       if (isOwn && own.every((path) => folderOf(path) === folder)) return

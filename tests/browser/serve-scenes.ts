@@ -21,11 +21,8 @@ declare module 'vitest' {
 
 const root = path.resolve(import.meta.dirname, '../..')
 
-/** What most scenes need comes in two files in place of a hundred, for a third less work of each. */
-const SHARED = [
-  { name: 'libraries', test: /node_modules/, minShareCount: 60 },
-  { name: 'pieces', test: /src[\\/](?:client[\\/]components[\\/](?:ui|icons)|shared)[\\/]|packages[\\/]shared[\\/]/, minShareCount: 60 },
-]
+/** What a chat needs, and with it most scenes, comes in one file in place of two hundred, for half the work of each. */
+const CHAT = { name: 'chat', test: /chat-screen\.tsx$/ }
 
 /** The rules that hold in the app's own windows: what a piece of the interface cannot do there fails here too. */
 const POLICY = [
@@ -108,7 +105,8 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
       outDir: path.join(folder, base),
       target: 'chrome140',
       reportCompressedSize: false,
-      rolldownOptions: { output: { codeSplitting: { groups: SHARED } } },
+      // A module of that file still runs only once a scene imports it.
+      rolldownOptions: { output: { codeSplitting: { groups: [CHAT] }, strictExecutionOrder: true } },
     },
   })
   return `${base}index.html`

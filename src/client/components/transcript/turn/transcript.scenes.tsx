@@ -1,3 +1,4 @@
+import '../../../rpc/silent-main.fixture.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useState, type ReactNode } from 'react'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'

@@ -6,11 +6,12 @@ test('each start step is logged with its time, and its answer or failure goes on
   const lines: LogLine[] = []
   const stop = addLogTransport({ name: 'test', level: 'info', write: (line) => lines.push(line) })
   const failure = new Error('no folder')
+  const earlier = bootSteps.length
   expect(timeBootStepSync('first', () => 1)).toBe(1)
   expect(await timeBootStep('second', async () => 2)).toBe(2)
   await expect(timeBootStep('third', () => Promise.reject(failure))).rejects.toBe(failure)
   stop()
-  expect(bootSteps.map(({ name, failed }) => [name, failed])).toEqual([
+  expect(bootSteps.slice(earlier).map(({ name, failed }) => [name, failed])).toEqual([
     ['first', false],
     ['second', false],
     ['third', true],

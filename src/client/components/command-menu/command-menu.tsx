@@ -46,8 +46,8 @@ function OpenMenu({ close }: { close: () => void }) {
   // A path is looked for first; the menu stays until there is something to open.
   const choose = ({ id, run }: CommandMenuItem) => {
     if (id.startsWith('path:')) return run()
-    if (!id.startsWith('settings:')) return leaveTo(run)
-    // Settings is a dialog itself, which takes the keyboard.
+    if (!id.startsWith('settings:') && !id.startsWith('dialog:')) return leaveTo(run)
+    // A dialog takes the keyboard itself, as Settings does.
     flushSync(close)
     return run()
   }

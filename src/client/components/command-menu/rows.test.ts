@@ -7,7 +7,7 @@ import { rowsFor, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from './use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
-const actions = { goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {} }
+const actions = { clearBrowsingData() {}, goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {} }
 const sources: MenuSources = {
   chats: [
     chat('Travel plans', { working: true, unread: true }),
@@ -42,6 +42,7 @@ test('a place that is being named comes before the chats that only hold the word
   expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files'])
   expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
   expect(settingsTabsFor(false)).not.toContain('Developer')
+  expect(found('browsing').map(({ label }) => label)).toEqual(['Clear browsing data'])
 })
 
 test('before anything is typed there are the chats to go on with', () => {

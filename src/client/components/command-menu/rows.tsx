@@ -15,6 +15,7 @@ const MOST_APPS = 5
 const RECENT_CHATS = 8
 
 export type MenuActions = {
+  clearBrowsingData: () => void
   goToPlace: (place: Place) => void
   openPage: (url: string) => void
   openScreen: (href: string) => void
@@ -66,8 +67,14 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
   ]
   // A place's name that is being typed means the place; one that only matches somewhere gives way to the person's own things.
   const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
-  return isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]
+  const clearing = group(
+    'Browser',
+    nameMatch(CLEARING, labelOf, words).map((match) => clearingRow(match, actions)),
+  )
+  return isNamed ? [...shownPlaces, ...found, ...clearing] : [...found, ...shownPlaces, ...clearing]
 }
+
+const CLEARING = [{ label: 'Clear browsing data' }]
 
 const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
   items.length ? [{ type: 'heading', id: `heading:${label}`, label }, ...items] : []
@@ -144,6 +151,15 @@ const settingsRow = ({ item: { name }, ranges }: FuzzyMatch<{ name: SettingsTab 
   detail: 'Settings',
   icon: <Settings size={16} />,
   run: () => openSettings(name),
+})
+
+const clearingRow = ({ item: { label }, ranges }: FuzzyMatch<{ label: string }>, { clearBrowsingData }: MenuActions) => ({
+  type: 'item' as const,
+  id: 'dialog:clear-browsing-data',
+  label,
+  ranges,
+  icon: <Globe size={16} />,
+  run: clearBrowsingData,
 })
 
 const DOTS = { unread: { words: 'Unread', look: 'bg-presence' }, waiting: { words: 'Waits for your answer', look: 'bg-muted-foreground' } }

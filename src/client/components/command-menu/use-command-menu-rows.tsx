@@ -3,6 +3,7 @@ import { FolderSearch } from 'lucide-react'
 import { useContext, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
+import { openClearBrowsingData } from '../../atoms/clear-browsing-data-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
@@ -36,7 +37,13 @@ export function useCommandMenuRows(
   const tabs = useSettingsTabs()
   const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
   const actions = useMemo(
-    (): MenuActions => ({ goToPlace, openPage, openScreen, openSettings: (tab) => openSettings({ kind: 'page', tab }) }),
+    (): MenuActions => ({
+      clearBrowsingData: openClearBrowsingData,
+      goToPlace,
+      openPage,
+      openScreen,
+      openSettings: (tab) => openSettings({ kind: 'page', tab }),
+    }),
     [goToPlace, openPage, openScreen],
   )
   const found = useMemo(

@@ -43,9 +43,9 @@ export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps
         Let {capture.site || 'this page'} use your {deviceWords(ask)}?
       </h2>
       {ask.video && !hasFailed && <CameraPreview stream={stream} />}
-      {hasFailed ? (
-        <p className="text-soft-foreground">Couldn’t open your {deviceWords(ask)}. Another app may be using it.</p>
-      ) : (
+      {hasFailed && <p className="text-soft-foreground">Couldn’t open your {deviceWords(ask)}. Another app may be using it.</p>}
+      {/* Another device may be free. */}
+      {(!hasFailed || devices.length > 0) && (
         <div className="grid gap-1.5">
           {ask.video && (
             <DeviceMenu

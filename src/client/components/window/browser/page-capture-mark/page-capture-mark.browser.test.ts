@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../../tests/browser/open-scene.ts'
 import type { PageCapture } from '../../../../../shared/browser/captures.ts'
 
-type Scene = { calls: unknown[]; running: () => number; show: (change: Partial<PageCapture>) => void }
+type Scene = { calls: unknown[]; running: () => number; setBusy: (is: boolean) => void; show: (change: Partial<PageCapture>) => void }
 const show = (page: Page, change: Partial<PageCapture>) => page.evaluate((next) => (globalThis as unknown as Scene).show(next), change)
 const calls = (page: Page) => page.evaluate(() => (globalThis as unknown as Scene).calls.splice(0))
 const running = (page: Page) => page.evaluate(() => (globalThis as unknown as Scene).running())
@@ -25,9 +25,20 @@ test('a question shows what the page would get, on the devices of its site, and 
   // Who writes elsewhere goes on writing.
   expect(await page.getByRole('textbox', { name: 'Elsewhere' }).evaluate((field) => field === document.activeElement)).toBe(true)
 
-  await ask.getByRole('button', { name: /^Microphone/ }).click()
-  await page.getByRole('menuitemradio', { name: 'Fake Audio Input 1' }).click()
-  await ask.getByRole('button', { name: 'Microphone: Fake Audio Input 1' }).waitFor()
+  const pick = async (device: string) => {
+    await ask.getByRole('button', { name: /^Microphone/ }).click()
+    await page.getByRole('menuitemradio', { name: device }).click()
+    await ask.getByRole('button', { name: `Microphone: ${device}` }).waitFor()
+  }
+  // From a device that another app has, there is a way back.
+  const failed = ask.getByText('Another app may be using it')
+  await page.evaluate(() => (globalThis as unknown as Scene).setBusy(true))
+  await pick('Fake Audio Input 1')
+  await failed.waitFor()
+  await page.evaluate(() => (globalThis as unknown as Scene).setBusy(false))
+  await pick('Fake Audio Input 2')
+  await failed.waitFor({ state: 'detached' })
+  await pick('Fake Audio Input 1')
   await ask.getByRole('button', { name: 'This time' }).click()
   await expect.poll(() => running(page)).toBe(0)
   expect(await calls(page)).toEqual([

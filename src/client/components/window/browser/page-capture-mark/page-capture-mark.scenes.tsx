@@ -54,13 +54,16 @@ serveInPage({
 const streams: MediaStream[] = []
 const { mediaDevices } = navigator
 const open = mediaDevices.getUserMedia.bind(mediaDevices)
+let isBusy = false
+const setBusy = (is: boolean) => void (isBusy = is)
 mediaDevices.getUserMedia = async (asked) => {
+  if (isBusy) throw new DOMException('Could not start the source', 'NotReadableError')
   const stream = await open(asked)
   streams.push(stream)
   return stream
 }
 const running = () => streams.flatMap((stream) => stream.getTracks()).filter(({ readyState }) => readyState === 'live').length
-Object.assign(globalThis, { calls, running, show })
+Object.assign(globalThis, { calls, running, setBusy, show })
 
 const { TooltipProvider } = await import('../../../ui/tooltip.tsx')
 const { CaptureTabIcon } = await import('./capture-tab-icon.tsx')

@@ -5,11 +5,13 @@ import { tasksHref } from '../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
 import { PathSeparator } from '../folder-trail/path-separator.tsx'
 import { FoldingTrail } from '../window/folding-trail/folding-trail.tsx'
+import { useCrumbClicks } from '../window/folding-trail/use-crumb-clicks.ts'
 
 type TaskTrailProps = { chat: ChatId; onVisit: (href: string) => void; title: string }
 
 /** A task after its chat, whose name leads to all of its tasks. */
 export function TaskTrail({ chat, onVisit, title }: TaskTrailProps) {
+  const clicksOf = useCrumbClicks(onVisit)
   const { data: owner } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.title })
   return (
     <FoldingTrail
@@ -24,7 +26,7 @@ export function TaskTrail({ chat, onVisit, title }: TaskTrailProps) {
         index ? (
           <span className="flex py-0.5">{content}</span>
         ) : (
-          <button className="flex rounded-sm py-0.5 hover:bg-accent" onClick={() => onVisit(tasksHref(chat))} type="button">
+          <button className="flex rounded-sm py-0.5 hover:bg-accent" type="button" {...clicksOf(tasksHref(chat))}>
             {content}
           </button>
         )

@@ -1,28 +1,32 @@
 import { APPS_HREF } from '../../../../shared/screen-routes.ts'
 import { PathSeparator } from '../../folder-trail/path-separator.tsx'
 import { FoldingTrail } from '../folding-trail/folding-trail.tsx'
+import { useCrumbClicks } from '../folding-trail/use-crumb-clicks.ts'
 import { PlaceIcon } from '../place-icon.tsx'
 
 type AppTrailProps = { name: string; onVisit: (href: string) => void }
 
 /** An app after the Apps place, which its name leads back to. */
-export const AppTrail = ({ name, onVisit }: AppTrailProps) => (
-  <FoldingTrail
-    className="text-sm"
-    cutsAtEnd={() => true}
-    foldMark={<PlaceIcon className="size-3.5" place="apps" />}
-    labelClassName={(index) => (index ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
-    labels={['Apps', name]}
-    separator={<PathSeparator className="mx-0.5" />}
-    trail={name}
-    wrapPart={(content, index) =>
-      index ? (
-        <span className="flex py-0.5">{content}</span>
-      ) : (
-        <button className="flex rounded-sm py-0.5 hover:bg-accent" onClick={() => onVisit(APPS_HREF)} type="button">
-          {content}
-        </button>
-      )
-    }
-  />
-)
+export function AppTrail({ name, onVisit }: AppTrailProps) {
+  const clicksOf = useCrumbClicks(onVisit)
+  return (
+    <FoldingTrail
+      className="text-sm"
+      cutsAtEnd={() => true}
+      foldMark={<PlaceIcon className="size-3.5" place="apps" />}
+      labelClassName={(index) => (index ? 'px-1 font-medium' : 'px-1 text-soft-foreground')}
+      labels={['Apps', name]}
+      separator={<PathSeparator className="mx-0.5" />}
+      trail={name}
+      wrapPart={(content, index) =>
+        index ? (
+          <span className="flex py-0.5">{content}</span>
+        ) : (
+          <button className="flex rounded-sm py-0.5 hover:bg-accent" type="button" {...clicksOf(APPS_HREF)}>
+            {content}
+          </button>
+        )
+      }
+    />
+  )
+}

@@ -1,5 +1,4 @@
 import { createElement, type ReactNode } from 'react'
-import { openClickGestures } from '../../../hooks/open-files/click-gestures.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { usePlaceMenuProps } from '../../../lib/folders/use-place-menu-props.ts'
 import { locationCrumbs, type Crumb } from '../../folder-trail/crumbs.ts'
@@ -10,8 +9,8 @@ import { PlaceMenu } from '../../files-page/menus/place-menu.tsx'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
 import { ContextMenu, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { locationItemMark } from '../browser/address-field/location-marks.tsx'
-import { useWindow } from '../context.ts'
 import { FoldingTrail } from '../folding-trail/folding-trail.tsx'
+import { useCrumbClicks } from '../folding-trail/use-crumb-clicks.ts'
 import type { TabLocation } from '../tab-surface.ts'
 
 type LocationTrailProps = {
@@ -57,18 +56,10 @@ export function LocationTrail({ location, onVisit }: LocationTrailProps) {
 type TrailPartProps = Pick<LocationTrailProps, 'onVisit'> & { children: ReactNode; crumb: Crumb; kind: 'file' | 'folder' }
 
 function TrailPart({ children, crumb: { label, path, to }, kind, onVisit }: TrailPartProps) {
-  const { openScreen } = useWindow()
+  const clicksOf = useCrumbClicks(onVisit)
   const placeMenuProps = usePlaceMenuProps()
   const part = to ? (
-    <button
-      className="flex rounded-sm py-0.5 hover:bg-accent data-popup-open:bg-accent"
-      type="button"
-      {...openClickGestures({
-        open: () => onVisit(to.href),
-        openInNewTab: () => openScreen(to.href, { behind: true, newTab: true }),
-        openInNewWindow: () => openScreen(to.href, { newWindow: true }),
-      })}
-    >
+    <button className="flex rounded-sm py-0.5 hover:bg-accent data-popup-open:bg-accent" type="button" {...clicksOf(to.href)}>
       {children}
     </button>
   ) : (

@@ -52,10 +52,12 @@ test('over a folder, the field leads along the way, to what is typed, and close 
   const page = await open()
   const folder = row(page, 'folder')
   await folder.getByRole('button', { name: 'choir' }).click()
+  await folder.getByRole('button', { name: 'choir' }).click({ button: 'middle' })
   await folder.getByRole('button', { name: 'choir' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in new tab' }).click()
   expect(await calls(page)).toEqual([
     ['visit', '/files?root=%2Fsrv%2Fchoir'],
+    ['openScreen', '/files?root=%2Fsrv%2Fchoir', { behind: true, newTab: true }],
     ['openScreen', '/files?root=%2Fsrv%2Fchoir', { behind: true, newTab: true }],
   ])
   await folder.click({ position: { x: 700, y: 15 } })
@@ -73,9 +75,14 @@ test('over a folder, the field leads along the way, to what is typed, and close 
       ['locate', { typed: '/srv/choir/tour plan.md' }],
       ['visit', '/files?file=%2Fsrv%2Fchoir%2Ftour+plan.md'],
     ])
-  await field(page, 'folder').fill('/srv/gone')
+  await field(page, 'folder').focus()
+  await page.keyboard.type('/srv/gone/t')
+  await expect.poll(() => offered(page).count()).toBe(4)
+  // Also where it was picked below what it may have become.
+  await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
-  await expect.poll(() => offered(page).allTextContents()).toEqual(['/srv/choirClosest folder', 'Search the web for “/srv/gone”'])
+  await expect.poll(() => offered(page).allTextContents()).toEqual(['/srv/choirClosest folder', 'Search the web for “/srv/gone/t”'])
+  expect(await page.getByRole('status').getByText('There’s nothing at “/srv/gone/t”.').count()).toBe(1)
   await page.keyboard.press('Enter')
   expect((await calls(page)).slice(-1)).toEqual([['visit', '/files?root=%2Fsrv%2Fchoir']])
 })

@@ -3,7 +3,7 @@ import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import type { FieldOpeners } from './rows.tsx'
 
 /** What is known of the typed path that was looked for last: that this takes long, or that it led nowhere. */
-export type PathLook = { typed: string; missed?: LocatedTypedPath }
+export type PathLook = { typed: string; missed?: Extract<LocatedTypedPath, { kind: 'failed' | 'missing' }> }
 
 type Services = { locate: typeof locateTypedPath; tell: (look: PathLook | undefined) => void }
 
@@ -20,7 +20,7 @@ export function createPathLooks({ locate, tell }: Services) {
       if (looking === typed) return
       looking = typed
       const isCurrent = () => looking === typed
-      const failed: LocatedTypedPath = { kind: 'failed', path: path.shown }
+      const failed = { kind: 'failed' as const, path: path.shown }
       const located = await locate(path, { onSlow: () => isCurrent() && tell({ typed }) }).catch(() => failed)
       if (!isCurrent()) return
       looking = undefined

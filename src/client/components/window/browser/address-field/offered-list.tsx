@@ -7,19 +7,26 @@ type OfferedListProps = {
   anchor: HTMLElement
   highlight: number
   id: string
+  /** Why there is nothing better to offer. */
+  notice?: string
   onHighlight: (index: number) => void
   onRun: (row: OmnibarRow) => void
   rows: readonly OmnibarRow[]
 }
 
 /** What the address field offers. The field keeps the keyboard. */
-export function OfferedList({ anchor, highlight, id, onHighlight, onRun, rows }: OfferedListProps) {
+export function OfferedList({ anchor, highlight, id, notice, onHighlight, onRun, rows }: OfferedListProps) {
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }, [highlight])
   return (
     <CaretPanel anchor={anchor} bounds={anchor} className="w-screen overflow-y-auto p-1 text-sm" side="bottom">
+      {notice && (
+        <p className="px-2 py-1 text-xs wrap-anywhere text-muted-foreground" role="status">
+          {notice}
+        </p>
+      )}
       <div aria-label="Suggestions" id={id} ref={list} role="listbox">
         {rows.map((row, index) => (
           <div

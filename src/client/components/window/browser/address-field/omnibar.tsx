@@ -8,7 +8,7 @@ import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { isTypingTarget } from '../../../../lib/is-typing-target.ts'
-import { locateTypedPath, typedPathHere } from '../../../../lib/typed-path/locate-typed-path.ts'
+import { locateTypedPath, missedPathNotice, typedPathHere } from '../../../../lib/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import { WindowContext } from '../../context.ts'
 import { focusScreenHome } from '../../keyboard-home/screen-home.ts'
@@ -76,6 +76,8 @@ export function Omnibar(props: OmnibarProps) {
   }
   function openPath(path: TypedPath) {
     if (onTypedPath) return finish(() => onTypedPath(path.typed))
+    // First among the rows, and picked, it says how the look goes.
+    dispatch({ type: 'revert' })
     const openFile = (hostPath: string) => finish(() => open.openFile(hostPath))
     const openFolder = (hostPath: string) => finish(() => open.openFolder(hostPath))
     void looks.look(path, { openFile, openFolder })
@@ -191,6 +193,7 @@ export function Omnibar(props: OmnibarProps) {
           anchor={field}
           highlight={highlight}
           id={listId}
+          notice={told?.missed && missedPathNotice(told.missed)}
           onHighlight={(index) => {
             setHeld({ completion, rows })
             dispatch({ type: 'highlight', index })

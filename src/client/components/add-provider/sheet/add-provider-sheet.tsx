@@ -113,18 +113,23 @@ export function AddProviderSheet({
           />
         </SheetFrame>
       )
-    case 'answer':
+    case 'answer': {
+      const { outcome, provider } = view
+      // Its plan is only spent. Where no main model is asked for, the place around the sheet goes on by itself.
+      const isConnected = outcome.kind === 'out-of-usage' && provider !== 'tesselwick' && !isShort
       return (
         <AnswerView
           onBack={() => setView(CHOICES)}
+          onContinue={isConnected ? () => connected({ kind: 'sign-in', provider }) : undefined}
           onRetry={() => {
             setView(CHOICES)
-            void connect(view.provider)
+            void connect(provider)
           }}
-          outcome={view.outcome}
-          provider={view.provider}
+          outcome={outcome}
+          provider={provider}
         />
       )
+    }
     case 'model':
       return <ModelView connection={view.connection} onDone={onComplete} />
   }

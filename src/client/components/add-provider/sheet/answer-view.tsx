@@ -4,18 +4,25 @@ import { Button } from '../../ui/button.tsx'
 import { AnswerMark } from './marks.tsx'
 import { SheetFrame, SheetHead } from './sheet-frame.tsx'
 
-type AnswerViewProps = { onBack: () => void; onRetry: () => void; outcome: ConnectOutcome; provider: ConnectProvider }
+type AnswerViewProps = {
+  onBack: () => void
+  /** Goes on with an account that is connected, and can't answer yet. */
+  onContinue?: () => void
+  onRetry: () => void
+  outcome: ConnectOutcome
+  provider: ConnectProvider
+}
 
-/** Why an account was not connected, and both ways on: once more, or another one. */
-export const AnswerView = ({ onBack, onRetry, outcome, provider }: AnswerViewProps) => (
+/** Why an account was not connected, and the ways on: once more or with it as it is, or another one. */
+export const AnswerView = ({ onBack, onContinue, onRetry, outcome, provider }: AnswerViewProps) => (
   <SheetFrame
     footer={
       <>
         <Button onClick={onBack} type="button" variant="outline">
           Choose another way
         </Button>
-        <Button onClick={onRetry} type="button" variant="brand">
-          Try again
+        <Button onClick={onContinue ?? onRetry} type="button" variant="brand">
+          {onContinue ? 'Keep going' : 'Try again'}
         </Button>
       </>
     }

@@ -84,4 +84,15 @@ test('an account is connected from the sheet by keyboard alone; given up while i
     ['chatgpt', { accountId: 'a2' }],
     ['check', { accountId: 'a2', provider: 'chatgpt' }],
   ])
+
+  // A plan that is only spent is connected all the same.
+  await open(page, 'later')
+  await dialog.getByRole('button', { name: 'Continue with ChatGPT' }).press('Enter')
+  await answer(page, 'chatgpt', { outcome: 'signed-in', account: { id: 'a3' } })
+  await dialog.getByText('Checking your ChatGPT plan').waitFor()
+  await answer(page, 'check', { outcome: { kind: 'out-of-usage' } })
+  await dialog.getByRole('button', { name: 'Keep going' }).press('Enter')
+  await dialog.getByRole('button', { name: 'Skip' }).press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+  expect(await completed(page)).toEqual(['it', 'later'])
 })

@@ -72,8 +72,9 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
 
   async function add() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder to set its access' })
-    // One that is listed keeps its level.
-    if (!chosen || permissions.folders.some(({ path }) => path === chosen.path)) return
+    // One that is listed, by itself or as a place, keeps its level.
+    const places = permissions.places.flatMap(({ paths }) => (paths.length === 1 ? paths : []))
+    if (!chosen || places.includes(chosen.path) || permissions.folders.some(({ path }) => path === chosen.path)) return
     await rpcClient.permissions.setFolderLevel.call({ level: 'ask', path: chosen.path })
   }
   return (

@@ -32,6 +32,13 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['openPrivacySettings', { pane: 'FilesAndFolders' }])
   await page.getByRole('switch', { name: 'Run programs without a sandbox' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
+
+  // Documents has its level already, as a place.
+  const add = page.getByRole('button', { name: 'Add folder…' })
+  await add.click()
+  await add.click()
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['setFolderLevel', { level: 'ask', path: `${HOME}/Songs` }])
+  expect((await calls()).at(-2)).toEqual(['sandbox', { enabled: true }])
 })
 
 test('permissions that can’t be read are told, and a reset brings the page back', async () => {

@@ -4,6 +4,8 @@ import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 const HOME = '/Users/sam'
 const calls: unknown[] = []
+/** What the person picks, one after the other. */
+const picks = ['Documents', 'Songs']
 const answering = (name: string) => os.handler(({ input }) => void calls.push([name, input]))
 const readers = new Set<() => void>()
 const live = <Value,>(read: () => Value) =>
@@ -50,6 +52,7 @@ serveInPage({
     setFolderLevel: answering('setFolderLevel'),
     setPlaceLevel: answering('setPlaceLevel'),
   },
+  utils: { showFolderPicker: os.handler(() => ({ path: `${HOME}/${picks.shift()}` })) },
   preferences: { live: { get: live(() => ({ runProgramsWithoutSandbox: false })) }, setRunProgramsWithoutSandbox: answering('sandbox') },
 })
 const { Toaster } = await import('../../ui/toast/index.ts')

@@ -3,6 +3,7 @@ import { Plus } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { FailedModelList } from '../../../../../main/providers/fetch-model.ts'
 import { openSettings } from '../../../atoms/settings-modal.ts'
+import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -78,23 +79,26 @@ export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
 const OFFERED = [OUR_MODELS.providerType, 'chatgpt-account', 'claude-account']
 
 /** Nothing is connected at all. */
-export const NoModelsYet = ({ onAddProvider }: { onAddProvider: () => void }) => (
-  <div className="grid justify-items-center gap-1 p-6 text-center">
-    <span aria-hidden className="mb-2 flex gap-3">
-      {OFFERED.map((type) => (
-        <AIProviderIcon className="size-6" colored key={type} type={type} />
-      ))}
-    </span>
-    <p className="text-base font-medium">No models yet</p>
-    <p className="max-w-60 text-sm text-pretty text-muted-foreground">
-      Log in to Tesselwick, or use the ChatGPT, Claude or Grok plan you already pay for.
-    </p>
-    <Button autoFocus className="mt-3" onClick={onAddProvider} size="sm" type="button" variant="brand">
-      <Plus size={16} strokeWidth={2} />
-      Add a provider
-    </Button>
-  </div>
-)
+export function NoModelsYet({ onAddProvider }: { onAddProvider: () => void }) {
+  const { hasAccounts } = usePlatform()
+  return (
+    <div className="grid justify-items-center gap-1 p-6 text-center">
+      <span aria-hidden className="mb-2 flex gap-3">
+        {OFFERED.map((type) => (
+          <AIProviderIcon className="size-6" colored key={type} type={type} />
+        ))}
+      </span>
+      <p className="text-base font-medium">No models yet</p>
+      <p className="max-w-60 text-sm text-pretty text-muted-foreground">
+        {hasAccounts ? 'Log in to Tesselwick, or use' : 'Use'} the ChatGPT, Claude or Grok plan you already pay for.
+      </p>
+      <Button autoFocus className="mt-3" onClick={onAddProvider} size="sm" type="button" variant="brand">
+        <Plus size={16} strokeWidth={2} />
+        Add a provider
+      </Button>
+    </div>
+  )
+}
 
 export const AddProviderButton = ({ onClick }: { onClick: () => void }) => (
   <Button onClick={onClick} size="sm" type="button" variant="outline">

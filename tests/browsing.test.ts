@@ -71,6 +71,14 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await tab(window, 'Page /typed').waitFor()
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor({ state: 'detached' })
 
+  // A path that leads nowhere leaves the page as it is.
+  await goTo(window, '/srv/gone.txt')
+  const back = window.getByRole('button', { name: 'Back to the page' })
+  await expect.poll(() => back.evaluate((button) => button === document.activeElement)).toBe(true)
+  await window.keyboard.press('Enter')
+  await back.waitFor({ state: 'detached' })
+  expect(await field(window).inputValue()).toBe(`${site.address}/typed`)
+
   await goTo(window, `${site.address}/members`)
   await window.getByRole('dialog', { name: 'Sign in' }).waitFor()
   expect(await field(window).inputValue()).toBe(`${site.address}/members`)

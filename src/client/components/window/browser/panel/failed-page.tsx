@@ -1,3 +1,4 @@
+import { useSetAtom } from 'jotai'
 import { FileQuestionMark, Globe, ShieldAlert } from 'lucide-react'
 import { missedPathNotice } from '../../../../lib/typed-path/locate-typed-path.ts'
 import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
@@ -5,11 +6,13 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { certificateProblemOf, failedLoadCopy } from '../failed-load.ts'
 import type { PageFailure } from './page-failure.ts'
+import { changeFailureAtom } from './page-failures-atom.ts'
 import { PageNotice } from './page-notice.tsx'
 
 /** Why a page could not be shown, and the way to try again. */
 export function FailedPage({ failure, guest }: { failure: PageFailure; guest: GuestHandle | undefined }) {
-  const { certificate, load, located, targetId, url } = failure
+  const { below, certificate, load, located, targetId, url } = failure
+  const changeFailure = useSetAtom(changeFailureAtom)
   const open = () => void guest?.load(url).catch(() => {}) // Then this stands here again.
   const again = (
     // Where a certificate was refused, the page before it is still there.
@@ -22,10 +25,16 @@ export function FailedPage({ failure, guest }: { failure: PageFailure; guest: Gu
       (isTrusted) => isTrusted && open(),
       () => {}, // The page is gone.
     )
+  const hasPage = guest !== undefined && guest.url() !== '' && guest.url() !== 'about:blank'
+  const back = hasPage && (
+    <Button onClick={() => changeFailure(targetId, () => below)} size="sm" type="button" variant="outline">
+      Back to the page
+    </Button>
+  )
   if (located?.kind === 'missing' || located?.kind === 'failed') {
     return (
       <PageNotice heading="Couldn’t open this" icon={<FileQuestionMark />} text={missedPathNotice(located)}>
-        {load && again}
+        {load ? again : back}
       </PageNotice>
     )
   }

@@ -15,6 +15,8 @@ export type PageFailure = {
   located?: LocatedTypedPath
   /** The path that was typed and leads nowhere. */
   typed?: string
+  /** What stands below such a path, where the page there had failed itself. */
+  below?: PageFailure
 }
 export type ChangeFailure = (change: (before: PageFailure | undefined) => PageFailure | undefined) => void
 

@@ -32,7 +32,10 @@ export function useOpenWords(tab: PageTab): (words: string) => boolean {
       case 'missing':
       case 'failed': {
         const targetId = browserTargetOf(tab.id)
-        return store.set(changeFailureAtom, targetId, () => ({ located, targetId, typed, url: typed }))
+        return store.set(changeFailureAtom, targetId, (before) => {
+          const below = before?.typed === undefined ? before : before.below
+          return { located, targetId, typed, url: typed, ...(below && { below }) }
+        })
       }
     }
   }

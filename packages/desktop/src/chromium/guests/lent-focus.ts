@@ -83,26 +83,28 @@ export function noteChord(window: OwnWindow) {
   const now = Date.now()
   Object.assign(deskOf(window), { typedAt: now, keptUntil: now + KEYS_KEPT_MS })
 }
-/** How many chords the app is answering for each guest. */
-const answering = new WeakMap<HeldGuest, number>()
+/** How many chords the app is answering for each guest, and when the window keeps the keys after them. */
+const answering = new WeakMap<HeldGuest, { chords: number; keeping: Promise<unknown> }>()
 export async function passChord(one: HeldGuest, window: OwnWindow, answer: () => Promise<void>): Promise<void> {
   const desk = deskOf(window)
   // The app may have pressed it itself, and looks after the person's keys.
   if (desk.loan?.to === one || watches.has(one)) return answer()
-  const others = answering.get(one) ?? 0
-  answering.set(one, others + 1)
+  // A window that is just closing has its chords too.
+  const now = answering.get(one) ?? { chords: 0, keeping: runInWindow(window, lendKeys, one, false, true).catch(() => {}) }
+  answering.set(one, now)
+  now.chords++
   noteChord(window)
   try {
-    if (!others) await runInWindow(window, lendKeys, one, false, true).catch(() => {}) // A window that is just closing has its chords too.
+    // By waiting for the same, chords are answered in the order in which they were pressed.
+    await now.keeping
     await Promise.race([answer(), wait(CHORD_WITHIN_MS)])
     await runInWindow(window, focusMoved, one)
-    if (answering.get(one) === 1) await settle(one, window)
+    if (now.chords === 1) await settle(one, window)
   } catch {
     // The chord closed the window.
   }
-  const left = (answering.get(one) ?? 1) - 1
-  answering.set(one, left)
-  if (left) return
+  if (--now.chords) return
+  answering.delete(one)
   desk.keptUntil = 0
   handOver(window)
 }

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { normalizeWheelDeltaPx } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -54,6 +54,11 @@ export function TabStrip(props: TabStripProps) {
   useLayoutEffect(() => {
     if (row.current && scrolls && selectedKey !== null) showTab(row.current, selectedKey)
   }, [scrolls, selectedKey, visibleCount])
+  // A tab that was let go may stand half past an end.
+  const isDragged = draggedKey !== undefined
+  useEffect(() => {
+    if (row.current && scrolls && !isDragged && selectedKey !== null) showTab(row.current, selectedKey, 'smooth')
+  }, [isDragged, scrolls, selectedKey])
   const heldAt = held?.left
   useLayoutEffect(() => {
     const tab = row.current?.querySelector<HTMLElement>('[data-held]')

@@ -38,6 +38,9 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   const { provider, toldWith, window } = await startAtDesk()
   provider.answer('It is a tour.', 'All right.')
   await openBeside(window, 'tour.md')
+  // The mouse's thumb button steps what is under the pointer, and leaves the chat where it is.
+  await up(window).getByText('About the tour.md').dispatchEvent('mouseup', { button: 3 })
+  await up(window).locator('[data-file-system-item="Desk/tour.md"]').dblclick()
   await up(window).getByRole('button', { name: 'Leave tour.md out' }).waitFor()
   await window.getByRole('textbox', { name: 'Reply' }).click()
   await say(window, 'What is this?')

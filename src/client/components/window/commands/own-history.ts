@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
+import type { TabSteps } from '../../nav-controls.tsx'
 import type { Direction } from './page-chords.ts'
 
 /** A view inside a screen with a way back and forward of its own. */
@@ -28,6 +30,20 @@ export function useOwnHistory(surface: OwnHistory): void {
       }),
     [],
   )
+}
+
+/** Has the keys and the mouse's thumb buttons step as the arrows over a tab do, for what lies within `anchor`. */
+export function useOwnSteps({ canGoBack, canGoForward, go }: TabSteps, anchor: OwnHistory['anchor']): void {
+  const isUp = useIsActiveTab()
+  useOwnHistory({
+    anchor,
+    isOnScreen: () => isUp,
+    step(direction) {
+      const canGo = direction === 'back' ? canGoBack : canGoForward
+      if (canGo) go(direction)
+      return canGo
+    },
+  })
 }
 
 /** The innermost view with a history of its own that holds an element. */

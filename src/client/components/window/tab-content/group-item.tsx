@@ -1,6 +1,6 @@
 import { RouterProvider } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
-import type { ReactNode } from 'react'
+import { useRef, type ReactNode, type Ref } from 'react'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { fileHref, matchScreen, versionHref } from '../../../../shared/screen-routes.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
@@ -8,6 +8,7 @@ import { api } from '../../../lib/bridge-api.ts'
 import { late } from '../../late.tsx'
 import { FileVersionRows, FileVersionsButton } from '../../file-versions/index.ts'
 import { useAppsBySlug } from '../apps/apps-by-slug.ts'
+import { useOwnSteps } from '../commands/own-history.ts'
 import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import { TabLocationRow } from '../location-row/tab-location-row.tsx'
 import { RowSlotsProvider, useRowSlots } from '../row-slots.ts'
@@ -36,6 +37,8 @@ export const GroupItem = ({ before, up }: GroupItemProps) =>
 function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
   const surface = useAtomValue(tabSurfaceAtom)[up.id]
   const steps = useTabSteps(up, { ...(before && { outer: before }), ...(surface?.pageHistory && { guest: surface.pageHistory }) })
+  const pane = useRef<HTMLDivElement>(null)
+  useOwnSteps(steps, () => (before ? document.body : pane.current))
   const { refs, slots } = useRowSlots()
   const { visitHref } = useWindowTabActions()
   const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
@@ -57,7 +60,7 @@ function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
     />
   )
   return (
-    <Bare head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}>
+    <Bare ref={pane} head={<FileVersionRows versions={versions}>{row}</FileVersionRows>}>
       {router && (
         <GroupTabProvider value={up}>
           <RowSlotsProvider value={slots}>
@@ -85,8 +88,8 @@ function useVersionsOf({ group, href, id }: ScreenTab) {
 }
 
 /** Reaches the edges of what it stands in. */
-export const Bare = ({ children, head }: { children: ReactNode; head: ReactNode }) => (
-  <div className="flex min-h-0 flex-1 flex-col bg-background" data-file-pane="">
+export const Bare = ({ children, head, ref }: { children: ReactNode; head: ReactNode; ref?: Ref<HTMLDivElement> }) => (
+  <div className="flex min-h-0 flex-1 flex-col bg-background" data-file-pane="" ref={ref}>
     {head}
     <div className="min-h-0 flex-1 overflow-auto">{children}</div>
   </div>

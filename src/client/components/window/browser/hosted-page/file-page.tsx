@@ -12,6 +12,7 @@ import { useOwnHistory } from '../../commands/own-history.ts'
 import { useIsFloating } from '../../compose-windows/floating.ts'
 import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
 import { useRowOfScreen } from '../../row-slots.ts'
+import { useGroupTab } from '../../tab-content/group-tab.ts'
 import { useSurfaceTabId, useTabSurface } from '../../tab-surface.ts'
 import type { Direction } from '../../tab-steps.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
@@ -83,5 +84,7 @@ function useHistoryToldToTab(target: BrowserTargetId | undefined, place: HTMLEle
   const go = useMemo(() => (direction: Direction) => target !== undefined && goGuest(target, direction), [target])
   const history = useMemo(() => ({ canGoBack, canGoForward, go }), [canGoBack, canGoForward, go])
   useTabSurface('pageHistory', target === undefined ? null : history)
-  useOwnHistory({ anchor: () => place?.closest('[data-file-pane]') ?? place, isOnScreen: () => isUp, step: go })
+  // Beside a chat the tab steps, through the page first.
+  const isBesideChat = useGroupTab() !== undefined
+  useOwnHistory({ anchor: () => place?.closest('[data-file-pane]') ?? place, isOnScreen: () => isUp && !isBesideChat, step: go })
 }

@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/browser/targets.ts'
-import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { goGuest, onPageThumb, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import type { TabSteps } from '../../../nav-controls.tsx'
-import { useOwnHistory } from '../../commands/own-history.ts'
+import { useOwnSteps } from '../../commands/own-history.ts'
 import type { Direction, OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { useTabSteps } from '../../use-tab-steps.ts'
@@ -42,22 +41,13 @@ type Around = {
 /** Back and forward of a page's tab, the same by its row's arrows, the keys and the mouse's thumb buttons. */
 export function usePageSteps(tab: PageTab, { before, row }: Around): TabSteps {
   const targetId = browserTargetOf(tab.id)
-  const isUp = useIsActiveTab()
   const { canGoBack, canGoForward } = useGuestNavigation(targetId)
   const steps = useTabSteps(tab, {
     guest: { canGoBack, canGoForward, go: (direction) => void goGuest(targetId, direction) },
     ...(before && { outer: before }),
   })
-  const canGo = (direction: Direction) => (direction === 'back' ? steps.canGoBack : steps.canGoForward)
   useStepsOfPage(targetId, (direction) => steps.go(direction))
-  useOwnHistory({
-    // A page that stands in the strip by itself is all that the window shows.
-    anchor: () => (before ? document.body : (row.current?.parentElement ?? null)),
-    isOnScreen: () => isUp,
-    step(direction) {
-      if (canGo(direction)) steps.go(direction)
-      return canGo(direction)
-    },
-  })
+  // A page that stands in the strip by itself is all that the window shows.
+  useOwnSteps(steps, () => (before ? document.body : (row.current?.parentElement ?? null)))
   return steps
 }

@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
-import { hostGroupOf } from '../../../../shared/tab-groups.ts'
+import { hostGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
 import { actOnTab } from '../browser/window-tab-asks-act.ts'
 import type { OpenOptions } from '../placement.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
+import { duplicateTab } from './duplicate-tab.ts'
 import { CHAT, OTHER_CHAT, standAt } from './openers.fixture.ts'
 
 const URL_ = 'https://a.test/'
@@ -52,6 +53,14 @@ test.each([
     await open(window, URL_)
     expect([road, window.group(), window.isPaneOpen(), window.strip()]).toEqual([road, landed, true, [`${here} *`]])
   }
+})
+
+test('a copy of a page’s tab in the strip loads that page for itself', () => {
+  const { appTabs, browser, pages, strip, windowTabs } = standAt('/sites/one', [{ ...page, group: siteGroupOf('one') }])
+  const late = { now: () => browser, whenThere: (run: () => void) => run() }
+  duplicateTab({ id: 'first', pathname: '/sites/one' }, { appTabs, browser: late, windowTabs })
+  expect(strip()).toEqual(['/sites/one', '/sites/ID *'])
+  expect(pages.map(({ url }) => url)).toEqual(['https://old.test/'])
 })
 
 test('a window that a page opens has a tab of its own in the strip where its opener stands there, and loads nothing twice', () => {

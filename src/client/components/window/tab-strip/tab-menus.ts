@@ -1,14 +1,16 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useStore } from 'jotai'
-import { newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
-import { chatOfHref, matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
+import { chatOfHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { TabPresentation } from '../closed-app-tabs.tsx'
+import { lateBrowserTabs } from '../openers/browser-tabs.ts'
+import { duplicateTab } from '../openers/duplicate-tab.ts'
 import type { TabMenuRow } from '../tab-menu-items.tsx'
+import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { moveTabOut } from './carry/move-tab.ts'
 
 const openNewWindow = () =>
@@ -32,6 +34,7 @@ export function useTabMenuRows(
 ): (key: string | undefined) => Promise<readonly TabMenuRow[]> {
   const store = useStore()
   const actions = useStripActions()
+  const windowTabs = useWindowTabActions()
   const client = useQueryClient()
   /** A window goes by its tab that is up; that chat may have no tab here. */
   const nameOfWindow = (href: string) => {
@@ -60,14 +63,13 @@ export function useTabMenuRows(
         { label: 'Bring all tabs to this window', isDisabled: !others.length, run: mergeAll },
       ]
     }
-    const isSite = matchScreen(tabs[index].pathname).kind === 'site'
     const moves: TabMenuRow[] = others.map(({ href, id }) => ({
       label: nameOfWindow(href),
       run: () => void moveTabOut(store, key, { id }),
     }))
     return [
       newTab,
-      { label: 'Duplicate', run: () => actions.duplicate(key, isSite ? pageHrefOf(newSiteGroup()) : undefined) },
+      { label: 'Duplicate', run: () => duplicateTab(tabs[index], { appTabs: actions, browser: lateBrowserTabs, windowTabs }) },
       { label: 'Move to new window', isDisabled: tabs.length === 1, run: () => void moveTabOut(store, key, { kind: 'new' }) },
       ...(moves.length ? [{ label: 'Move to window', rows: moves }] : []),
       'separator',

@@ -13,19 +13,21 @@ import { paneFillsRow, panePress } from './pane-widths.ts'
 
 const RightPane = late(async () => (await import('./right-pane.tsx')).RightPane)
 
-function useGroupTabs(group: string) {
+function useGroupTabs(group = '') {
   const state = useAtomValue(windowTabsAtom)
   const isOpen = useAtomValue(paneOpenByGroupAtom)[group] ?? false
   const up = selectedTabIn(state, group)
   return { isShowing: isOpen && up !== undefined, tabs: tabsIn(state, group), up }
 }
 
-/** Opens and shuts the tabs of a chat or draft. */
-export function ChatTabsToggle({ group }: { group: string }) {
-  const { isShowing, tabs, up } = useGroupTabs(group)
+/** Opens and shuts the tabs of a chat or draft. Where there is neither yet, `group` begins what they belong to. */
+export function ChatTabsToggle({ group: given }: { group: string | (() => string) }) {
+  const known = typeof given === 'string' ? given : undefined
+  const { isShowing, tabs, up } = useGroupTabs(known)
   const { openScreen, select } = useWindowTabActions()
   const toggle = () => {
-    const press = panePress({ group, hasTabs: tabs.length > 0, isShowing, up })
+    const press = panePress({ group: known, hasTabs: tabs.length > 0, isShowing, up })
+    const group = typeof given === 'string' ? given : given()
     const newest = tabs.at(-1)
     if (press === 'select-newest' && newest) select(newest.id)
     if (press === 'new-tab') openScreen(NEW_TAB_HREF, { group, select: true })

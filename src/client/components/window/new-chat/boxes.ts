@@ -1,4 +1,4 @@
-import { atom } from 'jotai'
+import { atom, type createStore } from 'jotai'
 import type { ComposerSnapshot } from '../../composer/composer-box.ts'
 import type { SentWords } from '../../transcript/contexts.ts'
 
@@ -12,6 +12,12 @@ export type NewChatBox = {
 
 /** By the strip tab. */
 export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
+
+type Store = Pick<ReturnType<typeof createStore>, 'set'>
+
+/** Has a tab's box write into a draft. Words that wait to be written are that draft's, once its address is the tab's too. */
+export const bindBox = (store: Store, tabId: string, draftId: string | null): void =>
+  store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
 
 /** The strip tab that was asked for a new chat while its address was that of one: its words may not have a draft yet. */
 export const anotherNewChatAtom = atom<{ tabId: string } | undefined>(undefined)

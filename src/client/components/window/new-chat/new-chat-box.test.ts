@@ -1,6 +1,7 @@
 import { createStore } from 'jotai'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { bindBox } from './boxes.ts'
 import { createNewChatBox } from './new-chat-box.ts'
 
 vi.mock('../../../rpc/client.ts', () => ({ rpcClient: {} }))
@@ -50,6 +51,16 @@ test('the first words become a draft that the address names, and emptying the bo
   type('')
   await vi.advanceTimersByTimeAsync(300)
   expect([drafts(), address(), look()]).toEqual([[], undefined, ''])
+})
+
+test('words that were typed a moment ago go into the draft that is made for what stands beside them', async () => {
+  const { drafts, goTo, look, store, type } = openBox()
+  type('Half a')
+  void store.set(applyDraftOpsAtom, [{ type: 'create', draft: { id: 'begun', words: '', createdAt: 1, updatedAt: 1 } }])
+  bindBox(store, 'tab', 'begun')
+  expect([look(), goTo('begun')]).toEqual(['Half a', 'Half a'])
+  await vi.advanceTimersByTimeAsync(300)
+  expect(drafts()).toEqual([['begun', 'Half a']])
 })
 
 test('a tab that goes elsewhere leaves its words in their draft, written or not, and finds them on its way back', async () => {

@@ -12,7 +12,7 @@ import { isInTabOf } from '../draft-context/context-item.ts'
 import { holdsMore } from '../drafts/holds-something.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
-import { draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
+import { bindBox, draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 
 type NewChatBoxOptions = {
   store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>
@@ -42,7 +42,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
 
   const apply = (...ops: DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
-  const bind = (draftId: string | null) => store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
+  const bind = (draftId: string | null) => bindBox(store, tabId, draftId)
   const isInTab = (id: string) => isInTabOf(tabsIn(store.get(windowTabsAtom), draftGroupOf(id)))
   /** What the box shows of a draft. */
   const shownOf = (draft: Draft) => contentOf(draft, isInTab(draft.id))

@@ -45,6 +45,16 @@ test('a chat’s tabs open beside it at their share, leave it its width as the w
   await expect.poll(() => widthOf(chat)).toBe(500)
   expect(await widthOf(pane)).toBe(500)
 
+  const tabs = pane.getByRole('tab')
+  for (const [choice, count] of [
+    ['New tab', 2],
+    ['Close others', 1],
+  ] as const) {
+    await tabs.first().click({ button: 'right' })
+    await page.getByRole('menuitem', { name: choice }).click()
+    await expect.poll(() => tabs.count()).toBe(count)
+  }
+
   await page.setViewportSize({ width: 1396, height: 600 })
   await expect.poll(() => widthOf(pane)).toBe(600)
   expect(await widthOf(chat)).toBe(500)

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
+import { useContext, useState } from 'react'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
@@ -12,12 +13,18 @@ import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
 import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
+import { WindowContext } from '../context.ts'
+import { useFileTabTitles, VolumesContext } from '../file-tab-titles.ts'
 import { withSiteTitles } from '../site-tab-titles.ts'
+import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
 import { keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
+import { StripTooltip } from '../tab-strip/strip-tooltip.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
+import { tabTooltip } from '../tab-tooltip.tsx'
 import { useTaskTitles } from '../task-titles.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { paneTabRows } from './pane-tab-rows.ts'
 
 export type PaneTabRow = { key: string; title: string; url?: string }
 
@@ -56,25 +63,49 @@ function usePagesInUse(group: string, tabs: readonly WindowTab[]) {
 /** The tabs beside a chat, as a strip over the one that is up. */
 export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
-  const names = { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() }
+  const names = {
+    appsBySlug: useAppsBySlug(),
+    fileTitles: useFileTabTitles(tabs.flatMap((tab) => (tab.kind === 'screen' ? tab.href : []))),
+    taskTitles: useTaskTitles(),
+    volumes: useContext(VolumesContext),
+  }
   const inUse = usePagesInUse(group, tabs)
-  const idOf = (key: string) => tabs.find((tab) => keyOf(tab) === key)?.id ?? key
+  const window = useContext(WindowContext)
+  const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
+  const [hovered, setHovered] = useState<HTMLElement>()
+  const tabOf = (key: string | undefined) => tabs.find((tab) => keyOf(tab) === key)
+  const idOf = (key: string) => tabOf(key)?.id ?? key
+  const openNew = () => void openScreen(NEW_TAB_HREF, { group, select: true })
+  const tooltipOf = (key: string) => {
+    const tab = tabOf(key)
+    return tab && tabTooltip(tab.kind === 'screen' ? tab.href : NEW_TAB_HREF, { ...paneTabRow(tab, names), icon: null })
+  }
   return (
     <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
-      <TabStrip
-        label="Tabs of this chat"
-        newTab={<NewTabButton onClick={() => openScreen(NEW_TAB_HREF, { group, select: true })} />}
-        onClose={(key) => close(idOf(key))}
-        onReorder={(keys) => reorder(group, keys)}
-        onSelect={(key) => select(idOf(key))}
-        selectedKey={up ? keyOf(up) : null}
-        tabs={withSiteTitles(
-          tabs.map((tab) => ({
-            ...paneTabRow(tab, names),
-            icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
-          })),
-        )}
-      />
+      <div className="relative w-full">
+        <TabStrip
+          label="Tabs of this chat"
+          newTab={<NewTabButton onClick={openNew} />}
+          onClose={(key) => close(idOf(key))}
+          onContextMenu={(key, event) => {
+            event.preventDefault()
+            setHovered(undefined)
+            setMenu({ at: { x: event.clientX, y: event.clientY }, rows: paneTabRows(tabOf(key), tabs, { close, openNew, select, window }) })
+          }}
+          onHover={setHovered}
+          onReorder={(keys) => reorder(group, keys)}
+          onSelect={(key) => select(idOf(key))}
+          selectedKey={up ? keyOf(up) : null}
+          tabs={withSiteTitles(
+            tabs.map((tab) => ({
+              ...paneTabRow(tab, names),
+              icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
+            })),
+          )}
+        />
+        <StripTooltip tab={hovered} tooltipOf={tooltipOf} />
+        <TabMenuAtPoint at={menu?.at} onDismiss={() => setMenu(undefined)} rows={menu?.rows ?? []} />
+      </div>
     </div>
   )
 }

@@ -3,15 +3,20 @@ import { useState } from 'react'
 import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
 import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { BUNDLED_SOURCES } from '../../../../shared/skill-sources.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
 import { Button } from '../../ui/button.tsx'
 import { useGrowingList } from '../growing-list.tsx'
 import { settingAnchor } from '../setting-anchor.ts'
 import { SettingsRows, SettingsSection } from '../settings-section.tsx'
+import { RevealPath } from '../storage/reveal-path.tsx'
 import { useAsk } from '../use-ask.ts'
 import { groupSkills } from './group-skills.ts'
 import { SkillRow } from './skill-row.tsx'
 import { SkippedSkillFolders } from './skipped-skill-folders.tsx'
+
+/** Skills that are linked from all over the computer have too many folders to name: each one's menu shows its own. */
+const MOST_FOLDERS = 4
 
 /** What agents know how to do, by where each skill comes from. */
 export function SkillsSection() {
@@ -39,8 +44,15 @@ export function SkillsSection() {
         )}
       </div>
       <SkippedSkillFolders />
-      {groups.map(([{ label }, members]) => (
+      {groups.map(([{ dirs, label }, members]) => (
         <SettingsSection key={label} title={label}>
+          {!BUNDLED_SOURCES.has(members[0].skill.source) && dirs.length <= MOST_FOLDERS && (
+            <div className="-mt-1 grid justify-items-start text-xs text-muted-foreground">
+              {dirs.map((dir) => (
+                <RevealPath allowWrap hideIcon key={dir} path={dir} />
+              ))}
+            </div>
+          )}
           <SettingsRows>
             {members.map(({ skill }) => (
               <SkillRow key={skill.id} onDelete={() => setAsked(skill)} skill={skill} />

@@ -27,6 +27,8 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'share-actions', tab: 'General', title: 'Share what you do in the app with chats' },
   { id: 'block-ads', tab: 'General', title: 'Block ads', detail: 'Browser' },
   { id: 'version', tab: 'General', title: 'Version of Tesselwick' },
+  { id: 'send-error-reports', tab: 'General', title: 'Send error reports automatically', needsPlatform: true },
+  { id: 'offer-feedback', tab: 'General', title: 'Ask for feedback' },
   { id: 'developer-mode', tab: 'General', title: 'Developer mode' },
   { id: 'app-log', tab: 'General', title: 'App log' },
   { id: 'account', tab: 'Account', title: 'Account' },

@@ -72,6 +72,7 @@ function AutomaticErrorReports() {
   if (!usePlatform().hasAccounts) return null
   return (
     <SettingSwitch
+      anchor="send-error-reports"
       help="When Tesselwick crashes or runs into an error, it sends a report without asking. Chats are never sent automatically."
       isOn={isOn}
       isPending={isPending}
@@ -85,6 +86,7 @@ function FeedbackOffers() {
   const { isPending, set } = useChoice(rpcClient.problems.setOfferFeedback)
   return (
     <SettingSwitch
+      anchor="offer-feedback"
       help="Now and then, Tesselwick asks how a chat went, and it can offer to send us what happened when something breaks. Nothing is sent unless you say so."
       isOn={useLivePreferences()?.offerFeedback !== false}
       isPending={isPending}

@@ -23,6 +23,8 @@ test('settings are found by their words, by their page, and by what they mean on
   await expect.poll(found).toEqual(['ThemeGeneral'])
   await field.fill('api key')
   await expect.poll(found).toEqual(['Add a providerProviders'])
+  await field.fill('feedback')
+  await expect.poll(found).toEqual(['Ask for feedbackGeneral'])
 
   await field.fill('night colours')
   await expect.poll(found).toEqual(['ThemeGeneral'])

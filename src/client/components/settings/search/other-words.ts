@@ -15,6 +15,8 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'share-actions': ['privacy', 'activity', 'context'],
   'block-ads': ['adblocker', 'advertising', 'trackers', 'privacy'],
   version: ['about', 'check for updates', 'upgrade', 'release notes', 'build number'],
+  'send-error-reports': ['crash reports', 'privacy', 'telemetry'],
+  'offer-feedback': ['surveys', 'ratings'],
   'developer-mode': ['advanced', 'debug', 'error details'],
   'app-log': ['diagnostics', 'logs', 'errors', 'troubleshooting'],
   account: [...SIGNING_IN, 'profile', 'email address'],

@@ -54,6 +54,12 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await say(next, 'And here?')
   await transcript(next).getByText('A picture.').waitFor()
   expect(await attached(next)).toEqual([])
+
+  // A pasted path with blanks stays whole, whatever is written behind it.
+  const songs = path.join(app.workspaceFolder, 'Songs of the tour.txt')
+  writeFileSync(songs, 'x')
+  await paste(next, 'Reply', { text: songs })
+  await expect.poll(() => box(next, 'Reply').textContent()).toBe(`"${songs}"`)
 })
 
 test('a new tab’s box keeps its undo once its words are a draft, and what is typed on while its chat opens stands in the reply box', async () => {

@@ -48,6 +48,7 @@ const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
   Dictation: late(async () => (await import('../dictation/composer-dictation.tsx')).ComposerDictation),
   look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
+  missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })
     return chosen?.path

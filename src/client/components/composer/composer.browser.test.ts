@@ -295,6 +295,15 @@ test('a slash offers skills, apps and actions from the keyboard, and chips go wi
   await page.getByRole('option', { name: 'Plan first' }).click()
   expect(await scene(page, ({ opened }) => opened)).toEqual(['plan'])
   expect(await kept(page)).toBe('')
+
+  const chooser = page.waitForEvent('filechooser')
+  await page.keyboard.type('/files')
+  await page.keyboard.press('Enter')
+  await chooser
+  await page.keyboard.type('/folder')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Remove Spring tour' }).waitFor()
+  expect(await kept(page)).toBe('')
 })
 
 test('arrows and letters pass a chip, and a paste and a chip are undone by themselves', async () => {

@@ -142,6 +142,14 @@ export function PromptInput(props: PromptInputProps) {
     if (!editor.current?.appendDictated(words)) box.setWords(withDictated(box.words(), words))
   }
 
+  const addFiles = () => picker.current?.click()
+  /** What a slash offers to do: as much as the buttons below the words. */
+  const actions: ComposerAction[] = [
+    { icon: <Paperclip />, label: 'Add files…', onSelect: addFiles },
+    ...(services.chooseFolder ? [{ icon: <FolderPlus />, label: 'Add a folder…', onSelect: () => void attach.chooseFolder() }] : []),
+    ...(props.actions ?? []),
+  ]
+
   const open = (item: AttachedItem) => {
     const path = pathOf(item)
     if (onShowItem && path !== undefined) return () => onShowItem({ kind: 'file', path })
@@ -186,7 +194,7 @@ export function PromptInput(props: PromptInputProps) {
           style={{ maxHeight: props.maxHeight ?? 'calc(40vh / var(--app-zoom, 1))' }}
         >
           <PromptEditor
-            actions={props.actions}
+            actions={actions}
             apps={props.apps}
             autoFocus={props.autoFocus}
             bounds={frame}
@@ -211,7 +219,7 @@ export function PromptInput(props: PromptInputProps) {
           <PlusMenu
             actions={props.actions}
             onClosed={() => editor.current?.focus()}
-            onFiles={() => picker.current?.click()}
+            onFiles={addFiles}
             onSkill={({ id }) => editor.current?.insertSkill(id)}
             skills={props.skills}
           />

@@ -25,7 +25,7 @@ import { createMarquee } from './input/marquee.ts'
 import { createRenaming, type Renaming } from './input/renaming.ts'
 import { Listing } from './listing.ts'
 import { createListed, isSearching } from './model/listed.ts'
-import { buildFileSystemIndex, normalizeFolderPath, pathName, pathParent } from './model/listing-index.ts'
+import { buildFileSystemIndex, normalizeFolderPath, pathName } from './model/listing-index.ts'
 import { rowAfterRemoving, selectedPathsOf } from './model/selection.ts'
 import { FileSystemEmptyState } from './pieces/empty-state.tsx'
 import { FileSystemNameField } from './pieces/name-field.tsx'
@@ -75,7 +75,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
 
   const focusRow = useFocusWhenDrawn(listing.rowElements, { enabled: !quickLookOpen, preventScroll: true })
   useLayoutEffect(() => {
-    listing.drew({ props, folder, view, index, showsHidden, sort, focusRow })
+    listing.drew({ props, folder, view, columnsFrom, index, showsHidden, sort, focusRow })
     renaming.drew()
   })
   useLayoutEffect(() => renaming.listed(), [index, renaming])
@@ -260,11 +260,7 @@ function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
       ),
     select: listing.selectPaths,
     focus: listing.focus,
-    folderOnScreen() {
-      const { folder, view } = listing.drawn
-      const { lead } = listing.getState().selection
-      return view === 'columns' && lead !== null ? pathParent(lead) : folder
-    },
+    folderOnScreen: () => listing.folderOnScreen,
   }
 }
 
@@ -295,11 +291,14 @@ type AreaProps = {
 /** The folder on screen, or why there is nothing of it to see. */
 function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaProps) {
   const { entries, folder, loadingFolders } = view
+  const { emptyState, isLoading } = props
   const unreadable = view.renderUnreadable(folder, 'whole')
-  if (unreadable) return unreadable
-  if (!entries.length) {
-    const { emptyState, isLoading } = props
-    if (isLoading || loadingFolders.has(folder)) {
+  const isAwaited = !entries.length && (isLoading || loadingFolders.has(folder))
+  // Beside other columns, its own says so.
+  const hasColumn = viewName === 'columns' && folder !== view.columnsFrom && (isAwaited || Boolean(unreadable))
+  if (unreadable && !hasColumn) return unreadable
+  if (!entries.length && !hasColumn) {
+    if (isAwaited) {
       return (
         <div className="grid size-full place-items-center text-muted-foreground">
           <Spinner className="size-5" delay={SLOW_FOLDER_MS} />

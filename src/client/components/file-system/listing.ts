@@ -59,6 +59,7 @@ export type ListingDrawn = {
   props: FileSystemProps
   folder: string
   view: ListingView
+  columnsFrom: string
   index: ListingIndex
   showsHidden: boolean
   sort: FileSystemSort
@@ -96,7 +97,7 @@ export class Listing {
   /** A row to bring into view as soon as it is listed. */
   #awaited: string | null
 
-  constructor({ path, select }: FileSystemProps) {
+  constructor({ path, select, view }: FileSystemProps) {
     const folder = normalizeFolderPath(path ?? '')
     this.#awaited = select ?? null
     this.#state = {
@@ -108,7 +109,7 @@ export class Listing {
       isSearchOpen: false,
       layout: 'full',
       edited: undefined,
-      columnsFrom: folder,
+      columnsFrom: view === 'columns' && select ? pathParent(select) : folder,
       loaded: [],
       loading: new Set(),
       previews: NO_PREVIEWS,
@@ -138,11 +139,21 @@ export class Listing {
     if (before && before.props.arrivals !== drawn.props.arrivals) {
       const select = drawn.props.select ?? null
       this.#awaited = select
-      this.update({ columnsFrom: drawn.folder, selection: selectOnly(select) })
+      this.update({ columnsFrom: this.#columnsAt(drawn, select), selection: selectOnly(select) })
     }
-    this.nav.standIn(`${drawn.view}:${drawn.folder}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })
+    // A folder that is selected in columns is on screen, and those before it stay as they are.
+    const place = drawn.view === 'columns' ? drawn.columnsFrom : drawn.folder
+    this.nav.standIn(`${drawn.view}:${place}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })
     this.#revealAwaited()
     this.keepKeyboard()
+  }
+
+  /** The first column after an arrival: those that lead to what is selected stay. */
+  #columnsAt({ folder, view }: ListingDrawn, select: string | null): string {
+    if (view !== 'columns' || select === null) return folder
+    const { columnsFrom } = this.#state
+    const holder = pathParent(select)
+    return holder.startsWith(columnsFrom) ? columnsFrom : holder
   }
 
   #revealAwaited(): void {
@@ -172,6 +183,13 @@ export class Listing {
   get picked(): readonly ListingEntry[] {
     const listed = new Set(this.nav.rows.map(({ path }) => path))
     return outermost(this.selected.filter(({ path }) => listed.has(path)))
+  }
+
+  /** In columns, the folder that the selection stands in. */
+  get folderOnScreen(): string {
+    const { folder, view } = this.drawn
+    const { lead } = this.#state.selection
+    return view === 'columns' && lead !== null ? pathParent(lead) : folder
   }
 
   /** One click then walks into a folder. */
@@ -255,9 +273,14 @@ export class Listing {
   }
 
   walkToParent(): void {
-    const { folder, props } = this.drawn
-    if (folder) this.walk(pathParent(folder), folder)
-    else props.onLeaveRoot?.()
+    const { folderOnScreen: folder } = this
+    const { columnsFrom, props, view } = this.drawn
+    if (!folder) props.onLeaveRoot?.()
+    else if (view === 'columns' && folder !== columnsFrom) {
+      // The column that holds it stands there already.
+      this.commit(selectOnly(folder))
+      this.standOn(folder)
+    } else this.walk(pathParent(folder), folder)
   }
 
   readonly open = (entry: ListingEntry): void => {

@@ -305,7 +305,7 @@ test('going back brings the folder, its layout and what was picked, and a folder
 })
 
 test('in columns, a folder opens under a drag, and can be trashed and comes back with an undo', async () => {
-  const { ls, page } = await openPage({ Tour: { 'a.txt': 'a' }, 'b.bin': 'b' }, '/files?root=~&view=columns')
+  const { at, ls, page } = await openPage({ Tour: { 'a.txt': 'a' }, 'b.bin': 'b' }, '/files?root=~&view=columns')
   await row(page, 'b.bin').getByText('b.bin').hover()
   await page.mouse.down()
   await row(page, 'Tour/').getByText('Tour').hover()
@@ -329,4 +329,23 @@ test('in columns, a folder opens under a drag, and can be trashed and comes back
   await expect.poll(() => selected(page)).toEqual(['Tour/'])
   expect(ls('Tour')).toEqual(['a.txt', 'b.bin'])
   expect((await toasts(page)).join()).not.toContain('no longer there')
+
+  // Far down in a column, a folder opens beside it and everything before it stays.
+  for (let index = 10; index < 70; index++) write(at(`Trip ${index}`), { 'a.txt': 'a', 'b.txt': 'b' })
+  await row(page, 'Trip 10/').waitFor()
+  await page.keyboard.press('End')
+  await row(page, 'Trip 69/a.txt').waitFor()
+  expect(await selected(page)).toEqual(['Trip 69/'])
+  for (const [key, path] of [
+    ['ArrowRight', 'Trip 69/a.txt'],
+    ['ArrowDown', 'Trip 69/b.txt'],
+    ['ArrowLeft', 'Trip 69/'],
+    ['ArrowRight', 'Trip 69/a.txt'],
+    ['Alt+ArrowUp', 'Trip 69/'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect.poll(() => selected(page)).toEqual([path])
+  }
+  await page.evaluate(() => window.filesPage.back())
+  await expect.poll(() => selected(page)).toEqual(['Tour/'])
 })

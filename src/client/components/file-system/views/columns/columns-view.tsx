@@ -41,7 +41,7 @@ export function FileSystemColumnsView(props: ListingViewProps) {
       return entry ? { entry, order: active } : false
     }
     if (direction === 'left') {
-      const parent = selectedEntry.parentPath === props.folder ? undefined : index.folders.get(selectedEntry.parentPath)
+      const parent = selectedEntry.parentPath === props.columnsFrom ? undefined : index.folders.get(selectedEntry.parentPath)
       return parent ? { entry: parent, order: null } : false
     }
     const child = selectedEntry.kind === 'folder' ? childrenOf(selectedEntry.path)[0] : undefined

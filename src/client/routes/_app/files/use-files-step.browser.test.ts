@@ -22,6 +22,8 @@ test('steps are on screen at once, and Back brings folder, layout and selection 
     go({ type: 'walk', path: 'Docs/' })
     go({ type: 'select', path: 'Docs/plans/' })
     go({ type: 'setLayout', view: 'list' })
+    // The layout chosen last, in which other folders arrive from now on.
+    window.files.arrivalView = 'list'
     go({ type: 'walk', path: 'Docs/plans/' })
   })
   expect(await seen(page)).toEqual([' 2024 icons', 'Docs/plans/  list'])

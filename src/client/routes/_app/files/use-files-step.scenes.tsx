@@ -8,6 +8,7 @@ import {
   type RouterHistory,
 } from '@tanstack/react-router'
 import { useLayoutEffect, useMemo } from 'react'
+import type { ListingView } from '../../../components/file-system/contracts.ts'
 import { filesStepIn, settleArrival, type FilesStep } from './steps.ts'
 import { useFilesStep, type FilesWay } from './use-files-step.ts'
 
@@ -17,13 +18,13 @@ const lineOf = ({ path, select = '', view }: FilesStep) => `${path} ${select} ${
 
 declare global {
   interface Window {
-    files: { drawn: string[]; go: FilesWay['go']; history: RouterHistory; arrivals: number }
+    files: { drawn: string[]; go: FilesWay['go']; history: RouterHistory; arrivals: number; arrivalView: ListingView }
   }
 }
 
 function Screen() {
   const search = useSearch({ strict: false })
-  const routed = useMemo(() => settleArrival(filesStepIn(search), () => 'icons'), [search])
+  const routed = useMemo(() => settleArrival(filesStepIn(search), () => window.files.arrivalView), [search])
   const { arrivals, go, step } = useFilesStep(routed)
   const line = lineOf(step)
   useLayoutEffect(() => {
@@ -34,7 +35,7 @@ function Screen() {
 }
 
 const history = createMemoryHistory({ initialEntries: ['/files?root=~&select=2024'] })
-window.files = { arrivals: 0, drawn, go() {}, history }
+window.files = { arrivals: 0, arrivalView: 'icons', drawn, go() {}, history }
 const root = createRootRoute()
 const router = createRouter({
   history,

@@ -57,6 +57,12 @@ function createWay(start: FilesStep, router: AppRouter) {
     isWriting = false
   }
 
+  /** An address made elsewhere names no layout: who comes back to it is to find the one in which it was left. */
+  function keepLayout() {
+    const isNamed = new URLSearchParams(router.history.location.search).has('view')
+    if (!isNamed && shown.step.file === undefined) send(shown.step, 'replace')
+  }
+
   return {
     shownAt: (routed: FilesStep) => routedStep(shown, routed),
     rendered(routed: FilesStep) {
@@ -76,6 +82,7 @@ function createWay(start: FilesStep, router: AppRouter) {
       const { step, write } = nextStep(shown.step, intent)
       if (write === 'none') return
       if (intent.type === 'spring') shown = sprungStep(shown)
+      if (write === 'push') keepLayout()
       send(step, write)
     },
   }

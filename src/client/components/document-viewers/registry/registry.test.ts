@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { describeViewerError, PdfOpenError, viewerErrorReport } from '../states/viewer-errors.ts'
+import { readFileText } from '../text/use-file-text.tsx'
 import { richViewName } from './rich-view-name.ts'
 import { fileLooksLikeText } from './use-file-type.ts'
 
@@ -31,4 +32,13 @@ test('a PDF that explains its failure by itself is not reported', () => {
     'This PDF is password protected',
     'Preview unavailable in Tesselwick',
   ])
+})
+
+test('of a text without end only the beginning is read, in whole letters', async () => {
+  const bytes = new TextEncoder().encode('€')
+  let at = 0
+  const endless = new ReadableStream({ pull: (stream) => stream.enqueue(bytes.slice(at % 3, (at++ % 3) + 1)) })
+  vi.stubGlobal('fetch', async () => new Response(endless))
+  expect(await readFileText({ mostChars: 10, url: 'app:log' })).toBe('€'.repeat(13))
+  vi.unstubAllGlobals()
 })

@@ -1,20 +1,41 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 
+type AskedText = {
+  /** A longer text is read a little beyond this, and no further. */
+  mostChars?: number
+  url: string
+}
+
 /** A file's text as it is shown. A new version of the file is a new address; until its text is there, the last one stays. */
-export function useFileText({ url }: { url: string }) {
-  return useQuery({
-    queryKey: ['file-text', url],
+export const useFileText = (asked: AskedText) =>
+  useQuery({
+    queryKey: ['file-text', asked.url],
     placeholderData: keepPreviousData,
     retry: false,
-    async queryFn({ signal }) {
-      const response = await fetch(url, { signal })
-      if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
-      // It knows the alphabets of half the world, which few windows ever need.
-      const { textToShow } = await import('../../../../shared/file-text.ts')
-      return textToShow(new Uint8Array(await response.arrayBuffer()))
-    },
+    queryFn: ({ signal }) => readFileText({ ...asked, signal }),
   })
+
+const MOST_BYTES_A_CHAR = 4
+
+export async function readFileText({ mostChars = Infinity, signal, url }: AskedText & { signal?: AbortSignal }): Promise<string> {
+  const response = await fetch(url, { ...(signal && { signal }) })
+  if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
+  const mostBytes = mostChars * MOST_BYTES_A_CHAR
+  const chunks: Uint8Array<ArrayBuffer>[] = []
+  const reader = response.body?.getReader()
+  let size = 0
+  while (reader && size <= mostBytes) {
+    const { done, value } = await reader.read()
+    if (done) break
+    chunks.push(value)
+    size += value.length
+  }
+  const isCut = size > mostBytes
+  if (isCut) await reader?.cancel()
+  // It knows the alphabets of half the world, which few windows ever need.
+  const { textToShow } = await import('../../../../shared/file-text.ts')
+  return textToShow(new Uint8Array(await new Blob(chunks).arrayBuffer()), isCut)
 }
 
 export const FileTextError = ({ error }: { error: unknown }) => (

@@ -115,9 +115,17 @@ test('a text that no save could give back is only shown, and follows its file', 
 })
 
 test('the whole file is searched, and a longer word keeps to its place', async () => {
-  const { onDisk, page } = await open()
-  await page.locator('.cm-line').filter({ hasText: 'town20 ' }).click()
+  const text = `// C:\\new\n${TOWNS}`
+  const { line, onDisk, page } = await open(text)
   const search = page.getByRole('search')
+  await line('C:').click()
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Shift+End')
+  await page.evaluate(() => (globalThis as InPage).scene.find())
+  await search.getByText('1 of 1').waitFor()
+  await page.keyboard.press('Escape')
+
+  await line('town20 ').click()
   // The very next key is one of the search.
   const hasKeyboard = await page.evaluate(() => {
     ;(globalThis as InPage).scene.find()
@@ -136,7 +144,7 @@ test('the whole file is searched, and a longer word keeps to its place', async (
   await page.keyboard.press('Escape')
   await search.waitFor({ state: 'detached' })
   await page.keyboard.press('Control+z')
-  await expect.poll(onDisk).toBe(TOWNS)
+  await expect.poll(onDisk).toBe(text)
 })
 
 test('what the person asks about stays marked while others write around it, and says when its text is gone', async () => {
@@ -171,4 +179,41 @@ test('what the person asks about stays marked while others write around it, and 
   await replace('// The tour', '// The tour\n// of next year')
   await page.getByRole('button', { name: 'Open' }).click()
   await expect.poll(marks).toEqual(["const town3 = 'Town 3'"])
+})
+
+test('a tab tells how old the change is that was missed behind another, and follows a table in an encoding that is only read', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  const show = (next: Parameters<CodeEditorScene['show']>[0]) => page.evaluate((shown) => (globalThis as InPage).scene.show(shown), next)
+  const put = (text: string, disk: Partial<CodeEditorScene['disk']> = {}) =>
+    page.evaluate(
+      ([written, facts]) => {
+        const { scene } = globalThis as InPage
+        Object.assign(scene.disk, facts)
+        scene.put(written)
+      },
+      [text, disk] as const,
+    )
+  await put('Ghent')
+  await show({ filename: 'tour.ts' })
+  await page.locator('.cm-line').waitFor()
+  await show({ isUp: false })
+  const now = await page.evaluate(() => {
+    const real = Date.now
+    Date.now = () => real() + 600_000
+    return Date.now()
+  })
+  await put('Leuven', { modifiedAt: now - 300_000 })
+  await show({ isUp: true })
+  await page.getByText('Updated 5 minutes ago').waitFor()
+
+  await put('Stop,Cost\nGhent,12', { saveable: false })
+  await show({ filename: 'costs.csv' })
+  const note = page.getByText('so this one opens read only')
+  await note.waitFor()
+  await put('Stop,Cost\nLeuven,12')
+  await page.getByText('Leuven').waitFor()
+  expect(await page.getByText('Ghent').count()).toBe(0)
+  await page.getByRole('status').filter({ hasText: 'Updated' }).waitFor()
+  await put('Stop,Cost\nLeuven,12', { saveable: true })
+  await note.waitFor({ state: 'detached' })
 })

@@ -2,6 +2,8 @@ import { os } from '@orpc/server'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { getDefaultStore } from 'jotai'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
+import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 // A disk of one file, which the test writes as another program would.
@@ -41,6 +43,10 @@ serveInPage({
     },
   },
 })
+provideAppFilesBase('https://files.test')
+const { ActiveTabProvider } = await import('../../hooks/active-tab.ts')
+const { useWatchedFileUrl } = await import('../../hooks/use-watched-file-url.ts')
+const { FileViewer } = await import('../document-viewers/registry/file-viewer.tsx')
 const { CodeFileEditor } = await import('./code-file-editor.tsx')
 const { sharedQueryClient } = await import('../../rpc/query-client.ts')
 const { Toaster } = await import('../ui/toast/index.ts')
@@ -50,7 +56,9 @@ const { openFindForKeyboard } = await import('../../lib/find-target.ts')
 
 const { stagedAsksAtom } = await import('../window/asks/staged-asks.ts')
 
-const scene = { asked: () => getDefaultStore().get(stagedAsksAtom), disk, find: openFindForKeyboard, put }
+type Shown = { filename: string; isUp: boolean }
+const show = (_next: Partial<Shown>) => {}
+const scene = { asked: () => getDefaultStore().get(stagedAsksAtom), disk, find: openFindForKeyboard, put, show }
 export type CodeEditorScene = typeof scene
 Object.assign(globalThis, { scene })
 const windowContext = { moveAsksToDraft() {} } as never
@@ -74,3 +82,22 @@ function File({ filename, variant = 'code' }: { filename: string; variant?: 'cod
 
 export const Code = () => <File filename="tour.ts" />
 export const Prose = () => <File filename="tour.txt" variant="text" />
+
+/** A file of any kind in its own tab, which the test leaves and comes back to. */
+export function Tab() {
+  const [{ filename, isUp }, setShown] = useState<Shown>({ filename: '', isUp: true })
+  Object.assign(scene, { show: (next: Partial<Shown>) => flushSync(() => setShown((before) => ({ ...before, ...next }))) })
+  return (
+    <QueryClientProvider client={sharedQueryClient}>
+      <ActiveTabProvider value={{ id: 'files', isActive: isUp }}>
+        <div className="flex h-130 w-200 bg-background">{filename && <Viewed filename={filename} key={filename} />}</div>
+      </ActiveTabProvider>
+    </QueryClientProvider>
+  )
+}
+
+function Viewed({ filename }: { filename: string }) {
+  const hostPath = `/home/ann/${filename}`
+  const url = useWatchedFileUrl(hostPath)
+  return url && <FileViewer className="flex-1" editable file={{ filename, hostPath, url }} />
+}

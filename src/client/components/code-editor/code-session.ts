@@ -105,7 +105,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
         EditorState.allowMultipleSelections.of(true),
         EditorView.contentAttributes.of({ 'aria-label': filename }),
         litLines,
-        search({ scrollToMatch, top: true, createPanel: () => ({ dom: findHost, top: true }) }),
+        search({ literal: true, scrollToMatch, top: true, createPanel: () => ({ dom: findHost, top: true }) }),
         keymap.of([
           { key: 'Escape', run: closeSearchPanel },
           { key: 'Tab', run: insertIndent, shift: indentLess },

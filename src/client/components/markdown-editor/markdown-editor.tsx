@@ -1,13 +1,13 @@
 import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
 import { isMessageDocument } from '@tesselwick/shared/reply-fences/message.ts'
-import { useMemo, useState, type ReactNode } from 'react'
-import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
+import { useState, type ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { CodeFileEditor } from '../code-editor/code-file-editor.tsx'
 import { LeftFile } from '../code-editor/left-text.tsx'
 import { ReadOnlyNote, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
+import { useReadAgain, type ReadAgain } from '../document-viewers/states/use-read-again.ts'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
 import { MarkdownDocument } from '../markdown/document/markdown-document.tsx'
 import { Button } from '../ui/button.tsx'
@@ -57,7 +57,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
     return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)
     return (
-      <ReadOnlyDocument hostPath={hostPath} note={UNSAVEABLE_TEXT_NOTE} readAgain={refetch}>
+      <ReadOnlyDocument hostPath={hostPath} note={UNSAVEABLE_TEXT_NOTE} readAgain={refetch} version={data.version}>
         {readOnlyView}
       </ReadOnlyDocument>
     )
@@ -75,6 +75,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
           </span>
         }
         readAgain={refetch}
+        version={data.version}
       >
         {readOnlyView}
       </ReadOnlyDocument>
@@ -92,12 +93,11 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   )
 }
 
-type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; note: ReactNode; readAgain: () => Promise<unknown> }
+type ReadOnlyDocumentProps = { children: ReactNode; hostPath: string; note: ReactNode; readAgain: ReadAgain; version: string }
 
 /** It is written in again as soon as its file can be saved. */
-function ReadOnlyDocument({ children, hostPath, note, readAgain }: ReadOnlyDocumentProps) {
-  const file = useMemo(() => ({ pull: () => readAgain().then(() => {}) }), [readAgain])
-  usePullOnDiskChange(hostPath, file)
+function ReadOnlyDocument({ children, hostPath, note, readAgain, version }: ReadOnlyDocumentProps) {
+  useReadAgain(hostPath, version, readAgain)
   return (
     <div className="flex min-h-full flex-col">
       <div className="sticky top-0 z-10 bg-background">

@@ -24,6 +24,7 @@ import { useAskSelection } from '../asks/ask-selection-context.ts'
 import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 import { tellUnsaved } from '../states/tell-unsaved.ts'
+import { useReadAgain, type ReadAgain } from '../states/use-read-again.ts'
 import { useMarkUpdated } from '../states/use-updated-note.ts'
 import { CsvReader } from './csv-reader.tsx'
 import { createCsvSession, type CsvSession } from './csv-session.ts'
@@ -40,7 +41,7 @@ type CsvEditorProps = { filename: string; hostPath: string; url: string }
 /** A table file in its own place, where it is edited. */
 export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
   // Each editor reads the file anew: what another one had read may be old by now.
-  const { data, error, isFetchedAfterMount } = useQuery(
+  const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
       input: { path: hostPath },
       gcTime: 0,
@@ -66,13 +67,15 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
         </div>
       </div>
     )
-  return <LiveTable filename={filename} hostPath={hostPath} initial={data} />
+  // Only a table that can't be saved is read again. The same text may come in an encoding that can.
+  const key = `${data.version} ${data.saveable}`
+  return <LiveTable filename={filename} hostPath={hostPath} initial={data} key={key} readAgain={refetch} />
 }
 
-type LiveTableProps = Omit<CsvEditorProps, 'url'> & { initial: ReadText }
+type LiveTableProps = Omit<CsvEditorProps, 'url'> & { initial: ReadText; readAgain: ReadAgain }
 
 /** The table as it was first read: from then on, it follows the file itself. */
-export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
+export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   const root = useRef<HTMLDivElement>(null)
   const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
   const [flashed, setFlashed] = useState(NONE_LIT)
@@ -123,6 +126,7 @@ export function LiveTable({ filename, hostPath, initial }: LiveTableProps) {
     }
   }, [hostPath, isSaveable])
   usePullOnDiskChange(hostPath, session)
+  useReadAgain(hostPath, initial.version, isSaveable ? undefined : readAgain)
 
   const table = useMemo(() => tableOf(doc), [doc])
   const ask = (block: GridBlock, reference: GridAnchor) => {

@@ -1,12 +1,12 @@
 import { useAtomValue } from 'jotai'
-import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { cn } from '../../../lib/cn.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
 import { HeldFile } from '../states/held-file.tsx'
 import { UpdatedNote } from '../states/updated-note.tsx'
-import { UpdatedNoteContext, useUpdatedNote } from '../states/use-updated-note.ts'
+import { UpdatedNoteContext, useUpdatedNote, type MarkUpdated } from '../states/use-updated-note.ts'
 import { FileActions } from './file-actions.tsx'
 import { richViewName } from './rich-view-name.ts'
 import type { FileRef, ViewerContext } from './types.ts'
@@ -62,8 +62,9 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   const isSource = editable && richView !== undefined && way.onLeaveSource !== undefined
   const shownPage = fileType === 'html' && !isSource ? page : undefined
   useMarkNewVersions(editable && (isSource || row?.isEditedLive) ? undefined : file.url, mark)
+  const markMerged = useMarkMerged(file.url, mark)
   return (
-    <UpdatedNoteContext value={mark}>
+    <UpdatedNoteContext value={markMerged}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
         {shownPage?.view ?? (
           <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
@@ -93,15 +94,28 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
 }
 
 /** The view was handed another version of its file, which its address tells; a live editor is handed none. */
-function useMarkNewVersions(url: string | undefined, mark: (at?: number) => void): void {
+function useMarkNewVersions(url: string | undefined, mark: MarkUpdated): void {
   const shown = useRef(url)
   useEffect(() => {
     if (shown.current === url) return
     // The first address of a file that no folder has listed yet names no version.
     const isNextVersion = shown.current?.includes('version=') && url !== undefined
     shown.current = url
-    if (!isNextVersion) return
-    const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
-    mark(Number.isFinite(written) && written > 0 ? written : undefined)
+    if (isNextVersion) mark(writtenAt(url))
   }, [mark, url])
+}
+
+/** For a live editor, which knows that the file was written, but not when: what it missed behind another tab may be old. */
+function useMarkMerged(url: string, mark: MarkUpdated): MarkUpdated {
+  const shown = useRef(url)
+  useEffect(() => {
+    shown.current = url
+  }, [url])
+  return useCallback((at) => mark(at ?? writtenAt(shown.current)), [mark])
+}
+
+/** When the version of a file was written that its address names. */
+function writtenAt(url: string): number | undefined {
+  const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
+  return Number.isFinite(written) && written > 0 ? written : undefined
 }

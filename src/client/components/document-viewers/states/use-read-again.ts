@@ -1,0 +1,24 @@
+import { useMemo, useRef } from 'react'
+import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-change.ts'
+import { useMarkUpdated } from './use-updated-note.ts'
+
+export type ReadAgain = () => Promise<{ data: { version: string } | undefined }>
+
+/** For a file that is only shown where others of its kind are edited: reads it again when it is written, and says so. */
+export function useReadAgain(hostPath: string, version: string, readAgain: ReadAgain | undefined): void {
+  const markUpdated = useMarkUpdated()
+  const shown = useRef(version)
+  const file = useMemo(
+    () =>
+      readAgain && {
+        async pull() {
+          const { data } = await readAgain()
+          if (!data || data.version === shown.current) return
+          shown.current = data.version
+          markUpdated()
+        },
+      },
+    [markUpdated, readAgain],
+  )
+  usePullOnDiskChange(hostPath, file)
+}

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { copied } from '../../../../tests/browser/copied.ts'
 import { sharedScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 import { packageOf, presentation, WORD_PAGE_BREAK, wordFile, wordParagraph, workbook } from './office-file.fixture.ts'
 
@@ -17,14 +18,7 @@ async function find(page: Page, words: string) {
 
 async function copyAll(page: Page) {
   await page.keyboard.press('Control+a')
-  const copied = page.evaluate(
-    () =>
-      new Promise<string | undefined>((resolve) =>
-        addEventListener('copy', ({ clipboardData }) => resolve(clipboardData?.getData('text/plain')), { once: true }),
-      ),
-  )
-  await page.keyboard.press('Control+c')
-  return copied
+  return copied(page)
 }
 
 const letter = (pages: number) =>

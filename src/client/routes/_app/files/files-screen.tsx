@@ -10,6 +10,7 @@ import { useFilesMenus } from '../../../components/files-page/menus/use-files-me
 import { useIsNarrow } from '../../../components/files-page/places/use-is-narrow.ts'
 import type { InfoItem } from '../../../components/file-info/info-item.ts'
 import { ColumnEdge, type EdgeDrag } from '../../../components/window/chat-columns/column-edge.tsx'
+import { useIsFilePageEdited } from '../../../components/window/browser/page-editor/edit-page-control.tsx'
 import { useWindow } from '../../../components/window/context.ts'
 import { focusScreenHome, registerKeyboardHome } from '../../../components/window/keyboard-home/screen-home.ts'
 import { useRowOfScreen } from '../../../components/window/row-slots.ts'
@@ -91,6 +92,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     go({ type: 'closeFile' })
   }
   const onPageStep = usePageSteps({ isFileAlone: staysAlone, leaveFile: closeFile, shown: step })
+  const isPageEdited = useIsFilePageEdited()
   useScreenKeys({
     file: filePart,
     folder: folderPart,
@@ -98,7 +100,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     leave() {
       if (info) setInfo(undefined)
       else if (file !== undefined && beside.isOver) beside.putAway()
-      else if (file !== undefined) closeFile()
+      else if (file !== undefined && !isPageEdited) closeFile()
       else return false
       return true
     },

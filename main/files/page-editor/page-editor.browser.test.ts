@@ -233,6 +233,13 @@ test('by the keyboard alone a person gets into words, on to the next ones and to
   expect(await page.end()).toBe('<p>Two</p>\n<p hidden>Not seen</p>\n<p>One!</p>\n<button>Three</button>\n<hr>\n')
 })
 
+test('Tab leads into the words of a page that has nothing else to stop at', async () => {
+  const page = await openForEditing('words.html', '<h1>One</h1>\n<p>Two</p>\n')
+  await key('Tab')
+  await typeKeys('!')
+  expect(await page.end()).toBe('<h1>!One</h1>\n<p>Two</p>\n')
+})
+
 test('what is moved stays picked, also where the page is loaded anew for its scripts', async () => {
   const cards = ['One', 'Two', 'Three'].map((name) => `<div class="card">${name}</div>`)
   const around = (inside: string[]) => `<script>const cards = '.card'</script>\n<section>${inside.join('')}</section>\n`

@@ -67,6 +67,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
   return {
     act,
     leave: () => parts.focus(),
+    enter: () => (parts.picked() ? parts.focus() : parts.openFirst()),
     setLink: (address) => change([[parts.link(), 'href', address]]),
     setDescription: (text) => change([[parts.picked(), 'alt', text]]),
     setColour(name) {

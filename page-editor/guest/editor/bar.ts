@@ -17,6 +17,8 @@ export type BarServices = {
   replacePicture: (file: File) => Promise<void>
   /** The keyboard goes back to the page. */
   leave: () => void
+  /** It comes to the page's words by itself. */
+  enter: () => void
 }
 
 /** Drawn without words, so that the bar covers few of the page's. */
@@ -49,6 +51,7 @@ svg { width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width:
 label { display: flex; align-items: center; gap: 6px; padding: 0 6px; color: var(--quiet) }
 input:not([type=file]) { width: 160px; height: 28px; padding: 0 8px; color: var(--ink); background: none; border: 1px solid var(--field); border-radius: 6px }
 .colour { width: 20px; height: 20px; margin: 0 3px; padding: 0; border-radius: 50%; box-shadow: inset 0 0 0 1px var(--line) }
+.door { position: fixed; opacity: 0 }
 [hidden] { display: none !important }
 `
 
@@ -82,7 +85,10 @@ export function createBar(page: Document, services: BarServices) {
   const pick = make('div', { className: 'line pick', hidden: true })
   const note = make('div', { className: 'note', hidden: true, role: 'status' })
   const bar = make('div', { className: 'bar', hidden: true, role: 'toolbar', ariaLabel: 'Edit this part' })
-  root.append(hover, pick, bar, note)
+  // Many a page has nothing that Tab stops at.
+  const door = make('div', { className: 'door', tabIndex: 0, role: 'button', ariaLabel: 'Change the words of this page' })
+  door.addEventListener('focus', () => services.enter())
+  root.append(hover, pick, door, bar, note)
   // What is pressed here is none of the page's.
   for (const type of ['click', 'pointerdown', 'mousedown', 'keydown', 'keyup', 'input', 'change'])
     host.addEventListener(type, (event) => event.stopPropagation())

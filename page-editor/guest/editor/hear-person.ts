@@ -141,8 +141,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     setTimeout(() => {
       const now = getSelection()
       if (parts.open() !== open || now?.focusNode !== focusNode || now?.focusOffset !== focusOffset) return
-      const isOn = arrow === 'ArrowDown' || arrow === 'ArrowRight'
-      parts.openNext(open.block, isOn ? 'on' : 'back')
+      parts.leadOn(arrow)
     })
   }
 

@@ -185,6 +185,13 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     openIn,
     openAt,
     openNext,
+    openFirst(): void {
+      if (!openNext(document.body, 'on')) bar.say(NOT_HERE, { x: 0, y: 0 })
+    },
+    /** An arrow at the edge of the open words goes on in the next ones. */
+    leadOn(arrow: string | undefined): void {
+      if (open && arrow?.startsWith('Arrow')) openNext(open.block, /Down|Right/.test(arrow) ? 'on' : 'back')
+    },
     /** Gives the keyboard back to the words, or to the page. */
     focus(): void {
       const caret = caretPlace()

@@ -46,6 +46,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     setColour: (name) => acts.setColour(name),
     replacePicture: (file) => acts.replacePicture(file),
     leave: () => parts.focus(),
+    enter: () => acts.enter(),
   })
   const parts = createParts({ bar, edited: () => edited })
   const edited = createEditedPage({
@@ -93,7 +94,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   function typeEarly(words: EarlyWords): void {
     for (const { pressed, text: typed } of words) {
       if (pressed) person.pressedAt(pressed)
-      for (const part of typed.split(/([\b\n])/)) typing.early(part)
+      typing.early(typed)
     }
   }
 

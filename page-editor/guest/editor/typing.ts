@@ -1,7 +1,20 @@
+import { EARLY_KEYS } from '../../../src/shared/page-editor/messages.ts'
 import { changeList } from '../../../src/shared/page-editor/steps.ts'
 import { join, split, tagsOf } from '../../../src/shared/page-editor/order.ts'
 import type { EditedPage } from './edited-page.ts'
 import { elementAt, selectedRange, type Parts } from './parts.ts'
+
+/** Stands alone among the letters that were typed early. */
+const EARLY_KEY = new RegExp(`([${Object.values(EARLY_KEYS).join('')}])`)
+/** What the browser makes of a key in words. */
+const CARET_MOVES: Partial<Record<string, [direction: string, by: string]>> = {
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+}
 
 export type Typing = ReturnType<typeof createTyping>
 
@@ -75,17 +88,30 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (edited.show(changes, place) && place !== undefined) parts.openAt(place)
   }
 
+  /** Letters, or one of the keys among them. */
+  function pressEarly(letters: string): void {
+    const key = Object.keys(EARLY_KEYS).find((name) => EARLY_KEYS[name] === letters)
+    if (key === 'Tab') return parts.picked() ? undefined : parts.openFirst()
+    const open = parts.open()
+    const selection = getSelection()
+    if (!open || !selection?.rangeCount || !letters) return undefined
+    const move = CARET_MOVES[key ?? '']
+    if (move) {
+      const { focusNode, focusOffset } = selection
+      selection.modify('move', ...move)
+      return selection.focusNode === focusNode && selection.focusOffset === focusOffset ? parts.leadOn(key) : undefined
+    }
+    if (key === 'Backspace' || key === 'Delete') selection.modify('extend', key === 'Delete' ? 'forward' : 'backward', 'character')
+    const range = selection.getRangeAt(0)
+    if (key === 'Enter') return breakLine(range, false)
+    return key ? erase(range, key === 'Backspace') : open.type(range, letters)
+  }
+
   return {
     step,
-    /** Letters that were typed before there was anybody to take them, or one of the keys among them. */
-    early(letters: string): void {
-      if (letters === '\b') getSelection()?.modify('extend', 'backward', 'character')
-      const range = selectedRange()
-      const open = parts.open()
-      if (!open || !range || !letters) return
-      if (letters === '\n') breakLine(range, false)
-      else if (letters === '\b') erase(range, true)
-      else open.type(range, letters)
+    /** What was typed before there was anybody to take it. */
+    early(typed: string): void {
+      for (const part of typed.split(EARLY_KEY)) pressEarly(part)
     },
     /** Answers whether the browser is to leave the page alone. */
     take(event: InputEvent): boolean {

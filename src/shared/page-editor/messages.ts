@@ -10,8 +10,19 @@ export const THE_EDITOR_IS_NOT_BUILT = 'The editor is not built.'
  */
 const EarlyWordsSchema = z.array(z.object({ text: z.string(), pressed: z.object({ x: z.number(), y: z.number() }).optional() }))
 export type EarlyWords = z.infer<typeof EarlyWordsSchema>
-/** These keys stand among the words as one letter too. */
-export const EARLY_KEYS: Partial<Record<string, string>> = { Backspace: '\b', Enter: '\n' }
+/** These keys stand among the words as one letter too, which nobody types. */
+export const EARLY_KEYS: Partial<Record<string, string>> = {
+  Backspace: '\b',
+  Delete: '\x7F',
+  Enter: '\n',
+  Tab: '\t',
+  ArrowUp: '\uF700',
+  ArrowDown: '\uF701',
+  ArrowLeft: '\uF702',
+  ArrowRight: '\uF703',
+  Home: '\uF729',
+  End: '\uF72B',
+}
 
 /** What the editor in a page begins with. */
 export const PageEditorBootSchema = z.object({

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import type { WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import { Button } from '../../../ui/button.tsx'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
@@ -9,7 +9,7 @@ type TabRowControlProps = {
   icon: ReactNode
   isPressed?: boolean
   label: string
-  onClick: () => void
+  onClick: (event: MouseEvent) => void
 }
 
 /** A control in the row over a tab. */

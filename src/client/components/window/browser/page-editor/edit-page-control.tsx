@@ -16,11 +16,18 @@ export function EditPageControl({ tab }: { tab: PageTab }) {
   const isUp = useIsActiveTab()
   const isOffered = isEditablePage(tab)
   const isThere = useGuestNavigation(browserTargetOf(tab.id)).url !== null
-  const toggle = () => setEditing(!isEditing)
-  usePageEditToggleOnScreen(isOffered && isThere && isUp ? toggle : null)
+  const toggle = (isByKeyboard = false) => setEditing(!isEditing, isByKeyboard)
+  usePageEditToggleOnScreen(isOffered && isThere && isUp ? () => toggle() : null)
   return (
     isOffered && (
-      <TabRowControl chord="editPage" disabled={!isThere} icon={<SquarePen />} isPressed={isEditing} label="Edit Page" onClick={toggle} />
+      <TabRowControl
+        chord="editPage"
+        disabled={!isThere}
+        icon={<SquarePen />}
+        isPressed={isEditing}
+        label="Edit Page"
+        onClick={({ detail }) => toggle(detail === 0)}
+      />
     )
   )
 }

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { z } from 'zod'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
-import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { getGuest, pooledGuest, sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
 import { noteOwnWrite } from '../../../../lib/live-files/own-writes.ts'
 import { createEditKeeper, followLeftEdits } from '../../../../lib/live-files/unsaved-edits.ts'
@@ -18,7 +18,7 @@ import { useUpdatedNote } from '../../../document-viewers/states/use-updated-not
 import { toast } from '../../../ui/toast/index.ts'
 import { createEditSession, type EditSession } from './edit-session.ts'
 import { createHeldInput } from './hold-input.ts'
-import { editedSince, usePageEdit } from './page-edits.ts'
+import { howEditBegan, usePageEdit } from './page-edits.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
@@ -52,7 +52,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       const guest = getGuest(target)
       return guest ? keepingScroll(guest, load) : load()
     }
-    const since = editedSince(tabId)
+    const { isByKeyboard, since } = howEditBegan(tabId)
     const input = createHeldInput(
       () => pooledGuest(target),
       () => void next.passOn(),
@@ -99,6 +99,10 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       },
       onFailed: (reason) => fail(reason),
     })
+    if (isByKeyboard) {
+      sendKeyboardTo(target)
+      input.enter()
+    }
     void next.begin().then(() => setSession(next))
     const over = new AbortController()
     void followLeftEdits(leftName(path), over.signal, ({ edits, settle }) => {

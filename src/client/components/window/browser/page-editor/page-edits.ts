@@ -8,16 +8,21 @@ export { pageEditTabsAtom, pageEditTabsAtom as editTabs }
 
 /** A busy window hears of a press so much later than the page hears of the next one. */
 const HEARD_WITHIN_MS = 500
-const turnedOn = new Map<string, number>()
-/** What the person has done in a tab's page since then is for its editor. */
-export const editedSince = (tabId: string): number => turnedOn.get(tabId) ?? Date.now()
+type TurnedOn = {
+  /** What the person has done in the page since then is for its editor. */
+  since: number
+  /** They have no hand at the mouse. */
+  isByKeyboard: boolean
+}
+const turnedOn = new Map<string, TurnedOn>()
+export const howEditBegan = (tabId: string): TurnedOn => turnedOn.get(tabId) ?? { since: Date.now(), isByKeyboard: false }
 
 /** Whether a tab's page is being edited, and the switch for it. */
-export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean) => void } {
+export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean, isByKeyboard?: boolean) => void } {
   const setTabs = useSetAtom(pageEditTabsAtom)
   const setEditing = useCallback(
-    (isEditing: boolean) => {
-      turnedOn.set(tabId, Date.now() - HEARD_WITHIN_MS)
+    (isEditing: boolean, isByKeyboard = false) => {
+      turnedOn.set(tabId, { since: Date.now() - HEARD_WITHIN_MS, isByKeyboard })
       setTabs(({ [tabId]: _own, ...others }) => (isEditing ? { ...others, [tabId]: true as const } : others))
     },
     [setTabs, tabId],

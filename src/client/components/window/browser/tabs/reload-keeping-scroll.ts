@@ -42,7 +42,7 @@ export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run
   }
   const stop = guest.on('did-stop-loading', () => {
     stop()
-    if (guest.url() === url) guest.run(holdAt(place)).then(arrive, arrive) // Or it went meanwhile.
+    if (guest.url() === url) guest.run(holdAt(own)).then(arrive, arrive) // Or it went meanwhile.
     else arrive()
   })
   try {
@@ -52,4 +52,11 @@ export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run
     arrive()
     throw error
   }
+}
+
+/** Scrolls a page that may still be on its way to where it was. */
+export function scrollOnArrival(guest: Pick<GuestHandle, 'run'>, by: Place): void {
+  const place = onTheirWay.get(guest)
+  if (place) Object.assign(place, { x: place.x + by.x, y: place.y + by.y })
+  else guest.run(`scrollBy({ left: ${by.x}, top: ${by.y}, behavior: 'instant' })`).catch(() => {}) // It is gone.
 }

@@ -59,6 +59,16 @@ test('an undo touches only the very thing that its action left', async () => {
   await expect(undo()).rejects.toMatchObject({ message: 'New has something in it now.' })
 })
 
+test('one undo brings back all that went to the trash at once, and nothing that went before', async () => {
+  const { actions, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'a', 'b', 'c')
+  await actions.trash({ path: at('a') })
+  for (const name of ['b', 'c']) await actions.trash({ path: at(name), act: 'both' })
+  expect((await undo()).paths).toEqual([at('c'), at('b')])
+  expect(['a', 'b', 'c'].map((name) => existsSync(at(name)))).toEqual([false, true, true])
+  expect((await undo()).paths).toEqual([at('a')])
+})
+
 test('of two things of one name in the trash, the right one comes back', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'one/plan é.md', 'two/plan é.md')

@@ -16,6 +16,9 @@ import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { whyFailed } from './why-failed.ts'
 
+/** `act` is the same for all that is done by one press. */
+type OneOfSeveral = { path: string; act?: string | undefined }
+
 /** What the person does to their files. Each is recorded, so that it can be taken back; none writes over anything. */
 export type FileActions = ReturnType<typeof createFileActions>
 
@@ -52,14 +55,14 @@ export function createFileActions(services: FileActionServices) {
     },
 
     /** Makes a copy beside a thing. */
-    async duplicate({ path: given }: { path: string }): Promise<{ path: string }> {
+    async duplicate({ act, path: given }: OneOfSeveral): Promise<{ path: string }> {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” could not be copied.`)
-      journal.record({ kind: 'duplicate', made: made.path, identity: made.identity })
+      journal.record({ kind: 'duplicate', made: made.path, identity: made.identity }, act)
       return { path: made.path }
     },
 
@@ -76,14 +79,14 @@ export function createFileActions(services: FileActionServices) {
       return { path: made }
     },
 
-    async trash({ path: given }: { path: string }): Promise<{ journalId: string | null }> {
+    async trash({ act, path: given }: OneOfSeveral): Promise<{ journalId: string | null }> {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
       refuseBusy([from], services)
       try {
         const thing = await trashThing(from, services)
-        return { journalId: journal.record({ kind: 'trash', ...thing }).id }
+        return { journalId: journal.record({ kind: 'trash', ...thing }, act).id }
       } catch (error) {
         throw sentence(error, from)
       }

@@ -15,12 +15,12 @@ export type FileAction =
   /** `made` are those that lie on another disk, and were copied. */
   | { kind: 'move'; moved: MovedThing[]; made: MadeThing[] }
 
-/** `at` is when it was recorded, in milliseconds. */
-export type JournalEntry = FileAction & { id: string; at: number }
+/** `at` is when it was recorded, in milliseconds. What the person did to several things at once has one `act`. */
+export type JournalEntry = FileAction & { id: string; at: number; act?: string | undefined }
 export type TrashEntry = Extract<JournalEntry, { kind: 'trash' }>
 
 export type FileJournal = {
-  record(action: FileAction): JournalEntry
+  record(action: FileAction, act?: string): JournalEntry
   latest(): JournalEntry | null
   byId(id: string): JournalEntry | null
   /** Oldest first. */
@@ -34,8 +34,8 @@ const MOST_ENTRIES = 100
 export function createFileJournal({ now = Date.now, makeId = randomUUID as () => string } = {}): FileJournal {
   let kept: readonly JournalEntry[] = []
   return {
-    record(action) {
-      const entry = { ...action, id: makeId(), at: now() }
+    record(action, act) {
+      const entry = { ...action, id: makeId(), at: now(), act }
       kept = [...kept, entry].slice(-MOST_ENTRIES)
       return entry
     },

@@ -31,7 +31,14 @@ test('a window places, undoes, and is told in codes and sentences why something 
     journalId: expect.any(String) as string,
   })
   const undone = await call(files.undo, { journalId: moved.journalId! }, { context })
-  expect(undone).toEqual({ kind: 'move', journalId: moved.journalId, path: at('a.txt'), paths: [at('a.txt')], isFolder: false })
+  expect(undone).toEqual({
+    kind: 'move',
+    journalId: moved.journalId,
+    journalIds: [moved.journalId],
+    path: at('a.txt'),
+    paths: [at('a.txt')],
+    isFolder: false,
+  })
   expect(moves).toEqual([
     ['a.txt', 'to/a (2).txt'],
     ['to/a (2).txt', 'a.txt'],

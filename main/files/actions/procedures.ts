@@ -26,7 +26,7 @@ const undoing = procedure.errors({
 const UNDO_WAITS_MS = 1000
 type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors']
 
-const ofPath = z.object({ path: z.string() })
+const ofOneOfSeveral = z.object({ path: z.string(), act: z.string().optional() })
 const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
 
 export const PlaceInputSchema = z.object({
@@ -78,11 +78,13 @@ export function createFileActionProcedures(services: FileActionServices) {
     rename: acting
       .input(z.object({ name: z.string(), path: z.string() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.rename(input))),
-    duplicate: acting.input(ofPath).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.duplicate(input))),
+    duplicate: acting
+      .input(ofOneOfSeveral)
+      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.duplicate(input))),
     newFolder: acting
       .input(z.object({ folder: z.string(), name: z.string().optional() }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
-    trash: acting.input(ofPath).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
+    trash: acting.input(ofOneOfSeveral).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
     /** Asked before a copy or a move, so that the person can answer for each before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))

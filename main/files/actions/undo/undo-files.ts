@@ -13,6 +13,8 @@ import { UndoRefusedError } from './undo-refused.ts'
 export type UndoAnswer = {
   kind: JournalEntry['kind']
   journalId: string
+  /** All that was taken back by it: what the person did to several things at once. */
+  journalIds: string[]
   /** Where the thing is now that came back; null when something was removed. */
   path: string | null
   /** All that came back, where it is now. */
@@ -37,10 +39,24 @@ export type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
 export function createUndoFiles(services: FileActionServices): UndoFiles {
   let last: Promise<unknown> = Promise.resolve()
   return (asked = {}) => {
-    const undone = last.then(() => undoFiles(asked.journalId, services))
+    const undone = last.then(() => (asked.journalId === undefined ? undoAct(services) : undoFiles(asked.journalId, services)))
     last = undone.catch(() => {}) // Told to whoever asked for it.
     return undone
   }
+}
+
+/** What one press did, one press takes back. */
+async function undoAct(services: FileActionServices): Promise<UndoAnswer> {
+  const { journal } = services
+  const before = journal.entries()
+  const undone = await undoFiles(undefined, services)
+  const act = before.find(({ id }) => id === undone.journalId)?.act
+  for (let next = journal.latest(); act !== undefined && next?.act === act; next = journal.latest()) {
+    const { journalId, paths } = await undoFiles(next.id, services)
+    undone.journalIds.push(journalId)
+    undone.paths.push(...paths)
+  }
+  return undone
 }
 
 async function undoFiles(journalId: string | undefined, services: FileActionServices): Promise<UndoAnswer> {
@@ -61,7 +77,7 @@ async function undoFiles(journalId: string | undefined, services: FileActionServ
     if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
     const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
     const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
-    return { kind: entry.kind, journalId: entry.id, path, paths, isFolder }
+    return { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, isFolder }
   }
 }
 

@@ -61,12 +61,13 @@ export function createFileChanges(page: () => PageNow) {
       if (isKept(entries, failed)) return
       const picked = outermost(entries)
       const isHere = watchFolder()
+      const act = crypto.randomUUID()
       try {
         for (const entry of picked) {
           const path = page().hostPathOf(entry)
           if (path === undefined) continue
           await flushOpenFile(path)
-          const copy = await rpcClient.files.duplicate.call({ path })
+          const copy = await rpcClient.files.duplicate.call({ act, path })
           if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
         }
         page().focusBrowser()
@@ -161,9 +162,10 @@ export function createFileChanges(page: () => PageNow) {
 
 /** One after the other, up to the first that fails. `onMoved` gets the recorded action of each, if there is one. */
 export async function trashInTurn(paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> {
+  const act = crypto.randomUUID()
   for (const path of paths) {
     await flushOpenFile(path)
-    const { journalId } = await rpcClient.files.trash.call({ path })
+    const { journalId } = await rpcClient.files.trash.call({ act, path })
     onMoved(journalId)
   }
 }

@@ -24,7 +24,7 @@ export async function undoInTurn(journalIds: readonly string[], onUndone: (answe
 /** Takes back the newest action, of whichever window. */
 export async function undoNewest(undo = undoThere): Promise<UndoAnswer> {
   const answer = await undo()
-  tellUndone(answer.journalId)
+  answer.journalIds.forEach(tellUndone)
   return answer
 }
 

@@ -101,6 +101,9 @@ test('bookmarks open as typed pages, take another name or place, and come back a
     await page.getByRole('menuitem', { name: item }).click()
   }
   const name = page.getByRole('textbox', { name: 'Bookmark name' })
+  // The keyboard could go back to this one from the next menu.
+  await tiles.getByText('Map', { exact: true }).click({ button: 'right' })
+  await page.keyboard.press('Escape')
   await choose('Choir', 'Rename')
   await page.keyboard.type('Singing')
   await page.keyboard.press('Escape')

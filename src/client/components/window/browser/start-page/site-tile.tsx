@@ -26,30 +26,30 @@ export function SiteTile({ entryItems, nameField, onDragStart, onOpen, title, ur
       <Favicon className="size-5 border-0" hasTooltip={false} url={url} />
     </span>
   )
-  if (nameField) {
-    return (
-      <div className={TILE}>
-        {icon}
-        {nameField}
-      </div>
-    )
-  }
   return (
+    // The menu in which the person asked for a new name is still closing: gone at once, it would take the keyboard from the field.
     <PageContextMenu entryItems={entryItems} onOpen={onOpen} url={url}>
-      <PageTooltip title={title} url={url}>
-        <button
-          className={cn(TILE, 'hover:bg-accent data-popup-open:bg-accent')}
-          draggable={onDragStart !== undefined}
-          onDragStart={onDragStart}
-          type="button"
-          {...clicksOf(url, onOpen)}
-        >
+      {nameField ? (
+        <div className={TILE}>
           {icon}
-          <span className="h-4 w-full truncate" dir="auto">
-            {title || siteName(url)}
-          </span>
-        </button>
-      </PageTooltip>
+          {nameField}
+        </div>
+      ) : (
+        <PageTooltip title={title} url={url}>
+          <button
+            className={cn(TILE, 'hover:bg-accent data-popup-open:bg-accent')}
+            draggable={onDragStart !== undefined}
+            onDragStart={onDragStart}
+            type="button"
+            {...clicksOf(url, onOpen)}
+          >
+            {icon}
+            <span className="h-4 w-full truncate" dir="auto">
+              {title || siteName(url)}
+            </span>
+          </button>
+        </PageTooltip>
+      )}
     </PageContextMenu>
   )
 }

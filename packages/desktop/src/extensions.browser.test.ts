@@ -85,9 +85,16 @@ test('extensions run, hear presses and show popups, and the app’s windows are 
   await vi.waitFor(async () => expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1, windows: 1, closed: 0 } }))
   expect(await extensions.isIdle(two.id)).toBe(false)
   expect(window.isOpen()).toBe(true)
-  await extensions.clearStorage(two.id)
-  expect(await stored(two.id)).toEqual({})
+  // What it has stored is there as it is turned on again, and gone with it.
   await extensions.unload(two.id)
+  expect(extensions.list()).toEqual([one])
+  await extensions.load(two.folder)
+  expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1 } })
+  await extensions.unload(two.id)
+  await extensions.remove(two.folder)
+  await extensions.load(two.folder)
+  expect(await stored(two.id)).toEqual({})
+  await extensions.remove(two.folder)
 
   expect(extensions.list()).toEqual([one])
   expect(desktop.windows.list()).toEqual([window])

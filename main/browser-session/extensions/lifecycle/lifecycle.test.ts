@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryExtensions } from '@tesselwick/desktop/memory/memory-extensions.ts'
@@ -56,7 +56,6 @@ function newComputer() {
       },
       extensionsDir,
       onAllowed,
-      profileDir: path.join(folder, 'profile'),
       records,
       unpinned: { get: () => unpinned, set: (ids) => void (unpinned = ids) },
       webStore,
@@ -184,23 +183,21 @@ test('after its records are damaged, an extension stays off until the person tur
 })
 
 test('a removed extension leaves nothing, and removing it again does nothing', async () => {
-  const { extensionsDir, folder, start } = newComputer()
+  const { extensionsDir, start } = newComputer()
   const app = start()
   await app.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)
-  const stored = path.join(folder, 'profile/Local Extension Settings', ID)
-  mkdirSync(stored, { recursive: true })
   app.setBrowserExtensionPinned(ID, false)
   app.setBrowserExtensionPinned(ID, false)
   expect((await app.listBrowserExtensions())[0]?.pinned).toBe(false)
+  // What it has stored goes by the browser, whether it runs or not.
+  await app.setBrowserExtensionEnabled(ID, false)
   await app.removeBrowserExtension(ID)
-  expect(app.browser.done.map(({ what }) => what)).toEqual(['load', 'clearStorage', 'run', 'unload'])
+  expect(app.browser.done.map(({ what }) => what)).toEqual(['load', 'unload', 'remove'])
   expect([readdirSync(extensionsDir), await app.listed(), app.records.extensionRecord(ID)]).toEqual([[], [], undefined])
   const told = vi.fn<() => void>()
   onTestFinished(publisher.subscribe('browser.extensions-changed', told))
   await app.removeBrowserExtension(ID)
-  expect([told.mock.calls.length, existsSync(stored)]).toEqual([0, true])
-  await start().loadInstalled()
-  expect(existsSync(stored)).toBe(false)
+  expect(told).not.toHaveBeenCalled()
 })
 
 test('windows hear when a desktop app changes its mind', async () => {

@@ -5,7 +5,6 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ExtensionConnection, ListedExtension } from '../../../../src/shared/browser/extensions.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
 import type { DesktopAppChecks } from '../desktop-app/desktop-app-checks.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import type { WebStore } from '../packages/web-store.ts'
@@ -22,7 +21,6 @@ import {
   removeOtherVersions,
 } from '../versions/disk.ts'
 import { describeVersion } from '../versions/describe.ts'
-import { removeLeftoverData } from '../versions/leftover-data.ts'
 import { compareExtensionVersions } from '../versions/version.ts'
 import { listExtensions } from './list.ts'
 import { createExtensionLoader, type OnAllowed } from './loader.ts'
@@ -55,8 +53,6 @@ export type BrowserExtensionServices = {
   /** The browser's part of it; nothing while extensions are off. */
   browser: () => Extensions | undefined
   extensionsDir: string
-  /** The browser's profile, where no other workspace has extensions in it: what removed ones left there is deleted. */
-  profileDir?: string
   records: ExtensionRecords
   webStore: WebStore
   desktopApps: DesktopAppChecks
@@ -66,16 +62,9 @@ export type BrowserExtensionServices = {
 }
 
 const TURNS = 'browser extensions'
-const STORAGE_TIMEOUT_MS = 5000
-/** What an extension keeps beside `chrome.storage`. */
-const EMPTY_OWN_STORAGE = `(async () => {
-  globalThis.localStorage?.clear()
-  for (const name of await caches.keys()) await caches.delete(name)
-  for (const { name } of await indexedDB.databases()) indexedDB.deleteDatabase(name)
-})()`
 
 export function createBrowserExtensions(services: BrowserExtensionServices): BrowserExtensions {
-  const { browser, desktopApps, extensionsDir, profileDir, records, unpinned, webStore } = services
+  const { browser, desktopApps, extensionsDir, records, unpinned, webStore } = services
   const loader = createExtensionLoader(services)
   const connections = new Map<string, ExtensionConnection>()
   const tellChange = () => publisher.publish('browser.extensions-changed', null)
@@ -95,12 +84,6 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
     const installs = await readInstalls(extensionsDir)
     if (!installs) throw new Error(`the extensions at ${extensionsDir} cannot be read`)
     return installs
-  }
-
-  async function removeLeftovers(isInstalled: (id: string) => boolean) {
-    if (!profileDir) return
-    const removed = await removeLeftoverData(profileDir, isInstalled)
-    if (removed.length > 0) logger.info(`removed extensions' data deleted: ${removed.join(', ')}`)
   }
 
   const recheckExtensionConnections = mergeWaiting('extension connections', async () => {
@@ -133,16 +116,10 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         )
         const installs = await readInstalled()
         for (const [id, versions] of installs) {
-          if (versions.length > 0) continue
           // Only an empty folder goes.
-          const isGone = await rmdir(path.join(extensionsDir, id)).then(
-            () => true,
-            () => false,
-          )
-          if (isGone) installs.delete(id)
+          if (versions.length === 0) await rmdir(path.join(extensionsDir, id)).catch(() => {})
         }
         if (isPutBack) await clearAside(extensionsDir).catch((error: unknown) => logger.warn("removed extensions' files stay", error))
-        await removeLeftovers((id) => installs.has(id) || records.extensionRecord(id) !== undefined)
 
         const areSomeLost = records.areSomeLost()
         for (const [id, versions] of installs) {
@@ -257,19 +234,14 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
 
     removeBrowserExtension: (id) =>
       change(async (on) => {
-        if (!(await readInstalled()).has(id)) return
-        if (runningOne(id)) {
-          const emptying = Promise.all([on.clearStorage(id), on.run(id, EMPTY_OWN_STORAGE)])
-          await withinTimeout(emptying, STORAGE_TIMEOUT_MS, () => new Error('the page did not answer')).catch((error: unknown) =>
-            logger.warn(`extension ${id}'s storage stays until the next launch`, error),
-          )
-          await on.unload(id)
-        }
+        const versions = (await readInstalled()).get(id)
+        if (!versions) return
+        const folder = runningOne(id)?.folder ?? versions[0]?.path
+        // The browser knows it by what stands in its files.
+        if (folder) await on.remove(folder)
         await removeInstall(extensionsDir, id)
         records.forgetExtensionRecord(id)
         connections.delete(id)
-        // The browser holds the files of what has run open; the next start deletes them.
-        if (!loader.hasRun(id)) await removeLeftovers((other) => other !== id)
         // What stays is deleted at the next start.
         await clearAside(extensionsDir).catch(() => {})
         tellChange()

@@ -13,13 +13,11 @@ export type ExtensionLoader = ReturnType<typeof createExtensionLoader>
 
 /** Loads extensions into the browser, in the newest version that the person agreed to and that works. */
 export function createExtensionLoader({ onAllowed, records }: { records: ExtensionRecords; onAllowed?: OnAllowed }) {
-  const ranSinceLaunch = new Set<string>()
   /** Folders that did not load. They are not tried again in this run, unless the person asks for it. */
   const failedPaths = new Set<string>()
   const justAllowed = new Set<string>()
 
   return {
-    hasRun: (id: string) => ranSinceLaunch.has(id),
     hasFailed: ({ path }: ExtensionVersion) => failedPaths.has(path),
     /** The person wants the extension: what failed is tried again. */
     allow(id: string, versions: readonly ExtensionVersion[]) {
@@ -28,7 +26,6 @@ export function createExtensionLoader({ onAllowed, records }: { records: Extensi
     },
     /** Falls back to an older version where a newer one does not load, and deletes what is needed no more. `versions`: newest first. */
     async load(browser: Extensions, id: string, versions: readonly ExtensionVersion[]): Promise<void> {
-      ranSinceLaunch.add(id)
       let failure: unknown = new Error('no version of it can run')
       for (;;) {
         const untried = versions.filter(({ path }) => !failedPaths.has(path))

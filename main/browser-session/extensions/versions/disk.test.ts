@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,7 +6,6 @@ import { developer, derOf, idOf, makePackage } from '../packages/signed-package.
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import { describeVersion } from './describe.ts'
 import { addVersion, clearAside, putBackReplaced, readInstalls, removeInstall, removeOtherVersions } from './disk.ts'
-import { removeLeftoverData } from './leftover-data.ts'
 
 /** After so many changes of the disk, nothing more happens: the process was killed. */
 let steps = Infinity
@@ -141,18 +140,4 @@ test('a version is described in its own language, with an icon from its own file
     icon: null,
   })
   expect(await describe({ icons: { 256: '128.svg' } })).toMatchObject({ icon: null })
-})
-
-test('what removed extensions stored goes, and nothing else', async () => {
-  const profile = newExtensionsDir()
-  const [kept, gone] = ['a'.repeat(32), 'b'.repeat(32)]
-  const entries = ['Local Extension Settings/ID', 'IndexedDB/chrome-extension_ID_0.indexeddb.leveldb', 'Cache/ID']
-  for (const entry of [...entries, 'IndexedDB/https_ID_0']) {
-    for (const id of [kept, gone]) mkdirSync(path.join(profile, entry.replace('ID', id), 'deep'), { recursive: true })
-  }
-  expect(await removeLeftoverData(profile, (id) => id === kept)).toEqual([gone])
-  expect(readdirSync(profile, { recursive: true }).filter((name) => String(name).includes(gone) && !String(name).endsWith('deep'))).toEqual(
-    [`Cache/${gone}`, `IndexedDB/https_${gone}_0`],
-  )
-  expect(entries.every((entry) => existsSync(path.join(profile, entry.replace('ID', kept))))).toBe(true)
 })

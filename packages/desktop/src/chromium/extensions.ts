@@ -125,10 +125,28 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: await firstScript(), runImmediately: true })
   })
 
-  async function load(from: string, { granted, installed }: Loading): Promise<Extension> {
+  async function manifestOf(from: string) {
     const manifest = JSON.parse((await readFile(path.join(from, 'manifest.json'), 'utf8')).replace(/^\uFEFF/, '')) as Manifest
-    const id = extensionId(manifest.key, from)
-    const copy = path.join(folder, id)
+    return { copy: path.join(folder, extensionId(manifest.key, from)), manifest }
+  }
+
+  /**
+   * Has the browser know an extension and run nothing of it. Once it is told to forget one, it deletes what that has stored, and of one
+   * that it does not know it deletes nothing.
+   */
+  async function standStill(from: string) {
+    const { copy, manifest } = await manifestOf(from)
+    await rm(copy, { recursive: true, force: true })
+    await mkdir(copy, { recursive: true, mode: 0o700 })
+    const { key, version } = manifest
+    await writeFile(path.join(copy, 'manifest.json'), JSON.stringify({ key, manifest_version: 3, name: 'Off', version }))
+    const { id } = await browser.send('Extensions.loadUnpacked', { path: copy })
+    loaded.delete(id)
+    return { copy, id }
+  }
+
+  async function load(from: string, { granted, installed }: Loading): Promise<Extension> {
+    const { copy, manifest } = await manifestOf(from)
     await rm(copy, { recursive: true, force: true })
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await cp(from, copy, { recursive: true })
@@ -244,10 +262,13 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     load: (from, { granted = { origins: [], permissions: [] }, installed = null } = {}) => inTurn(() => load(from, { granted, installed })),
     unload: (id) =>
       inTurn(async () => {
-        found(id)
-        loaded.delete(id)
+        await standStill(found(id).extension.folder)
+      }),
+    remove: (from) =>
+      inTurn(async () => {
+        const { copy, id } = await standStill(from)
         await browser.send('Extensions.uninstall', { id })
-        await rm(path.join(folder, id), { recursive: true, force: true })
+        await rm(copy, { recursive: true, force: true })
       }),
     list: () => Array.from(loaded.values(), ({ extension }) => extension),
     async press(id, press) {
@@ -256,9 +277,6 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
       else await click(id, press)
     },
     run,
-    async clearStorage(id) {
-      await run(id, `Promise.all([chrome.storage?.local.clear(), chrome.storage?.session.clear()]).then(() => {})`)
-    },
     isIdle: async (id) => (await targetsOf(id)).length === 0,
     onTab: tabHandler.set,
     onAccess: accessHandler.set,

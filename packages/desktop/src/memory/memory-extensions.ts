@@ -8,7 +8,7 @@ import type { Guest } from '../types/guests.ts'
 /** Extensions of which only the manifests are read. What they do is played by the test. */
 export type MemoryExtensions = Extensions & {
   /** What the app did with extensions, oldest first: the method with the extension's id and what it was given. */
-  done: { what: 'load' | 'unload' | 'press' | 'run' | 'clearStorage'; id: string; with?: unknown }[]
+  done: { what: 'load' | 'unload' | 'remove' | 'press' | 'run'; id: string; with?: unknown }[]
   /** Decides what `run` answers; without it, nothing. */
   onRun(answer: (id: string, expression: string) => unknown): void
   setIdle(id: string, isIdle: boolean): void
@@ -47,6 +47,12 @@ export function createMemoryExtensions(): MemoryExtensions {
       loaded.delete(id)
       done.push({ what: 'unload', id })
     },
+    async remove(folder) {
+      const { key } = JSON.parse(await readFile(path.join(folder, 'manifest.json'), 'utf8')) as Manifest
+      const id = extensionId(key, folder)
+      loaded.delete(id)
+      done.push({ what: 'remove', id })
+    },
     list: () => Array.from(loaded.values()),
     async press(id, press: ExtensionPress) {
       found(id)
@@ -56,10 +62,6 @@ export function createMemoryExtensions(): MemoryExtensions {
       found(id)
       done.push({ what: 'run', id, with: expression })
       return answerRun(id, expression)
-    },
-    async clearStorage(id) {
-      found(id)
-      done.push({ what: 'clearStorage', id })
     },
     isIdle: async (id) => !busy.has(id),
     onTab: tabHandler.set,

@@ -10,14 +10,15 @@ export type Extensions = {
   readonly reachGuests: boolean
   /** Loads a folder with a manifest of version 3; its id comes from the manifest's "key". Rejects with the browser's reason. */
   load(folder: string, options?: { granted?: ExtensionAccess; installed?: ExtensionInstalled | null }): Promise<Extension>
+  /** Stops an extension. What it has stored stays. */
   unload(id: string): Promise<void>
+  /** Takes out the extension of a folder, loaded or not, with everything that it has stored. */
+  remove(folder: string): Promise<void>
   list(): Extension[]
   /** What a click on the extension's button does: shows its popup, or tells its worker with the guest as the tab. */
   press(id: string, press: ExtensionPress): Promise<void>
   /** Runs an expression in the extension's own surroundings, its worker asleep or not, and answers its value. */
   run(id: string, expression: string): Promise<unknown>
-  /** Empties what the extension has stored with `chrome.storage`; it must be loaded. */
-  clearStorage(id: string): Promise<void>
   /** Whether its worker is stopped and none of its pages is open. */
   isIdle(id: string): Promise<boolean>
   /** An extension wants to open a tab. Rejecting tells it so. */

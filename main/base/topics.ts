@@ -2,6 +2,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import type { AskedTab } from '../../src/shared/browser/asked-tabs.ts'
+import type { DownloadEnd } from '../../src/shared/browser/downloads.ts'
 import type { ExtensionQuestion } from '../../src/shared/browser/extensions.ts'
 import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
 import type { UpdateStatus } from '../../src/shared/updates.ts'
@@ -40,6 +41,7 @@ type BrowserTopics = {
   'browser.set-guest-surface': { size: { width: number; height: number }; targetId: string }
   /** A tab's navigation turned into a download before any page came. */
   'browser.page-became-download': { targetId: string }
+  'browser.download-ended': DownloadEnd & { windowId: string | null }
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
   'browser.open-in-new-tab': AskedTab

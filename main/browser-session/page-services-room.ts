@@ -2,6 +2,7 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
+import type { DownloadRecord } from '../../src/shared/browser/downloads.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
@@ -23,7 +24,7 @@ import { openSiteCaptures, type SiteCaptureStore } from './capture/site-captures
 import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
-import { createDownloadList, getDownloadsStore, type DownloadList } from './downloads/download-list.ts'
+import { createDownloadList, getDownloadsStore, type DownloadList, type DownloadOrigin } from './downloads/download-list.ts'
 import { createDownloadProcedures } from './downloads/procedures.ts'
 import { routeGuestDownloads, type DownloadRouting } from './downloads/route-guest-downloads.ts'
 import { localFileResponse } from './file-pages/confine-local-pages.ts'
@@ -48,6 +49,12 @@ export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
     viewRule: () => ViewRule
   }
 
+/** One that the person stopped themselves is no news. */
+function tellDownloadEnd({ filename, path, state }: DownloadRecord, { windowId }: DownloadOrigin): void {
+  const isThere = state === 'completed' && path !== null
+  if (isThere || state === 'failed') publisher.publish('browser.download-ended', { filename, windowId, ...(isThere && { path }) })
+}
+
 /** What pages want beyond being read: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps, a menu. */
 export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, viewRule }: PageServicesFromAbove) {
   const log = logger.scope('page-services')
@@ -55,7 +62,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
   const exceptions = createCertificateExceptions(() => publisher.publish('browser.certificates-changed', null))
   let downloads: DownloadList | undefined
-  const list = () => (downloads ??= createDownloadList({ logger: log, store: getDownloadsStore(browserDir()) }))
+  const list = () => (downloads ??= createDownloadList({ ended: tellDownloadEnd, logger: log, store: getDownloadsStore(browserDir()) }))
   let appLinks: ReturnType<typeof getExternalAppLinksStore> | undefined
   const externalAppLinks = () => (appLinks ??= getExternalAppLinksStore(browserDir()))
   let siteCaptures: SiteCaptureStore | undefined
@@ -143,7 +150,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         events: {
           /** What pages do to the tabs of the asking window. */
           tabs: procedure.handler(({ context: { webContentsId }, signal = new AbortController().signal }) =>
-            tabNewsFor((targetId) => recordIn(webContentsId, targetId) !== undefined, signal),
+            tabNewsFor({ isHere: (targetId) => recordIn(webContentsId, targetId) !== undefined, windowId: webContentsId }, signal),
           ),
         },
         /** The person clicked into a page for its menu, at this point of the window. Answers once the menu is closed. */

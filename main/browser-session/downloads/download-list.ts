@@ -26,8 +26,8 @@ type Stored = z.infer<typeof StoredSchema>
 export const getDownloadsStore = (folder: string): SettingsStore<Stored> =>
   createSettingsStore({ folder, name: 'downloads', schema: StoredSchema, title: 'browser downloads' })
 
-/** Where a download began: its tab, and the point that the person pressed there. */
-export type DownloadOrigin = { targetId: string; x?: number; y?: number }
+/** Where a download began: its tab, that one's window, and the point that the person pressed there. */
+export type DownloadOrigin = { targetId: string; windowId: string | null; x?: number; y?: number }
 export type TrackedDownload = {
   /** The person has chosen its place. */
   moveTo(path: string): void
@@ -55,10 +55,16 @@ export type DownloadList = {
   onChange(listener: () => void): () => void
 }
 
-export type DownloadListServices = { store: SettingsStore<Stored>; logger: Pick<Logger, 'warn'>; now?: () => number }
+export type DownloadListServices = {
+  store: SettingsStore<Stored>
+  logger: Pick<Logger, 'warn'>
+  now?: () => number
+  /** One has ended that began in a page of this run. */
+  ended?: (entry: DownloadRecord, origin: DownloadOrigin) => void
+}
 
 /** What the person downloaded, as this computer remembers it. */
-export function createDownloadList({ logger, now = Date.now, store }: DownloadListServices): DownloadList {
+export function createDownloadList({ ended, logger, now = Date.now, store }: DownloadListServices): DownloadList {
   const running = new Map<string, Download>()
   const origins = new Map<string, DownloadOrigin>()
   const listeners = new Set<() => void>()
@@ -77,6 +83,11 @@ export function createDownloadList({ logger, now = Date.now, store }: DownloadLi
       logger.warn('The list of downloads could not be written', error)
     }
     tell()
+  }
+  function tellEnd(id: string) {
+    const entry = entries.find((one) => one.id === id)
+    const origin = origins.get(id)
+    if (entry && origin) ended?.(entry, origin)
   }
   const patched = (id: string, part: Partial<DownloadRecord>) => entries.map((entry) => (entry.id === id ? { ...entry, ...part } : entry))
 
@@ -100,6 +111,7 @@ export function createDownloadList({ logger, now = Date.now, store }: DownloadLi
       const size = sizeOf(download.progress())
       if (!isTaken) {
         change([{ ...began, ...size, receivedBytes: 0, state: 'failed', endedAt: now() }, ...kept])
+        tellEnd(id)
         return { moveTo() {} }
       }
 
@@ -113,6 +125,7 @@ export function createDownloadList({ logger, now = Date.now, store }: DownloadLi
         stop()
         running.delete(id)
         change(patched(id, { ...part, endedAt: now() }))
+        tellEnd(id)
         if (state !== 'completed') void dropHeldName({ ...began, path: place })
       }
       running.set(id, download)

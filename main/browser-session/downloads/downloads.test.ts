@@ -11,7 +11,7 @@ import type { GuestRecord } from '../../guests/registry.ts'
 import { applyDownloadBehavior } from './agent-downloads.ts'
 import { createAskedSaves } from './asked-saves.ts'
 import { availableFilename } from './available-filename.ts'
-import { createDownloadList, getDownloadsStore } from './download-list.ts'
+import { createDownloadList, getDownloadsStore, type DownloadOrigin } from './download-list.ts'
 import { routeGuestDownloads } from './route-guest-downloads.ts'
 
 const temporaryFolder = () => {
@@ -20,17 +20,18 @@ const temporaryFolder = () => {
   return folder
 }
 
-async function start({ chosen, kept = [] }: { chosen?: string; kept?: DownloadRecord[] } = {}) {
+async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: DownloadRecord[] } = {}) {
   const folder = temporaryFolder()
   const agentFolder = path.join(folder, 'agent')
   const { partitions } = createMemoryDesktop().capabilities
   const session = partitions.open('pages')
   const store = getDownloadsStore(path.join(folder, 'data'))
   if (kept.length) store.set('downloads', kept)
-  const list = createDownloadList({ logger: silentLogger, store })
+  const ended = vi.fn<(entry: DownloadRecord, origin: DownloadOrigin) => void>()
+  const list = createDownloadList({ ended, logger: silentLogger, store })
   const askedSaves = createAskedSaves()
   const contents = { targetId: 'contents' } as Guest
-  const entry = createEntry('tab')
+  const entry = createEntry('tab', 'window')
   const record: GuestRecord = { contents, entry, committed: true, documents: new Map(), htmlFullScreen: false, wasScrolled: false }
   const told: unknown[] = []
   entry.eventListeners.add((method, params) => told.push([method, params]))
@@ -39,7 +40,10 @@ async function start({ chosen, kept = [] }: { chosen?: string; kept?: DownloadRe
   const becameDownload = vi.fn<(targetId: string) => void>()
   routeGuestDownloads(session, {
     askedSaves,
-    chooseSavePath: async () => chosen,
+    async chooseSavePath() {
+      if (chosen instanceof Error) throw chosen
+      return chosen
+    },
     folder: async () => path.join(folder, 'Downloads'),
     guests: records,
     list: () => list,
@@ -50,11 +54,12 @@ async function start({ chosen, kept = [] }: { chosen?: string; kept?: DownloadRe
   })
   const download = (address = 'https://site.test/a.pdf', guest: Guest | undefined = contents) => session.startDownload({ address, guest })
   const allow = (at?: number) => applyDownloadBehavior(entry, { behavior: 'allowAndName', downloadPath: agentFolder }, at)
-  return { agentFolder, allow, askedSaves, becameDownload, contents, download, entry, folder, list, marked, record, records, store, told }
+  const seen = { becameDownload, ended, marked, told }
+  return { ...seen, agentFolder, allow, askedSaves, contents, download, entry, folder, list, record, records, store }
 }
 
 test('what the person downloads lands in their folder under a free name and on their list, also after a restart', async () => {
-  const { download, folder, list, marked, store, told } = await start()
+  const { download, ended, folder, list, marked, store, told } = await start()
   const [one, other] = await Promise.all([download(), download()])
   expect([one.place, other.place]).toEqual(['a.pdf', 'a-2.pdf'].map((name) => path.join(folder, 'Downloads', name)))
   one.move({ receivedBytes: 5, totalBytes: 9 })
@@ -62,6 +67,8 @@ test('what the person downloads lands in their folder under a free name and on t
   one.move({ state: 'completed', receivedBytes: 9 })
   await vi.waitFor(() => expect(marked).toHaveBeenCalledExactlyOnceWith(one.place))
   expect(told).toEqual([])
+  const theirs = expect.objectContaining({ path: one.place, state: 'completed' }) as DownloadRecord
+  expect(ended.mock.calls).toEqual([[theirs, { targetId: 'tab', windowId: 'window' }]])
 
   // The app ends in the middle of the other one.
   const again = createDownloadList({ logger: silentLogger, store })
@@ -130,6 +137,11 @@ test('the person says where a picture goes, and a tab without a page goes when i
   asked.noteAskedSave(page.targetId, 'https://site.test/cat')
   await cancelled.download('https://site.test/cat')
   expect(cancelled.list.all()).toMatchObject([{ path: null, state: 'canceled' }])
+
+  // The system may have nothing to ask with.
+  const unasked = await start({ chosen: new Error('No such program') })
+  unasked.askedSaves.noteAskedSave(unasked.contents.targetId, 'https://site.test/cat')
+  expect((await unasked.download('https://site.test/cat')).place).toMatch(/Downloads\/cat$/)
 })
 
 const ended = (id: string, rest: Partial<DownloadRecord> = {}): DownloadRecord => ({

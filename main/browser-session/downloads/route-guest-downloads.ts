@@ -83,7 +83,12 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     })
   async function saveWhereAsked(download: Download, origin: DownloadOrigin) {
     const entry = list().trackDownload(download, null, { asked: true, origin })
-    const place = await chooseSavePath({ fileName: sanitizeFilename(download.fileName), startingAt: await folder() })
+    const place = await chooseSavePath({ fileName: sanitizeFilename(download.fileName), startingAt: await folder() }).catch(
+      async (error: unknown) => {
+        logger.warn('The person can’t be asked where a download goes, so it goes to their own folder', error)
+        return (await placeForPerson(download)) ?? undefined
+      },
+    )
     if (place !== undefined) entry.moveTo(place)
     return place
   }
@@ -116,7 +121,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       entry.downloadsRunning--
     })
     const isPressed = pressedAt !== undefined && now() - pressedAt.at < PRESS_MS
-    const origin = { targetId, ...(isPressed && { x: pressedAt.x, y: pressedAt.y }) }
+    const origin = { targetId, windowId: entry.hostId, ...(isPressed && { x: pressedAt.x, y: pressedAt.y }) }
     const isAgents = entry.authorizedDownloadPath !== null && userInputAt <= (entry.authorizedDownloadAt ?? 0)
     const owner = askedSaves.takeAskedSave(record.contents.targetId, download) ? 'asked' : isAgents ? 'agent' : 'person'
     logger.info(`download for=${owner} targetId=${targetId} committed=${committed} ${what}`)

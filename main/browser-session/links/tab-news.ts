@@ -5,15 +5,21 @@ import { publisher } from '../../base/publisher.ts'
 
 const capture = captureFor('tab-news')
 
-/** What the pages for which `isHere` holds do to their tabs, from now on. */
-export async function* tabNewsFor(isHere: (targetId: string) => boolean, signal: AbortSignal): AsyncGenerator<TabNews, void, void> {
+type Here = { windowId: string | undefined; isHere: (targetId: string) => boolean }
+
+/** What the pages of a window, for which `isHere` holds, do to their tabs, from now on. */
+export async function* tabNewsFor({ isHere, windowId }: Here, signal: AbortSignal): AsyncGenerator<TabNews, void, void> {
   const told = createPublisher<{ news: TabNews }>((error) => capture(error))
   const news = told.subscribe('news', signal)
-  const tell = (one: TabNews) => isHere(one.targetId) && told.publish('news', one)
+  const tell = (one: Extract<TabNews, { targetId: string }>) => isHere(one.targetId) && told.publish('news', one)
   const stops = [
     publisher.subscribe('browser.open-in-new-tab', (asked) => tell({ type: 'open', ...asked })),
     publisher.subscribe('browser.page-closed-itself', ({ targetId }) => tell({ type: 'close', targetId })),
     publisher.subscribe('browser.page-became-download', ({ targetId }) => tell({ type: 'becameDownload', targetId })),
+    // Its tab may be gone by now.
+    publisher.subscribe('browser.download-ended', ({ windowId: its, ...end }) => {
+      if (its === windowId) told.publish('news', { type: 'downloadEnded', ...end })
+    }),
   ]
   try {
     yield* news

@@ -1,3 +1,4 @@
+import type { DownloadEnd } from './downloads.ts'
 import type { BrowserTargetId } from './targets.ts'
 
 /** A page, or what the person picked in its menu, asks for a tab beside it. */
@@ -13,10 +14,11 @@ export type AskedTab = {
   isOpen?: boolean
 }
 
-/** What pages do to the tabs that they stand in. */
+/** What pages do to the tabs that they stand in, and what came of their downloads. */
 export type TabNews =
   | ({ type: 'open' } & AskedTab)
   /** It closed itself. */
   | { type: 'close'; targetId: BrowserTargetId }
   /** The address turned out to be a download, before any page came. */
   | { type: 'becameDownload'; targetId: BrowserTargetId }
+  | ({ type: 'downloadEnded' } & DownloadEnd)

@@ -19,6 +19,9 @@ export type DownloadRecord = {
   state: DownloadState
 }
 
+/** How a download ended that a page began. There is a file if it has a path. */
+export type DownloadEnd = { filename: string; path?: string }
+
 /** `exists`: the finished file is still where it was saved. */
 export type ListedDownload = DownloadRecord & { exists: boolean }
 

@@ -31,6 +31,6 @@ test('the person answers what pages ask, each over its own page, and finds what 
   await expect.poll(calls).toEqual([
     ['stop', { id: 'film' }],
     ['retry', { id: 'lost', targetId: 'tab' }],
-    ['openPath', { filepath: '/d/Bill.pdf' }],
+    ['openScreen', '/files?file=%2Fd%2FBill.pdf'],
   ])
 })

@@ -6,6 +6,7 @@ import type { ListedDownload } from '../../../../shared/browser/downloads.ts'
 import type { SignInRequest } from '../../../../shared/browser/security.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
+import { WindowContext } from '../context.ts'
 
 const file = { receivedBytes: 400_000, startedAt: 1, totalBytes: 1_000_000, exists: true }
 const downloads: ListedDownload[] = [
@@ -36,7 +37,7 @@ serveInPage({
     downloads: { clear: noted('clear'), remove: noted('remove'), retry: noted('retry'), stop: noted('stop') },
     live: { downloads: live(downloads), signIns: live([signIn]) },
   },
-  utils: { openPath: noted('openPath'), showFileInFolder: noted('showFileInFolder') },
+  utils: { showFileInFolder: noted('showFileInFolder') },
 })
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { DownloadsButton } = await import('./downloads/downloads-button.tsx')
@@ -44,6 +45,8 @@ const { PageDialog } = await import('./guest-security/page-dialog.tsx')
 const { SignInAsk } = await import('./guest-security/sign-in-ask.tsx')
 
 const client = new QueryClient()
+const nothing = () => {}
+const window = { openPage: nothing, openPath: nothing, openScreen: (href: string) => void calls.push(['openScreen', href]) }
 Object.assign(globalThis, { calls })
 
 /** What stands over pages: the person's downloads, and what pages ask. */
@@ -58,7 +61,9 @@ export function OverPages() {
         <TooltipProvider>
           <div className="grid h-screen grid-rows-[auto_1fr] bg-background text-sm text-foreground">
             <div className="flex justify-end p-1">
-              <DownloadsButton targetId="tab" />
+              <WindowContext value={window}>
+                <DownloadsButton targetId="tab" />
+              </WindowContext>
             </div>
             <div className="grid grid-cols-2" ref={take}>
               <div />

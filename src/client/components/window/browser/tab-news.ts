@@ -1,9 +1,13 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TabNews } from '../../../../shared/browser/asked-tabs.ts'
+import type { DownloadEnd } from '../../../../shared/browser/downloads.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { fileHref } from '../../../../shared/screen-routes.ts'
 import { isSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { followStream } from '../../../rpc/follow-stream.ts'
+import { toast } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
@@ -12,8 +16,8 @@ import { newScreenId } from '../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 
-/** Does to the window's tabs what their pages want: new ones beside them, or an end. */
-export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): void {
+/** Does to the window's tabs what their pages want: new ones beside them, or an end. Says what came of their downloads. */
+export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAskedPage' | 'openScreen'>): void {
   const { apply, close } = useWindowTabActions()
   const appTabs = useStripActions()
   const store = useStore()
@@ -40,6 +44,8 @@ export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): v
         // A tab that only the link has opened is nothing by itself.
         if (opened.current.has(news.targetId)) return closeTab(news.targetId)
         return apply((state) => pageBecameDownload(state, news.targetId, newScreenId()))
+      case 'downloadEnded':
+        return tellDownloadEnd(news, (path) => openScreen(fileHref(path), { newTab: true }))
     }
   })
   useEffect(() => {
@@ -51,4 +57,10 @@ export function useTabNews({ openAskedPage }: Pick<Openers, 'openAskedPage'>): v
     })
     return () => closed.abort()
   }, [])
+}
+
+/** A short one is over before anybody sees its ring, and not every page has one over it. */
+function tellDownloadEnd({ filename, path }: DownloadEnd, open: (path: string) => void): void {
+  if (path === undefined) return void toast.error('Couldn’t finish downloading', { description: filename })
+  toast('Downloaded', { description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
 }

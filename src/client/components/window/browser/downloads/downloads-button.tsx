@@ -3,6 +3,7 @@ import { Download, FolderOpen, RotateCw, X } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { isRunning, type ListedDownload } from '../../../../../shared/browser/downloads.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { fileHref } from '../../../../../shared/screen-routes.ts'
 import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 import { FileTypeGlyph } from '../../../file-visuals/file-type-icon.tsx'
 import { resolveFileTypeIcon } from '../../../file-visuals/file-type-icons.ts'
@@ -10,6 +11,7 @@ import { Button } from '../../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx'
 import { toast } from '../../../ui/toast/index.ts'
 import { ToolbarTooltip } from '../../../ui/toolbar-tooltip.tsx'
+import { useWindow } from '../../context.ts'
 import { ProgressRing } from './progress-ring.tsx'
 import { statusLine } from './status-line.ts'
 
@@ -68,9 +70,11 @@ function DownloadRow({ download, onOpened, targetId }: RowProps) {
   const { exists, filename, id, path, state, url } = download
   const isThere = state === 'completed' && exists && path !== null
   const canRetry = (state === 'failed' || state === 'canceled') && /^https?:/i.test(url)
+  const { openScreen } = useWindow()
   const open = () => {
     if (!isThere) return
-    act(rpcClient.utils.openPath.call({ filepath: path }))
+    // The page that it came from stays as the person left it.
+    openScreen(fileHref(path), { newTab: true })
     onOpened()
   }
   const { downloads } = rpcClient.browser

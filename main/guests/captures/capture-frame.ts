@@ -20,13 +20,36 @@ export class FrameNotDrawnError extends Error {
   }
 }
 
+type Drawn = { window: Pick<AppWindow, 'whileDrawing'> }
+
+const lastOfPage = new WeakMap<Drawn, Promise<unknown>>()
+
 /**
- * Asks for a picture until one comes. What fails is tried again: a page that has only just come up has nothing to show yet. The window
- * is made to draw where none comes by itself.
+ * Asks for a picture until one comes, after those of the same page that were asked for before. For each, the browser moves and scales what
+ * the page draws: of two at once, one would show what the other was to.
  */
-export async function captureFrame(
+export function captureFrame(
   capture: () => Promise<Uint8Array>,
-  { deadlineMs, window }: { deadlineMs: number; window: Pick<AppWindow, 'whileDrawing'> },
+  { deadlineMs, guest }: { deadlineMs: number; guest: Drawn },
+): Promise<Uint8Array> {
+  const before = lastOfPage.get(guest)
+  const take = () => captureInTurn(capture, deadlineMs, guest.window)
+  const picture = before ? before.then(take) : take()
+  lastOfPage.set(
+    guest,
+    picture.catch(() => {}),
+  )
+  return picture
+}
+
+/**
+ * What fails is tried again: a page that has only just come up has nothing to show yet. The window is made to draw where nothing comes by
+ * itself.
+ */
+async function captureInTurn(
+  capture: () => Promise<Uint8Array>,
+  deadlineMs: number,
+  window: Pick<AppWindow, 'whileDrawing'>,
 ): Promise<Uint8Array> {
   const deadline = Date.now() + deadlineMs
   let isGivenUp = false

@@ -36,15 +36,32 @@ test('a piece is drawn without what was skipped and without what lies outside th
 test('a picture is asked for until it comes or its time is over, and its window is made to draw', async () => {
   let drawn = 0
   const window = { whileDrawing: <Value>(work: () => Promise<Value>) => (drawn++, work()) }
+  const guest = { window }
   const picture = Uint8Array.of(1)
   let tries = 0
   const late = async () => {
     if (++tries < 3) throw new Error('No frame yet')
     return picture
   }
-  expect([await captureFrame(late, { deadlineMs: 5000, window }), drawn]).toEqual([picture, 0])
-  await expect(captureFrame(async () => new Uint8Array(), { deadlineMs: 5000, window })).rejects.toThrow(EmptyFrameError)
-  const never = captureFrame(() => new Promise(() => {}), { deadlineMs: 450, window })
+  expect([await captureFrame(late, { deadlineMs: 5000, guest }), drawn]).toEqual([picture, 0])
+  await expect(captureFrame(async () => new Uint8Array(), { deadlineMs: 5000, guest })).rejects.toThrow(EmptyFrameError)
+  const never = captureFrame(() => new Promise(() => {}), { deadlineMs: 450, guest })
   await expect(never).rejects.toThrow(FrameNotDrawnError)
   expect(drawn).toBe(1)
+})
+
+test('of one page, no picture is taken while another is, and one that fails holds up no other', async () => {
+  const guest = { window: { whileDrawing: <Value>(work: () => Promise<Value>) => work() } }
+  let running = 0
+  const most: number[] = []
+  const take = async () => {
+    most.push(++running)
+    await Promise.resolve()
+    running--
+    return Uint8Array.of(1)
+  }
+  const empty = captureFrame(async () => new Uint8Array(), { deadlineMs: 5000, guest })
+  const taken = [1, 2, 3].map(() => captureFrame(take, { deadlineMs: 5000, guest }))
+  await expect(empty).rejects.toThrow(EmptyFrameError)
+  expect([(await Promise.all(taken)).length, most]).toEqual([3, [1, 1, 1]])
 })

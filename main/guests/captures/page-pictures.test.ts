@@ -40,21 +40,25 @@ const pictured = (text: string) => `data:image/jpeg;base64,${Buffer.from(`\xff\x
 
 test('a late picture never takes the place of a newer one, nor shows a page that has gone on', async () => {
   const { files, make, page } = await start()
-  const { drawn, guest } = await page('a', 'http://site.test/')
+  const { drawn: drawnBefore, entry } = await page('a', 'http://site.test/')
+  const { drawn, guest } = await page('b', 'http://site.test/')
   const pictures = make()
   const ask = () => pictures.take({ key: 'a', targetId: 'a', page: 'http://site.test/' }, 'one')
-  const [early, late] = [ask(), ask()]
-  drawn[1]!('new')
+  const early = ask()
+  // The tab went to another window.
+  entry.guestContents = guest
+  const late = ask()
+  drawn[0]!('new')
   expect(await late).toEqual({ page: 'http://site.test/', url: pictured('new') })
-  drawn[0]!('old')
+  drawnBefore[0]!('old')
   expect(await early).toBeNull()
 
   const [left, closed] = [ask(), ask()]
   await pictures.forget(['a'], 'one')
-  drawn[2]!('closed')
+  drawn[1]!('closed')
   expect([await left, files()]).toEqual([null, []])
   await guest.go('http://site.test/next')
-  drawn[3]!('elsewhere')
+  drawn[2]!('elsewhere')
   expect([await closed, files()]).toEqual([null, []])
 })
 

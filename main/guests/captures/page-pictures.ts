@@ -52,7 +52,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
     entry.capturesRunning += 1
     try {
       const take = () => guest.smallPicture({ width: WIDTH, quality: QUALITY })
-      return await captureFrame(take, { deadlineMs: CAPTURE_DEADLINE_MS, window: guest.window })
+      return await captureFrame(take, { deadlineMs: CAPTURE_DEADLINE_MS, guest })
     } catch (error) {
       logger.info(`page picture not taken key=${key} reason=${error instanceof Error ? error.message : 'unknown'}`)
       return undefined

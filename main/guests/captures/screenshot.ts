@@ -88,7 +88,7 @@ function take(
     ...(isBeyondView && { captureBeyondViewport: true }),
   }
   const capture = async () => Buffer.from(((await send('Page.captureScreenshot', asked)) as { data: string }).data, 'base64')
-  return captureFrame(capture, { deadlineMs: FRAME_DEADLINE_MS, window: guest.window })
+  return captureFrame(capture, { deadlineMs: FRAME_DEADLINE_MS, guest })
 }
 
 type Whole = { area: Clip; ratio: number; rows: ReturnType<typeof viewportPiecesOf> }

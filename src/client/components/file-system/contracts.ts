@@ -163,6 +163,8 @@ export type ListingNav = {
    * while other rows come and go.
    */
   topOf?: (index: number) => number
+  /** A folder has another path. */
+  renamed?: (from: string, to: string) => void
 }
 
 /** `orderOf` answers the rows among which a Shift-click extends. */

@@ -116,6 +116,16 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
 
   await page.keyboard.press('Alt+ArrowUp')
   await row(page, 'b.txt').waitFor()
+  // What is unfolded stays so under another name.
+  await row(page, 'Tour/').click()
+  await page.keyboard.press('ArrowRight')
+  await row(page, 'Tour/a.txt').waitFor()
+  await page.keyboard.press('F2')
+  await page.keyboard.type('Walk')
+  await page.keyboard.press('Enter')
+  await row(page, 'Walk/a.txt').waitFor()
+  await page.keyboard.press('Control+z')
+  await row(page, 'Tour/').waitFor()
   // What is picked opens in tabs, folders too.
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Enter')

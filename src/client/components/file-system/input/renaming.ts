@@ -43,6 +43,7 @@ export function createRenaming(listing: Listing) {
     const { onRenameCommit } = listing.drawn.props
     if (!entry || !onRenameCommit) throw new Error('Nothing to rename')
     await onRenameCommit(entry, name)
+    if (entry.kind === 'folder') listing.nav.current?.renamed?.(entry.path, `${entry.parentPath}${name}/`)
   }
 
   function watchWindow(): void {

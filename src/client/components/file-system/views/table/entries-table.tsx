@@ -27,7 +27,7 @@ type EntriesTableProps = {
   rows: readonly TableRow[]
   move: ListingNav['move']
   isShort?: boolean
-  unfolding?: { isUnfolded: (path: string) => boolean; toggle: (path: string) => void }
+  unfolding?: { isUnfolded: (path: string) => boolean; toggle: (path: string) => void; renamed: NonNullable<ListingNav['renamed']> }
 }
 
 /** Rows under the heads of their columns, of which only those near the screen are drawn. */
@@ -69,6 +69,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
       if (index >= 0) revealSpan(viewportRef.current, { start: stack[lines[index]], size: ROW + 2 * PADDING })
     },
     topOf: (index) => PADDING + stack[lines[index]],
+    ...(unfolding && { renamed: unfolding.renamed }),
   })
   const touched = ({ bottom, top }: Box) => {
     const span = rowsWithin(stack, top - PADDING, bottom - PADDING)

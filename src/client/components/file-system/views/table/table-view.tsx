@@ -54,6 +54,13 @@ export function FileSystemTableView(props: ListingViewProps) {
     setOpenFolders(next)
   }
 
+  /** It stays as it was, with all in it. */
+  const renamed = (from: string, to: string) => {
+    const moved = Array.from(openFolders, (path) => (path.startsWith(from) ? to + path.slice(from.length) : path))
+    for (const path of moved) if (!openFolders.has(path)) onOpenFolderChange(path, true)
+    setOpenFolders(new Set(moved))
+  }
+
   const move: ListingNav['move'] = (direction) => {
     const order = rows.flatMap((row) => (row.type === 'entry' ? row.entry : []))
     if (direction === 'up' || direction === 'down') return stepThrough(order, props.selectedPath, direction)
@@ -80,6 +87,7 @@ export function FileSystemTableView(props: ListingViewProps) {
       unfolding={{
         isUnfolded: (path) => revealsAll || openFolders.has(path),
         toggle: (path) => toggleFolder(path, !openFolders.has(path)),
+        renamed,
       }}
     />
   )

@@ -61,6 +61,8 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await window.run(`placeGuest('a')`)
   await vi.waitFor(async () => expect(await keyboard()).toBe('controlledframe'))
   await window.run(`releaseGuest('a', pane)`)
+  // Nor does it come back to a page out of sight, as a menu would give it that had opened over the page.
+  await window.run(`document.querySelector('[data-guest]').focus()`)
   expect(await keyboard()).toBe('body')
   await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(false))
 

@@ -31,7 +31,8 @@ export function lendKeys(guest: LentGuest | null, takesFocus: boolean, isSettlin
   }
   addEventListener('keydown', guest.hold, true)
   addEventListener('keyup', guest.hold, true)
-  if (takesFocus) guest.focus({ preventScroll: true })
+  // The window may keep its own focus from a guest that the person doesn't see.
+  if (takesFocus) (Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
 }
 
 /** Until a press has brought the focus to the guest, or is over without. */
@@ -58,7 +59,8 @@ export function returnFocus(guest: LentGuest | null, focusNothing: () => void): 
   addEventListener('keyup', guest.hold, true)
   if (guest.lender instanceof HTMLElement && guest.lender !== document.body && guest.lender !== guest)
     guest.lender.focus({ preventScroll: true })
-  else focusNothing()
+  // Who had it may be out of sight by now.
+  if (document.activeElement === guest) focusNothing()
   return true
 }
 

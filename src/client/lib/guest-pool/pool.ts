@@ -111,6 +111,9 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
     shownAbovePane: false,
     told: {},
   }
+  // A menu that closes gives the keyboard back to whatever had it before, which may be out of sight by then.
+  const focus = guest.element.focus.bind(guest.element)
+  guest.element.focus = (options) => void (paintOwners.has(id) && focus(options))
   pool.set(id, pooled)
   placeGuest(id)
   if (!spare) document.body.append(container)
@@ -258,6 +261,13 @@ export function sendKeyboardTo(targetId: BrowserTargetId): void {
   takeKeyboardOnArrival(targetId)
   passKeyboardTo(targetId)
   if (!paintOwners.has(targetId)) standIns.get(targetId)?.()
+}
+
+/** Gives a page the keyboard that nobody has claimed. One that is yet to come gets it then, unless the person has gone on to something else. */
+export function leaveKeyboardTo(targetId: BrowserTargetId): void {
+  if (pool.get(targetId)?.state && paintOwners.has(targetId)) return sendKeyboardTo(targetId)
+  inheritKeyboardOnArrival(targetId)
+  standIns.get(targetId)?.()
 }
 
 /** What says why a page can't be shown takes the keyboard for it. */

@@ -1,5 +1,9 @@
+import { useEffect } from 'react'
+import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
+import { leaveKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { useIsFloating } from '../../compose-windows/floating.ts'
+import { registerKeyboardHome } from '../../keyboard-home/screen-home.ts'
 import { Bare } from '../../tab-content/group-item.tsx'
 import { usePageSlot } from '../../tab-content/use-page-slot.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
@@ -14,6 +18,12 @@ export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab 
   const isFloating = useIsFloating()
   usePageSlot(isFloating ? null : host, false, true)
   usePageHost(tab.group ?? '', isFloating && host ? { into: host, isActive: true, layer: FLOATING_LAYER } : undefined)
+  // Beside a chat, the keyboard is the chat's.
+  const isScreen = before !== undefined
+  useEffect(
+    () => (host && isScreen ? registerKeyboardHome(host, () => leaveKeyboardTo(browserTargetOf(tab.id))) : undefined),
+    [host, isScreen, tab.id],
+  )
   return (
     <Bare
       head={
@@ -22,7 +32,7 @@ export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab 
         </PageAddressRow>
       }
     >
-      <div className="size-full" ref={hostRef} />
+      <div className="size-full" data-keyboard-home={isScreen ? '' : undefined} ref={hostRef} />
     </Bare>
   )
 }

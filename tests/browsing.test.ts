@@ -97,6 +97,13 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.press('Enter')
   await tab(window, 'Page /strip').waitFor()
   expect(await pagesIn(window)).toBe(2)
+  // It has the keyboard again as its tab comes up.
+  await tab(window, 'Rooms').click()
+  await tab(window, 'Page /strip').click()
+  await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+  await window.getByRole('button', { name: 'Actions for this page' }).filter({ visible: true }).click()
+  await window.getByRole('menuitem', { name: /^Open in / }).waitFor()
+  await window.keyboard.press('Escape')
 
   pagesAsked()
   await goTo(window, `${site.address}/film`)

@@ -37,6 +37,8 @@ test('a place in words, in its folder, and as another program opens it', () => {
     [file('/a.txt'), 'file:///a.txt', '/', { hostPath: '/a.txt' }],
     [file('a.txt'), 'file:///a.txt', HOME, { hostPath: 'a.txt' }],
     [{ kind: 'page', url: 'https://choir.test/' }, 'https://choir.test/', HOME, { url: 'https://choir.test/' }],
+    [{ kind: 'page', url: 'file:///srv/a%20b.html' }, 'file:///srv/a%20b.html', HOME, { hostPath: '/srv/a b.html' }],
+    [{ kind: 'page', url: 'data:text/plain,x' }, 'data:text/plain,x', HOME, undefined],
     [{ kind: 'task', title: 'Plan' }, 'Plan', HOME, undefined],
     [{ kind: 'newTab' }, '', HOME, undefined],
   ]

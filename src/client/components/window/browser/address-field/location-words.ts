@@ -1,5 +1,5 @@
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
-import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { relativeHostPath } from '../../../../../shared/host-path.ts'
 import { folderHref } from '../../../../../shared/screen-routes.ts'
 import { withSearch } from '../../../../../shared/screens/address.ts'
@@ -53,8 +53,11 @@ export function openInAppTargetOf(location: TabLocation, home = api?.homeDir): O
       const { hostPath = expandHomePath(location.path, home), selected } = location
       return { hostPath, ...(selected !== undefined && { reveal: selected }) }
     }
-    case 'page':
-      return { url: location.url }
+    case 'page': {
+      const hostPath = hostPathOfFileUrl(location.url)
+      if (hostPath !== undefined) return { hostPath }
+      return /^https?:/i.test(location.url) ? { url: location.url } : undefined
+    }
     default:
       return undefined
   }

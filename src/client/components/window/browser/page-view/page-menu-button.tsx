@@ -1,6 +1,9 @@
+import { useAtomValue } from 'jotai'
 import { BrushCleaning, Ellipsis } from 'lucide-react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { openClearBrowsingData } from '../../../../atoms/clear-browsing-data-modal.ts'
+import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
+import { OpenInAppMenuItems } from '../../../open-elsewhere/open-in-app-menu-items.tsx'
 import { Button } from '../../../ui/button.tsx'
 import {
   DropdownMenu,
@@ -9,9 +12,12 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../ui/dropdown-menu.tsx'
+import { dropdownMenuComponents } from '../../../ui/menu-components.ts'
 import { lateBrowserTabs } from '../../openers/browser-tabs.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
+import { openInAppTargetOf } from '../address-field/location-words.ts'
 import { BrowserHistoryMenu } from '../history-menu.tsx'
+import { pageFailuresAtom } from '../panel/page-failures-atom.ts'
 import { PageMenuRows } from './page-menu-rows.tsx'
 
 /** The menu of a page's tab, at the end of the row over it. */
@@ -24,6 +30,7 @@ export const PageMenuButton = ({ tab }: { tab: PageTab }) => (
     </DropdownMenuTrigger>
     <DropdownMenuContent align="end">
       <PageMenuRows targetId={browserTargetOf(tab.id)} />
+      <OpenElsewhere tab={tab} />
       <DropdownMenuSeparator />
       <BrowserHistoryMenu onOpen={(url) => lateBrowserTabs.now()?.navigateTab(tab.id, url)} />
       <DropdownMenuItem onClick={openClearBrowsingData}>
@@ -33,3 +40,12 @@ export const PageMenuButton = ({ tab }: { tab: PageTab }) => (
     </DropdownMenuContent>
   </DropdownMenu>
 )
+
+/** The page in the person's other browser, also where this one couldn't load it. */
+function OpenElsewhere({ tab }: { tab: PageTab }) {
+  const targetId = browserTargetOf(tab.id)
+  const { url } = useGuestNavigation(targetId)
+  const failed = useAtomValue(pageFailuresAtom)[targetId]?.load
+  const target = openInAppTargetOf({ kind: 'page', url: failed?.url ?? url ?? tab.url ?? '' })
+  return target && <OpenInAppMenuItems menuComponents={dropdownMenuComponents} target={target} />
+}

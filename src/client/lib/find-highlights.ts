@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 
 /** Elements that lay their text out as a block: a query never runs from one into the next. */
 export const BLOCK_TAGS: ReadonlySet<string> = new Set(
@@ -93,9 +93,13 @@ let painterCount = 0
 
 /**
  * Paints a container's matches over its text, which stays as it is, and finds them anew when the text changes. Answers the
- * matches; `active` is the place in them of the one the person stands on.
+ * matches; `active` is the place in them of the one the person stands on, or finds it.
  */
-export function useFindHighlights(container: Element | null | undefined, query: string, active = 0): readonly StaticRange[] {
+export function useFindHighlights(
+  container: Element | null | undefined,
+  query: string,
+  active: number | ((match: StaticRange) => boolean) = 0,
+): readonly StaticRange[] {
   const [found, setRanges] = useState<readonly StaticRange[]>(NONE)
   const ranges = container && query ? found : NONE
   const names = useRef<{ all: string; active: string }>(undefined)
@@ -158,7 +162,7 @@ export function useFindHighlights(container: Element | null | undefined, query: 
     }
   }, [ranges])
 
-  const current = ranges.at(active)
+  const current = useMemo(() => (typeof active === 'number' ? ranges.at(active) : ranges.find(active)), [active, ranges])
   useEffect(() => {
     const [matches, name] = [painted.current, names.current?.active]
     if (!current || !matches || !name) return

@@ -30,6 +30,9 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
   await page.getByText('Page 1 of 30').waitFor()
   await find(page, 'leaf 21')
   await page.getByText('1 of 1', { exact: true }).waitFor()
+  const marked = () =>
+    page.evaluate(() => Array.from(CSS.highlights).flatMap(([name, ranges]) => (name.endsWith('active') ? Array.from(ranges, String) : [])))
+  await expect.poll(marked).toEqual(['leaf 21'])
   const leaf = page.locator('[data-page-number="21"]')
   await expect.poll(async () => (await leaf.boundingBox())!.y < 600).toBe(true)
   await leaf.evaluate((element) => element.scrollIntoView())
@@ -37,6 +40,7 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
 
   await open('docx', await letter(28))
   await page.getByText('Page 21 of 28').waitFor()
+  await expect.poll(() => leaf.count()).toBe(1)
 
   // All of it is copied, also what is not drawn.
   await leaf.click()

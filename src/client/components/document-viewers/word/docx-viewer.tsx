@@ -2,7 +2,7 @@ import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
-import { useEffect, useRef, useState, type CSSProperties } from 'react'
+import { useCallback, useEffect, useRef, useState, type CSSProperties } from 'react'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { useFindHighlights } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
@@ -15,7 +15,7 @@ import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { findInDocument, type DocumentMatch } from './find-in-document.ts'
-import { usePageText } from './use-page-text.ts'
+import { placeAt, usePageText } from './use-page-text.ts'
 
 // A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
 setGoogleFontsEnabled(false)
@@ -54,7 +54,12 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
   useReadPlace({ numberAttribute: 'data-page-number', placeRef, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
-  useFindHighlights(scroller, words.trim(), Number.POSITIVE_INFINITY)
+  const place = matches[step]?.from
+  const isShown = useCallback(
+    ({ startContainer, startOffset }: StaticRange) => place !== undefined && placeAt(startContainer, startOffset) === place,
+    [place],
+  )
+  useFindHighlights(scroller, words.trim(), isShown)
   if (failure) throw failure
 
   const show = (next: number, among = matches) => {

@@ -64,12 +64,19 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
 
 /** Where in the document an end of the selection is. One whose page has been given back since stays where it was. */
 function endAt(node: Node, offset: number, before: End | undefined): End | undefined {
+  const place = placeAt(node, offset)
+  if (place !== undefined) return { node, place }
+  return before?.node.isConnected ? undefined : before
+}
+
+/** Where in the document a place on a page is. */
+export function placeAt(node: Node, offset: number): number | undefined {
   const text = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(TEXT)
-  if (!text) return before?.node.isConnected ? undefined : before
+  if (!text) return undefined
   const beginning = document.createRange()
   beginning.setStart(text, 0)
   beginning.setEnd(node, offset)
-  return { node, place: Math.min(Number(text.dataset.pmStart) + beginning.toString().length, Number(text.dataset.pmEnd)) }
+  return Math.min(Number(text.dataset.pmStart) + beginning.toString().length, Number(text.dataset.pmEnd))
 }
 
 const placeOf = (text: HTMLElement | undefined) => text && Number(text.dataset.pmEnd)

@@ -16,8 +16,10 @@ export const webSearchLabel = (words: string): string => `Search the web for “
 export function resolveUrlOrSearch(typed: string): string | undefined {
   const words = typed.trim()
   if (!words) return undefined
-  if (OPENED_AS_TYPED.test(words)) return words
   const authority = words.split(/[/?#]/, 1)[0]
-  if (looksLikeHost(authority)) return `${isLoopbackHost(authority) ? 'http' : 'https'}://${words}`
-  return webSearchUrl(words)
+  const address = OPENED_AS_TYPED.test(words)
+    ? words
+    : looksLikeHost(authority) && `${isLoopbackHost(authority) ? 'http' : 'https'}://${words}`
+  // What is no address after all, such as one with a blank in its host, would open nothing.
+  return address && URL.canParse(address) ? address : webSearchUrl(words)
 }

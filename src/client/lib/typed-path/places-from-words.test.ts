@@ -87,6 +87,8 @@ describe('the address bar', () => {
     ['3.14', webSearchUrl('3.14')],
     ['spring tour', webSearchUrl('spring tour')],
     ['word', webSearchUrl('word')],
+    ['https://exam ple.test/a', webSearchUrl('https://exam ple.test/a')],
+    ['example.test:99999', webSearchUrl('example.test:99999')],
     // eslint-disable-next-line no-script-url
     ['javascript://%0aalert(1)', webSearchUrl('javascript://%0aalert(1)')],
     ['  ', undefined],

@@ -74,6 +74,7 @@ test("a chat's files are found where they lie now, on this computer or by the na
     [`${rootDir}/Chats/trip/plan.md`, { here: moved }],
     ['/Users/ada/Space/Chats/first-words/plan.md', { here: moved }],
     ['/Users/ada/Desktop/list.md', { on: 'Studio' }],
+    ['~/no picture.png', { here: path.join(homedir(), 'no picture.png') }],
     ['../../secret', {}],
     ['workspace:/../secret', {}],
   ]

@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import path from 'node:path'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { chatDir, workDir } from '../../files/open-places.ts'
 import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
@@ -19,14 +21,20 @@ type Asked = { chatId: ChatId | typeof WINDOW_ID; filePaths: readonly string[] }
 /** Where the paths that a chat kept are now. Asked for a window that shows no chat, only this computer is looked at. */
 export async function resolvePlaces({ chatId: asked, filePaths }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
   const chatId = asked === WINDOW_ID ? undefined : asked
-  const history = await chatHistoryPaths(chatId, filePaths, services)
+  const home = services.shellPath(homedir())
+  const named = Array.from(new Set(filePaths), (asIs) => ({ asIs, given: expandHomePath(asIs.trim(), home) }))
+  const history = await chatHistoryPaths(
+    chatId,
+    named.map(({ given }) => given),
+    services,
+  )
   const folders: ChatFolders = { chat: { hostRoot: workDir(asked) }, ...(chatId && { record: { hostRoot: chatDir(chatId) } }) }
   const places = new Map<string, Place>()
-  for (const given of new Set(filePaths)) {
+  for (const { asIs, given } of named) {
     const kept = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
     const here = (chatId && kept && (await inChatCopied({ branch: chatId, given, kept, services }))) ?? kept
-    const on = here && existsSync(here) ? undefined : computerHolding(services.shellPath(given.trim()), history)
-    places.set(given, on ? { on } : here ? { here } : {})
+    const on = here && existsSync(here) ? undefined : computerHolding(services.shellPath(given), history)
+    places.set(asIs, on ? { on } : here ? { here } : {})
   }
   return places
 }
@@ -37,7 +45,7 @@ type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathS
 async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
   const filePath = path.relative(workDir(branch), kept)
   // Of a path that leads elsewhere, or a file that is there, nothing has to be read.
-  if (path.isAbsolute(given.trim()) || filePath.startsWith('..') || existsSync(kept)) return undefined
+  if (path.isAbsolute(given) || filePath.startsWith('..') || existsSync(kept)) return undefined
   const met = new Set<string>()
   for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
     met.add(chat)

@@ -63,7 +63,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
           {isTooLarge ? 'This file is too large to edit here' : (error?.message ?? 'Could not read the file')}, so it opens read only.
         </ReadOnlyNote>
         <div className="relative min-h-0 flex-1">
-          <CsvReader filename={filename} url={url} />
+          <CsvReader filename={filename} isGlance={false} url={url} />
         </div>
       </div>
     )

@@ -8,5 +8,5 @@ export const CsvViewer = ({ editable = false, filename, hostPath, url }: CsvView
   editable && hostPath ? (
     <CsvEditor filename={filename} hostPath={hostPath} key={hostPath} url={url} />
   ) : (
-    <CsvReader filename={filename} url={url} />
+    <CsvReader isGlance filename={filename} url={url} />
   )

@@ -71,7 +71,7 @@ export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = {
   jsonl: {
     render: ({ editable, fallback, file: { hostPath, url } }) => (
       <ViewerSurface fallback={fallback} key={hostPath} resetKey={url}>
-        {withAsks({ editable, hostPath }, <JsonLinesReader url={url} />)}
+        {withAsks({ editable, hostPath }, <JsonLinesReader isGlance={!editable} url={url} />)}
       </ViewerSurface>
     ),
   },

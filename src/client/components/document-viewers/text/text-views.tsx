@@ -6,9 +6,8 @@ import { UNTRUSTED_TASK_FILE_IMAGE_KINDS } from '../../markdown/image-policy.ts'
 import { MessageCard } from '../../markdown/message-card/message-card.tsx'
 import { SessionMarkdown } from '../../transcript/session-markdown.tsx'
 import { CodeBlock } from '../code/code-block.tsx'
-import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
-import { FileTextError, useFileText } from './use-file-text.tsx'
+import { FileTextError, GLANCE_CHARS, HowItBegins, useFileText } from './use-file-text.tsx'
 
 /** Breaks lines at the view's width and keeps everything else as the file has it. */
 const wrapLinesClassName = 'whitespace-pre-wrap wrap-anywhere'
@@ -70,20 +69,17 @@ export const MarkdownPreview = ({ url }: { url: string }) => (
   </FileText>
 )
 
-/** The window would stand still while it lays a longer text out. */
-const MOST_CHARS = 1_000_000
-
 function FileText({ children, url }: { children: (text: string) => ReactNode; url: string }) {
-  const { data: text = '', error, isLoading } = useFileText({ mostChars: MOST_CHARS, url })
+  const { data: text = '', error, isLoading } = useFileText({ mostChars: GLANCE_CHARS, url })
   if (isLoading) return <FileLoading />
   if (error) return <FileTextError error={error} />
-  if (text.length <= MOST_CHARS) return children(text)
+  if (text.length <= GLANCE_CHARS) return children(text)
   return (
     <>
       <div className="sticky top-0 left-0 z-10 bg-background">
-        <ReadOnlyNote>This file is very long. Here you see how it begins.</ReadOnlyNote>
+        <HowItBegins />
       </div>
-      {children(text.slice(0, MOST_CHARS))}
+      {children(text.slice(0, GLANCE_CHARS))}
     </>
   )
 }

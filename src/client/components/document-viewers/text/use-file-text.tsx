@@ -1,4 +1,5 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
+import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 
 type AskedText = {
@@ -16,11 +17,20 @@ export const useFileText = (asked: AskedText) =>
     queryFn: ({ signal }) => readFileText({ ...asked, signal }),
   })
 
-const MOST_BYTES_A_CHAR = 4
-
-export async function readFileText({ mostChars = Infinity, signal, url }: AskedText & { signal?: AbortSignal }): Promise<string> {
+export async function readFileText({ mostChars, signal, url }: AskedText & { signal?: AbortSignal }): Promise<string> {
   const response = await fetch(url, { ...(signal && { signal }) })
   if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
+  return textOf(response, mostChars)
+}
+
+/** As much as a glance shows: the window would stand still while it lays a longer text out. */
+export const GLANCE_CHARS = 1_000_000
+export const HowItBegins = () => <ReadOnlyNote>This file is very long. Here you see how it begins.</ReadOnlyNote>
+
+const MOST_BYTES_A_CHAR = 4
+
+/** A file that was asked for, as text. One that is longer is read a little beyond `mostChars`. */
+export async function textOf(response: Response, mostChars = Infinity): Promise<string> {
   const mostBytes = mostChars * MOST_BYTES_A_CHAR
   const chunks: Uint8Array<ArrayBuffer>[] = []
   const reader = response.body?.getReader()

@@ -30,8 +30,8 @@ export type FileViewerProps = {
   onShowSource?: () => void
   /** Given while the source is shown: the way back. */
   onLeaveSource?: () => void
-  /** An HTML file as its page, where the surface can draw it, and what its menu offers then. */
-  page?: { menu: ReactNode; view: ReactNode }
+  /** An HTML file as its page, where the surface can draw it, and what its menu offers then. Without `view`, the caller draws it over this. */
+  page?: { menu: ReactNode; view?: ReactNode }
   /** Drawn for a picture of the file, and not for use. */
   silent?: boolean
 }
@@ -66,7 +66,9 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   return (
     <UpdatedNoteContext value={markMerged}>
       <div className={cn('relative min-h-0 min-w-0', className)} data-find-surface="" inert={silent} ref={frameRef}>
-        {shownPage?.view ?? (
+        {shownPage ? (
+          shownPage.view
+        ) : (
           <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
             {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
           </HeldFile>

@@ -35,6 +35,7 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
   const url = useWatchedFileUrl(hostPath)
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
+  const isPage = isPageFile(hostPath) && !isSource
   const isUnder = version !== undefined
   const isBeside = useAtomValue(versionBesideAtom) && isUnder
   useNoteOpened(refusal ? undefined : hostPath)
@@ -45,21 +46,22 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
         {url && (
           <div className="flex min-h-0 min-w-0 flex-1 flex-col" inert={isUnder && !isBeside}>
             {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
-            <FileViewer
-              editable
-              actionsInto={isUnder ? null : actionsInto}
-              actionsLead={!isSource && isPageFile(hostPath) && <EditFilePageControl />}
-              className="flex-1"
-              file={{ filename: nameOf(hostPath), hostPath, url }}
-              key={hostPath}
-              onInfo={onInfo}
-              page={{
-                menu: <FilePageMenu />,
-                view: <FilePage hostPath={hostPath} isCovered={isUnder && !isBeside} onStep={onPageStep} />,
-              }}
-              onShowSource={() => onSourceChange(true)}
-              {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
-            />
+            <div className="relative flex min-h-0 flex-1 flex-col">
+              <FileViewer
+                editable
+                actionsInto={isUnder ? null : actionsInto}
+                actionsLead={isPage && <EditFilePageControl />}
+                className="flex-1"
+                file={{ filename: nameOf(hostPath), hostPath, url }}
+                key={hostPath}
+                onInfo={onInfo}
+                page={{ menu: <FilePageMenu /> }}
+                onShowSource={() => onSourceChange(true)}
+                {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
+              />
+              {/* On its way from one file to the next, the page stays where it is, and the keyboard in it. */}
+              {isPage && <FilePage hostPath={hostPath} isCovered={isUnder && !isBeside} onStep={onPageStep} />}
+            </div>
             {!isPageEdited && <AskTray hostPath={hostPath} />}
           </div>
         )}

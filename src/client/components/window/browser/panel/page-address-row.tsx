@@ -47,7 +47,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const isLoading = loadStage !== 'idle'
   return (
     <div
-      className="@container flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none"
+      className="@container relative flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none"
       ref={row}
     >
       <NavControls steps={steps} />
@@ -58,7 +58,8 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         onClick={() => (isLoading ? guest?.stop() : guest?.reload())}
         {...(!isLoading && { chord: 'reloadPage' })}
       />
-      <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm">
+      {/* In a narrow row, an address and what the field offers take all of it while somebody writes. */}
+      <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm bg-background @max-md:has-[input:focus]:absolute @max-md:has-[input:focus]:inset-x-0.5 @max-md:has-[input:focus]:z-1">
         <Omnibar
           className="bg-secondary"
           end={

@@ -84,12 +84,21 @@ test('a press waits little for a page that is slow to hear of the pointer, and w
   expect(sent.slice(-2).toSorted()).toEqual(['DOM.getDocument', 'mouseMoved'])
 })
 
-test('a page that asks something gets no input, but lets go of what is held down', async () => {
-  const { guest, send, sent } = await openPage()
+test('a page that asks something gets no input, but lets go of what is held down, and holds up no script', async () => {
+  const { answers, guest, send, sent } = await openPage()
+  const { promise, resolve } = Promise.withResolvers()
+  answers['Runtime.evaluate'] = () => promise
+  const script = send('Runtime.evaluate', { expression: 'confirm("Leave?")' })
   guest.change({ dialog: { kind: 'confirm', message: 'Leave?', text: '' } })
+  await expect(script).rejects.toThrow('"Leave?"')
   await expect(send('Input.dispatchKeyEvent', { type: 'keyDown' })).rejects.toThrow('"Leave?"')
   await send('Input.dispatchKeyEvent', { type: 'keyUp' })
-  expect(sent).toEqual(['keyUp'])
+  expect(sent).toEqual(['Runtime.evaluate', 'keyUp'])
+  // This kind the agent's program puts away by itself.
+  guest.change({ dialog: { kind: 'alert', message: 'Saved', text: '' } })
+  const other = send('Runtime.evaluate', { expression: 'alert("Saved")' })
+  resolve('put away')
+  expect(await other).toBe('put away')
 })
 
 test('a page that hangs gives no picture, and its agent hears of it in time', async () => {

@@ -7,6 +7,8 @@ import { captureViewportScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
 import { pageRead } from './page-arrival.ts'
+import { unlessAsked } from './page-asks.ts'
+import { isPageWork } from './page-work.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
 import { runScript } from './running-scripts.ts'
 import { moveTaken, sendInput } from './send-input.ts'
@@ -71,8 +73,10 @@ export async function sendCommand(command: Command): Promise<unknown> {
 
 async function forwardToDebugger({ entry, frame, logger, method, params, road }: Command): Promise<unknown> {
   if (method.startsWith('Input.')) return sendInput({ entry, frame, logger, method, params, road })
-  if (method === 'Runtime.evaluate')
-    return runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
+  if (method === 'Runtime.evaluate') {
+    const answer = runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
+    return entry.guestContents && isPageWork(method, params) ? unlessAsked(entry.guestContents, answer) : answer
+  }
   const result = await road(method, params, frame)
   if (method === 'DOM.getBoxModel') noteMeasuredElement({ entry, frame, params }, result)
   return result

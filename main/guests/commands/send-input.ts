@@ -6,6 +6,7 @@ import { noteElementUnderPointer, refusePressOnMovedElement } from './aimed-elem
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { guestIsRendering } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
+import { pageAsks } from './page-asks.ts'
 import { withinTimeout } from './within-timeout.ts'
 
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
@@ -25,10 +26,7 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
   if (!guest || (type !== undefined && ENDS.has(type))) return send()
   if (pageEdits.of(guest)) throw new Error('The person is editing this page. Change its file instead.')
   const { dialog } = guest.state()
-  if (dialog)
-    throw new Error(
-      `The page asks something and stands still until it is answered: "${dialog.message}". Answer with \`agent-browser dialog accept\` or \`dialog dismiss\`.`,
-    )
+  if (dialog) throw pageAsks(dialog)
   const isRendering = await guestIsRendering(entry, method)
   if (method === 'Input.dispatchMouseEvent') {
     if (type === 'mouseMoved') await noteElementUnderPointer({ entry, frame, params, road })

@@ -1,6 +1,9 @@
 import { createStore } from 'jotai'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
+import { draftGroupOf, newTabHrefOf } from '../../../../shared/tab-groups.ts'
+import { NO_WINDOW_TABS } from '../tab-model/group-model.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { bindBox } from './boxes.ts'
 import { createNewChatBox } from './new-chat-box.ts'
 
@@ -51,6 +54,17 @@ test('the first words become a draft that the address names, and emptying the bo
   type('')
   await vi.advanceTimersByTimeAsync(300)
   expect([drafts(), address(), look()]).toEqual([[], undefined, ''])
+})
+
+test('emptying the box closes nothing beside it, not even a tab without anything in it', async () => {
+  const { address, drafts, store, type } = openBox()
+  type('Half a thought')
+  await vi.advanceTimersByTimeAsync(300)
+  const group = draftGroupOf(address() ?? '')
+  store.set(windowTabsAtom, { ...NO_WINDOW_TABS, tabs: [{ id: 'new', kind: 'screen', href: newTabHrefOf(group), group }] })
+  type('')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(drafts()).toEqual([[address(), '']])
 })
 
 test('words that were typed a moment ago go into the draft that is made for what stands beside them', async () => {

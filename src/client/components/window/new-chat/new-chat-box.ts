@@ -86,11 +86,14 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     await written
     return made.id
   }
+  /** What stands beside the box goes with its draft, even a tab in which nothing is open yet. */
+  const isNeeded = (draft: Draft) =>
+    keepsEmpty || holdsMore(store, draft) || tabsIn(store.get(windowTabsAtom), draftGroupOf(draft.id)).length > 0
   async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
     agreed = content
     try {
-      if (!isEmpty(content) || (draft && (keepsEmpty || holdsMore(store, draft)))) await (draft ? update(draft, content) : create(content))
+      if (!isEmpty(content) || (draft && isNeeded(draft))) await (draft ? update(draft, content) : create(content))
       else {
         bind(null)
         replaceAddress(null)

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { isExpectedNetworkError } from '../../diagnostics/exceptions/expected-network-error.ts'
 import { guests } from '../../guests/registry.ts'
 import { isExtensionId } from './extension-id.ts'
 import type { RunningExtensions } from './start.ts'
@@ -51,7 +52,9 @@ export function createExtensionProcedures(running: RunningExtensions) {
     setPinned: procedure
       .input(z.object({ id: idSchema, pinned: z.boolean() }))
       .handler(({ input }) => extensions().setBrowserExtensionPinned(input.id, input.pinned)),
-    remove: procedure.input(z.object({ id: idSchema })).handler(({ input }) => extensions().removeBrowserExtension(input.id)),
+    remove: procedure
+      .input(z.object({ id: idSchema }))
+      .handler(({ errors, input }) => telling(errors, extensions().removeBrowserExtension(input.id))),
     acceptUpdate: procedure
       .input(z.object({ id: idSchema, version: z.string() }))
       .handler(({ errors, input }) => telling(errors, extensions().acceptExtensionUpdate(input.id, input.version))),
@@ -59,11 +62,17 @@ export function createExtensionProcedures(running: RunningExtensions) {
   }
 }
 
-/** Why an extension cannot run is for the person to read. */
+/** Why an extension cannot be added or run is for the person to read. */
 async function telling<Answer>(errors: ErrorMakers, answer: Promise<Answer>): Promise<Answer> {
   try {
     return await answer
   } catch (error) {
-    throw errors.UNKNOWN({ message: error instanceof Error ? error.message : String(error), cause: error })
+    throw errors.UNKNOWN({ message: reasonOf(error), cause: error })
   }
+}
+
+function reasonOf(error: unknown): string {
+  if (isExpectedNetworkError(error)) return 'The Chrome Web Store can’t be reached'
+  const reason = error instanceof Error ? error.message : String(error)
+  return reason.charAt(0).toUpperCase() + reason.slice(1)
 }

@@ -21,6 +21,9 @@ test('what is installed is loaded once into each browser that runs, and what a w
 
   let browser: MemoryExtensions | undefined
   const desktop = () => browser && { browser: { version: 'Chrome/1' } as never, capabilities: { extensions: browser } }
+  const fetch = vi.fn<typeof globalThis.fetch>(async () => Response.json({ response: { app: [] } }))
+  vi.stubGlobal('fetch', fetch.mockRejectedValueOnce(new TypeError('fetch failed')))
+  onTestFinished(() => void vi.unstubAllGlobals())
   const running = createRunningExtensions({ browserDir: () => folder, desktop, tabs: { openTabAsked: async () => ({}) as Guest } })
   const procedures = createExtensionProcedures(running)
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
@@ -36,10 +39,11 @@ test('what is installed is loaded once into each browser that runs, and what a w
     expect(browser.done).toHaveLength(1)
     browser = createMemoryExtensions()
   }
-  const context = {} as ProcedureContext
-  const adding = call(procedures.add, { address: 'https://other.test/' }, { context })
-  await expect(adding).rejects.toMatchObject({
+  const add = (address: string) => call(procedures.add, { address }, { context: {} as ProcedureContext })
+  await expect(add('https://other.test/')).rejects.toMatchObject({
     code: 'UNKNOWN',
     message: 'This is not the address of an extension in the Chrome Web Store',
   })
+  await expect(add(id)).rejects.toThrow('The Chrome Web Store can’t be reached')
+  await expect(add(id)).rejects.toThrow('The store has no package for it')
 })

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { say } from './app/chat-app.ts'
+import { say, SIZE } from './app/chat-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
@@ -16,6 +16,20 @@ async function clickInPage(window: Page): Promise<void> {
   if (!place) throw new Error('No page is shown')
   await window.mouse.click(place.x + 40, place.y + 40)
 }
+
+/** What of the window lies over the page that is shown, along its middle lines. */
+const overPage = (window: Page) =>
+  window.getByRole('region', { name: 'Page' }).evaluate((region) => {
+    const { bottom, left, right, top } = region.getBoundingClientRect()
+    const over = new Set<string>()
+    const look = (x: number, y: number) => {
+      const found = document.elementFromPoint(x, y)
+      if (found?.matches('[data-guest]') === false) over.add(found.outerHTML.slice(0, 200))
+    }
+    for (let x = left + 0.5; x < right; x++) look(x, (top + bottom) / 2)
+    for (let y = top + 0.5; y < bottom; y++) look((left + right) / 2, y)
+    return Array.from(over)
+  })
 
 function isRunning(pid: number): boolean {
   try {
@@ -56,6 +70,9 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await say(window, 'Which hostel?')
   await window.getByRole('link', { name: 'De Wilg' }).click()
   await tab(window, 'Page /wilg').waitFor()
+  // Over a page of which something hides the smallest part, the browser asks the window where each press goes. While that is busy, what
+  // the person types after it would still go where they wrote before.
+  await expect.poll(() => overPage(window)).toEqual([])
 
   await clickInPage(window)
   await tab(window, 'Page /rooms').waitFor()
@@ -70,6 +87,14 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await goTo(window, `${site.address}/typed`)
   await tab(window, 'Page /typed').waitFor()
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor({ state: 'detached' })
+
+  // In a narrow pane, who writes an address has the whole row for it.
+  const room = async () => (await field(window).boundingBox())?.width
+  await window.setViewportSize({ ...SIZE, width: 800 })
+  await expect.poll(room).toBeLessThan(200)
+  await field(window).focus()
+  await expect.poll(room).toBeGreaterThan(250)
+  await window.setViewportSize(SIZE)
 
   // A path that leads nowhere leaves the page as it is.
   await goTo(window, '/srv/gone.txt')

@@ -28,10 +28,15 @@ afterAll(async () => {
 })
 
 const bounds = { left: 100, top: 80, width: 900, height: 600 }
+/** Where the page's corner is on the screen. */
+async function cornerOf(window: AppWindow) {
+  const corner = '[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight].map(Math.round)'
+  return (await window.run(corner)) as [left: number, top: number]
+}
 /** Clicks a place of the page, as the person does. */
 async function clickPage(window: AppWindow, x: number, y: number) {
-  const [left, top] = (await window.run('[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight]')) as number[]
-  display.xdo('mousemove', String(Math.round(left + x)), String(Math.round(top + y)), 'click', '1')
+  const [left, top] = await cornerOf(window)
+  display.xdo('mousemove', String(left + x), String(top + y), 'click', '1')
   await wait(100)
 }
 
@@ -84,6 +89,12 @@ test('the person types in a guest, and the browser’s chords reach the app inst
   })
   display.xdo('type', '--delay', '20', 'hello')
   await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello' } }))
+  // What they type right after a click goes there too, however busy the window is.
+  await clickPage(window, 60, 10)
+  await window.run('void setTimeout(() => { for (const end = Date.now() + 600; Date.now() < end;); })')
+  const [left, top] = await cornerOf(window)
+  display.xdo('mousemove', String(left + 60), String(top + 125), 'click', '1', 'key', 'End', 'type', '--delay', '20', ' you')
+  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello you' } }))
   expect(desktop.windows.inFront()).toBe(window)
   for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
   await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))

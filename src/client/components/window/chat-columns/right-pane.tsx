@@ -60,28 +60,33 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
   }
 
   return (
-    <motion.div className="relative h-full flex-none overflow-x-clip" ref={reservedPart} style={{ width: reserved }}>
-      <motion.aside
-        aria-label="Tabs beside the chat"
-        className="absolute inset-y-0 left-0 flex flex-col border-l border-border bg-background"
-        inert={!isOpen}
-        ref={pane}
-        style={{ width }}
-      >
-        {children}
-        {!fills && (
-          <ColumnEdge
-            aria-label="Resize the tabs"
-            aria-valuenow={Math.round(share * 100)}
-            dragRef={dragRef}
-            draw={draw}
-            keep={() => setShare(Math.min(1, width.get() / row.clientWidth))}
-            measure={() => ({ narrowest: PANE_NARROWEST_PX, widest: widthOfShare(1, row.clientWidth), width: width.get() })}
-            side="left"
-          />
-        )}
-      </motion.aside>
-    </motion.div>
+    <div className="relative h-full flex-none">
+      <motion.div className="relative h-full overflow-x-clip" ref={reservedPart} style={{ width: reserved }}>
+        <motion.aside
+          aria-label="Tabs beside the chat"
+          className="absolute inset-y-0 left-0 flex flex-col border-l border-border bg-background"
+          inert={!isOpen}
+          ref={pane}
+          style={{ width }}
+        >
+          {children}
+        </motion.aside>
+      </motion.div>
+      {isOpen && !fills && (
+        // Beside the pane: over a page of the web, the browser would ask this window where each press goes, and until then leave the keys
+        // after it where they were.
+        <ColumnEdge
+          aria-label="Resize the tabs"
+          aria-valuenow={Math.round(share * 100)}
+          className="-left-1 w-1.25"
+          dragRef={dragRef}
+          draw={draw}
+          keep={() => setShare(Math.min(1, width.get() / row.clientWidth))}
+          measure={() => ({ narrowest: PANE_NARROWEST_PX, widest: widthOfShare(1, row.clientWidth), width: width.get() })}
+          side="left"
+        />
+      )}
+    </div>
   )
 }
 

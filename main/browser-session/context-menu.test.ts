@@ -9,11 +9,12 @@ function open(menu: Partial<GuestMenu>, { address = 'https://site.test/', isDeve
   const acts = { copyImage: acted(), copyText: acted(), edit: acted(), saveAs: acted() }
   const places = { openInNewTab: acted(), openInNewWindow: acted(), step: acted() }
   const load = vi.fn<(address: string) => Promise<void>>(async () => {})
-  const guest = { load, state: () => ({ address, canGoBack: true, canGoForward: false }) } as unknown as Guest
+  const openDeveloperTools = vi.fn<Guest['openDeveloperTools']>()
+  const guest = { load, openDeveloperTools, state: () => ({ address, canGoBack: true, canGoForward: false }) } as unknown as Guest
   const rows = contextMenuTemplate(guest, { ...NOTHING, ...menu }, { acts, isDeveloperMode, places })
   const labelOf = (row: PageMenuRow) => ('type' in row ? '-' : `${row.isDisabled ? '#' : ''}${row.label}`)
   const pick = (label: string) => rows.forEach((row) => 'label' in row && row.label === label && row.click())
-  return { acts, labels: rows.map(labelOf).join(', '), load, pick, places }
+  return { acts, labels: rows.map(labelOf).join(', '), load, openDeveloperTools, pick, places }
 }
 
 const PAGE = 'Back, #Forward, Reload'
@@ -42,4 +43,10 @@ test('the app’s own link to a file is copied as it is written and followed as 
   pick('Open Link')
   expect([acts.copyText.mock.lastCall, load.mock.lastCall]).toEqual([[written.address], ['file:///srv/a.html']])
   expect(open({ link: written }, { isDeveloperMode: true }).labels).toBe(`${PAGE}, -, Copy Link, -, #Copy, -, Inspect Element`)
+})
+
+test('developers are shown the element that they clicked', () => {
+  const { openDeveloperTools, pick } = open({ x: 30, y: 40 }, { isDeveloperMode: true })
+  pick('Inspect Element')
+  expect(openDeveloperTools).toHaveBeenCalledExactlyOnceWith({ x: 30, y: 40 })
 })

@@ -72,6 +72,6 @@ export function contextMenuTemplate(
     groups.push([row('Cut', () => acts.edit('cut'), canCut), copy, row('Paste', () => acts.edit('paste'), canPaste)])
     groups.push([row('Select All', () => acts.edit('selectAll'))])
   } else groups.push([copy])
-  if (isDeveloperMode) groups.push([row('Inspect Element', () => guest.openDeveloperTools())])
+  if (isDeveloperMode) groups.push([row('Inspect Element', () => guest.openDeveloperTools({ x: menu.x, y: menu.y }))])
   return groups.flatMap((group, index) => (index ? [{ type: 'separator' } as const, ...group] : group))
 }

@@ -75,8 +75,8 @@ export type Guest = {
   refuseWindow(request: string): Promise<void>
   /** The system's id of the process that draws the page; pages of one site may share it. */
   processId(): Promise<number | undefined>
-  /** Shows the browser's tools for the page, in a window of their own. */
-  openDeveloperTools(): Promise<void>
+  /** Shows the browser's tools for the page, in a window of their own; at what lies at a point, if one is given. */
+  openDeveloperTools(at?: { x: number; y: number }): Promise<void>
   /** Takes the element out of its window. */
   close(): Promise<void>
   on: On<GuestEvents>

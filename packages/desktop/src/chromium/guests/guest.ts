@@ -8,6 +8,7 @@ import { shownAddress, withShownAddresses, type LocalFiles } from '../partitions
 import { processOfPage, withOwnSession } from '../page-process.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
+import { openToolsFor } from './developer-tools.ts'
 import { askElement, elementOf, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
@@ -249,8 +250,8 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async processId() {
         return isGone || page.state().isCrashed ? undefined : processOfPage(pipe, targetId)
       },
-      async openDeveloperTools() {
-        const { targetId: tools } = await pipe.browser.send('Target.openDevTools', { targetId })
+      async openDeveloperTools(at) {
+        const tools = await openToolsFor(pipe, one, at)
         page.change({ isInspected: true })
         const stop = pipe.browser.on('Target.targetDestroyed', (gone) => {
           if (gone.targetId !== tools) return

@@ -21,11 +21,17 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
     expression.includes('leak') ? `at ${browser.address}${secret}` : 1,
   )
   const closed: string[] = []
+  let used: string[] = []
   const services: CommandServices = {
     browser: () => ({ getTargetUrl: () => undefined, hasNoWindow: false }),
     bridgeAddress: () => browser.address + secret,
     own: { adblock: () => ({ exitCode: 0, stdout: '', stderr: '' }), skills: () => ({ exitCode: 0, stdout: '', stderr: '' }) },
-    tabs: { closeTab: async (_, tab) => closed.push(tab) > 0, lastActOf: () => undefined, tabsActedInBy: () => [] },
+    tabs: {
+      closeTab: async (_, tab) => closed.push(tab) > 0,
+      getChatState: async () => ({ closedTabs: [], openedTabs: used.map((id) => ({ id, openedIn: sessionId })) }),
+      lastActOf: () => undefined,
+      tabsActedInBy: () => used,
+    },
   }
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
   const command = createAgentBrowserCommand(services)({ chatId: CHAT, layout, role: 'chat', sessionId })
@@ -69,8 +75,10 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   // A page can be opened all the same, in a new tab.
   expect(await run('open', 'https://a.example/')).toMatchObject({ exitCode: 0 })
   expect(browser.tabs.size).toBe(2)
+  // It goes on in the tab that it used before.
+  used = [first]
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
-  expect(await run('tab', first)).toMatchObject({ exitCode: 0 })
+  expect(await run('get', 'title')).toMatchObject({ exitCode: 0 })
   expect(await run('tab', 'close', first, '--json')).toEqual({
     exitCode: 0,
     stdout: `{"data":{"closed":true,"tabId":"${first}","targetId":"${first}"},"error":null,"success":true}\n`,

@@ -1,7 +1,8 @@
 import type { CallScope, Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
-import type { CommandServices, ProgramResult } from '../services.ts'
+import type { CommandServices, ProgramResult, RunOnTabs } from '../services.ts'
+import { programTabId } from '../tab-ids.ts'
 import { classifyInvocation } from './classify.ts'
 import { createProgramRunner, withSideDoorClosed, type RunWords } from './connection.ts'
 import { recordDrivenTabHosts } from './driven-hosts.ts'
@@ -9,7 +10,7 @@ import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
-import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput } from './only-tab.ts'
+import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
 import { createPageReader } from './read-page.ts'
 import { BROWSER_COMMAND, refusal } from './refusal.ts'
@@ -76,7 +77,7 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const before = followUp && (await notes?.readBefore(args, scope))
   const startedAt = Date.now()
   const capped = uncappedWait(args)
-  const { subcommand = '' } = parseAgentBrowserArgs(args)
+  const { subArgs, subcommand = '' } = parseAgentBrowserArgs(args)
   const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given))
   let { exitCode, stderr, stdout } = await runWords()
 
@@ -90,6 +91,8 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
       ;({ exitCode, stderr, stdout } = { exitCode: 0, stderr: '', stdout: tabClosedOutput(args, only) })
     }
   }
+  if (exitCode === 0 && subcommand === 'tab' && subArgs[1]?.value === 'close')
+    await leaveClosedTab(services, scope, (own) => runOnTabs(own, given.signal))
   const screenshot = subcommand === 'screenshot' ? savedPicture(stdout) : undefined
   if (notes && followUp) {
     followUp.note({ args, before, exitCode, read: createPageReader(runOnTabs, notes), startedAt, ...(screenshot && { screenshot }) })
@@ -101,6 +104,18 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const said = [stderr, gaveUp, (await notes?.endOf(scope, { ...(screenshot && { screenshot }) })) ?? '']
   await recordDrivenTabHosts(services, { callPartId: partId, chatId, sessionId, since: startedAt })
   return { exitCode, stdout, stderr: said.filter(Boolean).map(withLineEnd).join('') }
+}
+
+/**
+ * Leads a session that closed the tab in which it was back to the one that it used before. Never to one of the user's: the next page that it
+ * opens would take that one's place.
+ */
+async function leaveClosedTab({ tabs }: CommandServices, { chatId, sessionId }: CallScope, run: RunOnTabs): Promise<void> {
+  const { openedTabs } = await tabs.getChatState(chatId)
+  const own = openedTabs.filter(({ openedIn, usedByPerson }) => openedIn === sessionId && !usedByPerson).map(({ id }) => id)
+  const used = tabs.tabsActedInBy(sessionId).filter((tab) => own.includes(tab))
+  const next = used.length ? tabToGoOnIn((await run(TAB_LIST_ARGS)).stdout, used) : undefined
+  if (next !== undefined) await run(['tab', programTabId(next)])
 }
 
 /** The session's tab was closed, by the person or as its last turn ended. Whoever opens a page needs only some tab. */

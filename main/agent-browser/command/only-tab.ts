@@ -8,7 +8,8 @@ export const TAB_LIST_ARGS = ['tab', 'list', JSON_FLAG]
 /** The program closes every tab but the last. */
 export const isLastTabRefusal = (output: string): boolean => output.includes('Cannot close the last tab')
 
-const TabListSchema = z.object({ data: z.object({ tabs: z.array(z.object({ tabId: z.string().optional(), targetId: z.string() })) }) })
+const TabSchema = z.object({ active: z.boolean().optional(), tabId: z.string().optional(), targetId: z.string() })
+const TabListSchema = z.object({ data: z.object({ tabs: z.array(TabSchema) }) })
 
 /** The only tab there is, where a `tab close` means it. */
 export function onlyTabToClose(args: readonly string[], tabListJson: string): string | undefined {
@@ -19,6 +20,14 @@ export function onlyTabToClose(args: readonly string[], tabListJson: string): st
   if (!only || others.length) return undefined
   const isMeant = named === undefined || named === only.tabId || programTabId(named) === programTabId(only.targetId)
   return isMeant ? tabIdOfProgram(only.targetId) : undefined
+}
+
+/** In which of the tabs that it used, the latest first, a session goes on that has closed its own. Nothing while it is in any. */
+export function tabToGoOnIn(tabListJson: string, used: readonly string[]): string | undefined {
+  const tabs = tabsIn(tabListJson)
+  return tabs.some(({ active }) => active)
+    ? undefined
+    : used.find((id) => tabs.some(({ targetId }) => programTabId(targetId) === programTabId(id)))
 }
 
 function tabsIn(json: string) {

@@ -113,7 +113,9 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
   }
   // A menu that closes gives the keyboard back to whatever had it before, which may be out of sight by then.
   const focus = guest.element.focus.bind(guest.element)
-  guest.element.focus = (options) => void (paintOwners.has(id) && focus(options))
+  guest.element.focus = (options) => {
+    if (paintOwners.has(id)) focus(options)
+  }
   pool.set(id, pooled)
   placeGuest(id)
   if (!spare) document.body.append(container)

@@ -4,6 +4,7 @@ import { late } from '../../late.tsx'
 import { NavControls, type TabSteps } from '../../nav-controls.tsx'
 import type { RowSlotRefs } from '../row-slots.ts'
 import type { TabLocation } from '../tab-surface.ts'
+import { RowField } from './row-field.tsx'
 
 // Folders come with the rest of Files.
 const LocationTrail = late(async () => (await import('./location-trail.tsx')).LocationTrail)
@@ -41,33 +42,35 @@ export const TabLocationRow = ({
   title,
   trailing,
 }: TabLocationRowProps) => (
-  <div className="@container flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none">
+  <div className="@container relative flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5 text-sm select-none">
     {steps && <NavControls steps={steps} />}
     <span className="empty:hidden" ref={slots.reload} />
     <span className="empty:hidden" ref={slots.lead} />
-    <Omnibar
-      className="[&_svg]:shrink-0"
-      end={<span className="contents" ref={slots.field} />}
-      // The field of a new tab has the keyboard, which belongs to what the tab shows next.
-      key={location.kind === 'newTab' ? 'new' : 'there'}
-      location={location}
-      onSite={onSite}
-      onVisit={onVisit}
-      root={rootOf(href)}
-    >
-      {location.kind === 'file' || location.kind === 'folder' ? (
-        <LocationTrail location={location} onVisit={onVisit} />
-      ) : location.kind === 'app' ? (
-        <AppTrail name={location.name} onVisit={onVisit} />
-      ) : location.kind === 'task' && location.chat ? (
-        <TaskTrail chat={location.chat} onVisit={onVisit} title={location.title} />
-      ) : (
-        <span className="flex min-w-0 items-center gap-1.5 px-1 font-medium [&>svg]:size-4 [&>svg]:text-muted-foreground">
-          {icon}
-          <span className="truncate">{title}</span>
-        </span>
-      )}
-    </Omnibar>
+    <RowField isBlank={location.kind === 'newTab'}>
+      <Omnibar
+        className="[&_svg]:shrink-0"
+        end={<span className="contents" ref={slots.field} />}
+        // The field of a new tab has the keyboard, which belongs to what the tab shows next.
+        key={location.kind === 'newTab' ? 'new' : 'there'}
+        location={location}
+        onSite={onSite}
+        onVisit={onVisit}
+        root={rootOf(href)}
+      >
+        {location.kind === 'file' || location.kind === 'folder' ? (
+          <LocationTrail location={location} onVisit={onVisit} />
+        ) : location.kind === 'app' ? (
+          <AppTrail name={location.name} onVisit={onVisit} />
+        ) : location.kind === 'task' && location.chat ? (
+          <TaskTrail chat={location.chat} onVisit={onVisit} title={location.title} />
+        ) : (
+          <span className="flex min-w-0 items-center gap-1.5 px-1 font-medium [&>svg]:size-4 [&>svg]:text-muted-foreground">
+            {icon}
+            <span className="truncate">{title}</span>
+          </span>
+        )}
+      </Omnibar>
+    </RowField>
     <span className="flex flex-none items-center gap-0.5 empty:hidden" ref={slots.tail} />
     {trailing}
   </div>

@@ -5,6 +5,7 @@ import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { useAddressOnWay, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { NavControls } from '../../../nav-controls.tsx'
+import { RowField } from '../../location-row/row-field.tsx'
 import type { OuterHistory } from '../../tab-steps.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { Omnibar } from '../address-field/omnibar.tsx'
@@ -58,8 +59,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
         onClick={() => (isLoading ? guest?.stop() : guest?.reload())}
         {...(!isLoading && { chord: 'reloadPage' })}
       />
-      {/* In a narrow row, an address and what the field offers take all of it while somebody writes. */}
-      <div className="relative mx-1 flex min-w-0 flex-1 rounded-sm bg-background @max-md:has-[input:focus]:absolute @max-md:has-[input:focus]:inset-x-0.5 @max-md:has-[input:focus]:z-1">
+      <RowField className="mx-1" isBlank={!address}>
         <Omnibar
           className="bg-secondary"
           end={
@@ -78,7 +78,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
           <PageAddress url={address} />
         </Omnibar>
         <LoadProgress key={`load ${targetId}`} stage={loadStage} />
-      </div>
+      </RowField>
       <EditPageControl tab={tab} />
       <BrowserExtensionButtons targetId={targetId} />
       {before && isThere && <PageAskButton tab={{ ...tab, url: address }} title={title || 'this page'} />}

@@ -35,6 +35,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   entry.tellShown = () => {
     for (const watcher of watchers) guarded('a watcher', () => watcher.shown?.())
   }
+  entry.isWorkedIn = () => watchers.some((watcher) => watcher.isWorkedIn?.())
 
   guest.onCommandEvent((method, params, frame) => {
     // Whose a download is, its router decides, and tells an agent of its own.

@@ -8,7 +8,7 @@ export type BoundGuest = { entry: GuestEntry; guest: Guest; record: GuestRecord 
 
 /**
  * Called with each page that comes. It hears of the page from the guest itself, adds what is to be undone with the page to
- * `entry.disposers`, and may answer who is told what no guest knows. One that throws is logged and stops nothing.
+ * `entry.disposers`, and may answer who hears and knows what no guest does. One that throws is logged and stops nothing.
  */
 export type GuestBinder = (bound: BoundGuest) => GuestWatcher | void
 export type GuestWatcher = {
@@ -16,6 +16,8 @@ export type GuestWatcher = {
   restoring?(address: string): void
   /** A window has it on screen now. */
   shown?(): void
+  /** Whether an agent is at work in it. */
+  isWorkedIn?(): boolean
 }
 
 const binders = new Set<GuestBinder>()

@@ -43,6 +43,8 @@ export type GuestEntry = {
   restoring?: (address: string) => void
   /** Tells them that a window has it on screen now. */
   tellShown?: () => void
+  /** Whether an agent is at work in the page. */
+  isWorkedIn?: () => boolean
 
   asleep: boolean
   /** Some window has it on screen. */

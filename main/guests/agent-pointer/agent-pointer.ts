@@ -8,20 +8,17 @@ import { pagePointer } from './page-pointer.ts'
 const WORLD = 'tesselwick-pointer'
 const NAME = '__tesselwickAgentPointer'
 const PAGE_TIMEOUT_MS = 1000
-/** An agent that thinks for longer is hardly coming back to this page soon. */
-const LEAVES_AFTER_MS = 20_000
 const WATCH_MS = 2000
 
-type Shown = { queue: PointerAct[]; isSending: boolean; actedAt: number; watch?: NodeJS.Timeout }
+type Shown = { queue: PointerAct[]; isSending: boolean; watch?: NodeJS.Timeout }
 const pointers = new WeakMap<GuestEntry, Shown>()
 
 /** Lets the person see in the page what the agent does there. The agent waits for none of it. */
 export function showAct(entry: GuestEntry, method: string, params: object, frame: string | undefined): void {
   const act = entry.shown ? actOf(method, params, frame) : undefined
   if (!act) return
-  const state = pointers.get(entry) ?? { queue: [], isSending: false, actedAt: 0 }
+  const state = pointers.get(entry) ?? { queue: [], isSending: false }
   pointers.set(entry, state)
-  state.actedAt = Date.now()
   // Whoever comes late sees where the pointer is now, not each step on its way.
   if (act.kind === 'move' || act.kind === 'here') state.queue = state.queue.filter(({ kind }) => kind !== act.kind)
   state.queue.push(act)
@@ -57,14 +54,15 @@ function watchPresence(entry: GuestEntry, state: Shown): NodeJS.Timeout {
   }
   entry.disposers.add(end)
   return setInterval(() => {
-    if (stillDriven(entry, state)) return
+    if (stillDriven(entry)) return
     end()
     entry.disposers.delete(end)
     state.queue.push({ kind: 'leave' })
     void drain(entry, state)
   }, WATCH_MS).unref()
 }
-const stillDriven = ({ shown }: GuestEntry, { actedAt }: Shown) => shown && Date.now() - actedAt < LEAVES_AFTER_MS
+/** However long the agent thinks. */
+const stillDriven = ({ isWorkedIn, shown }: GuestEntry) => shown && isWorkedIn?.() === true
 
 const SOURCE = `(${pagePointer.toString()})()`
 

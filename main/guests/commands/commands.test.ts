@@ -1,4 +1,5 @@
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import type { MemoryGuest } from '@tesselwick/desktop/memory/memory-guest.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { SUBCOMMANDS } from '../../agent-browser/command/words.ts'
@@ -29,11 +30,26 @@ async function openPage() {
         return answers[name]?.(given) ?? {}
       },
     })
-  return { answers, guest, send, sent }
+  return { answers, entry, guest, send, sent }
 }
 
 test('what agents’ browser command refuses, no command of its program can do either', () => {
   expect(Object.keys(REFUSED_WORK).filter((word) => !SUBCOMMANDS[word]?.refused)).toEqual([])
+})
+
+test('the agent’s pointer stays in a page for as long as the agent is at work there', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { entry, guest, send } = await openPage()
+  let isWorkedIn = true
+  Object.assign(entry, { isWorkedIn: () => isWorkedIn, shown: true })
+  await send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 1, y: 2 })
+  const hasLeft = () => JSON.stringify((guest as MemoryGuest).done).includes(JSON.stringify('{"kind":"leave"}').slice(1, -1))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(hasLeft()).toBe(false)
+  isWorkedIn = false
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(hasLeft()).toBe(true)
 })
 
 test('a press goes only where the element still is that was aimed at', async () => {

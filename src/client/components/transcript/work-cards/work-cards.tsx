@@ -1,4 +1,5 @@
 import { useMemo, useState, type CSSProperties, type ReactNode } from 'react'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cardsOf } from '@tesselwick/workspace/lib/transcript/work-cards/cards.ts'
 import { workCardFace, workCardPaths, type WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
@@ -76,8 +77,11 @@ function targetOf(face: WorkCardFace, chatId: string | undefined): OpenTarget | 
       return of(face.picture.place)
     case 'images/pictures':
       return of(face.newest.place)
-    case 'page/picture':
+    case 'page/picture': {
+      const file = hostPathOfFileUrl(face.url ?? '')
+      if (file !== undefined) return of(file)
       return face.url === undefined ? undefined : { kind: 'page', url: face.url }
+    }
     default:
       return undefined
   }

@@ -1,10 +1,11 @@
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import type { TabTarget, WindowTabAnswer, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { chatOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { BrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
-import { agentPageOfTab } from './hosted-page/hosted-pages.ts'
+import { agentPageOfTab, pageFileOfTab } from './hosted-page/hosted-pages.ts'
 import { replaceTab, tabsIn, visitInTab } from '../tab-model/group-model.ts'
 import { newScreenId, type WindowTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
@@ -12,7 +13,7 @@ import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
 export type WindowTabAsksServices = {
   openers: Openers
-  pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageInPlaceOf' | 'restore'>
+  pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
   windowTabs: WindowTabs
 }
 
@@ -55,14 +56,15 @@ export async function actOnTab(ask: WindowTabAsk, services: WindowTabAsksService
 
 type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean }
 
-async function openTarget(target: TabTarget, wanted: Wanted, { openers, pages, windowTabs }: WindowTabAsksServices): Promise<TabAnswer> {
+async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTabAsksServices): Promise<TabAnswer> {
+  const { openers, pages, windowTabs } = services
   const { group, replacing, show } = wanted
   if (target.kind === 'path') {
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }
-    if (replacing) return answered(screenInPlaceOf(replacing, href, windowTabs))
+    if (replacing) return answeredFile(screenInPlaceOf(replacing, href, windowTabs), services)
     if (show && group !== undefined) openers.showGroup(group)
-    return answered(windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: show }))
+    return answeredFile(windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: show }), services)
   }
   const { url } = target
   if (url !== undefined && runsScript(url)) return { error: 'An address that brings its own content can’t be opened.' }
@@ -86,6 +88,14 @@ function screenInPlaceOf(tab: WindowTab, href: string, windowTabs: WindowTabs): 
 }
 
 const answered = (tabId: string | undefined): TabAnswer => (tabId === undefined ? GONE : { tabId })
+
+/** An agent names the tab of an HTML file by its page, and can go on there. */
+function answeredFile(tabId: string | undefined, { pages, windowTabs }: WindowTabAsksServices): TabAnswer {
+  const tab = windowTabs.state().tabs.find(({ id }) => id === tabId)
+  const file = tab && pageFileOfTab(tab)
+  if (!tab || file === undefined) return answered(tabId)
+  return { tabId: pages.pageAtFile(fileUrlOf(file), tab.id) }
+}
 
 function describeTab(tab: WindowTab, tabs: readonly WindowTab[]) {
   const driven = agentPageOfTab(tabs, tab)

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
+import { useAtomValue } from 'jotai'
 import { useContext, useState } from 'react'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
@@ -11,6 +12,7 @@ import { VersionTabMark } from '../../file-versions/index.ts'
 import { WorkingMark } from '../../transcript/working-mark/working-mark.tsx'
 import { useAppsBySlug } from '../apps/apps-by-slug.ts'
 import { useTargetsAgentActivity } from '../browser/agent-in-page/agent-activity.ts'
+import { agentPageOfTab } from '../browser/hosted-page/hosted-pages.ts'
 import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import { WindowContext } from '../context.ts'
@@ -24,6 +26,7 @@ import { TabStrip } from '../tab-strip/tab-strip.tsx'
 import { tabTooltip } from '../tab-tooltip.tsx'
 import { useTaskTitles } from '../task-titles.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { paneTabRows } from './pane-tab-rows.ts'
 
 export type PaneTabRow = { key: string; title: string; url?: string }
@@ -50,14 +53,22 @@ function PaneTabIcon({ tab }: { tab: WindowTab }) {
   return chatId && copy !== undefined && isInVersionsFolder(copy) ? <VersionTabMark chatId={chatId} copy={copy} fallback={icon} /> : icon
 }
 
-/** The pages of a chat that its agents are in. */
-function usePagesInUse(group: string, tabs: readonly WindowTab[]) {
+/** Whether a tab of a chat has the page that one of its agents is in. */
+function useTabsInUse(group: string, tabs: readonly WindowTab[]): (tab: WindowTab) => boolean {
   const { data: isWorking = false } = useQuery({
     ...chatListOptions,
     select: (rows) => rows.find(({ id }) => id === group)?.working ?? false,
   })
-  const pages = tabs.flatMap(({ id, kind }) => (kind === 'page' ? browserTargetOf(id) : []))
-  return useTargetsAgentActivity(pages, isWorking)
+  const all = useAtomValue(windowTabsAtom).tabs
+  const pageOf = (tab: WindowTab) => {
+    const page = agentPageOfTab(all, tab)
+    return page && 'id' in page ? browserTargetOf(page.id) : undefined
+  }
+  const inUse = useTargetsAgentActivity(
+    tabs.flatMap((tab) => pageOf(tab) ?? []),
+    isWorking,
+  )
+  return (tab) => inUse.has(pageOf(tab) ?? '')
 }
 
 /** The tabs beside a chat, as a strip over the one that is up. */
@@ -69,7 +80,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
     taskTitles: useTaskTitles(),
     volumes: useContext(VolumesContext),
   }
-  const inUse = usePagesInUse(group, tabs)
+  const isInUse = useTabsInUse(group, tabs)
   const window = useContext(WindowContext)
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
   const [hovered, setHovered] = useState<HTMLElement>()
@@ -99,7 +110,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
           tabs={withSiteTitles(
             tabs.map((tab) => ({
               ...paneTabRow(tab, names),
-              icon: inUse.has(browserTargetOf(tab.id)) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
+              icon: isInUse(tab) ? <WorkingMark /> : <PaneTabIcon tab={tab} />,
             })),
           )}
         />

@@ -11,12 +11,14 @@ export type BrowserTabs = {
   /** The group tab at that very address, or a new one. */
   openOrFocus(url: string, options?: Omit<PageOptions, 'replacing'>): string
   /** A new page tab that does not come up. */
-  openBehind(url: string | undefined, group: string, id?: string): string
+  openBehind(url: string | undefined, group: string, options?: Pick<OpenPageOptions, 'id' | 'isOpen'>): string
   /** The same for a page that is only looked at, which the history says nothing of. */
   openGlance(url: string, group: string): string
   /** Takes the page up in the group on screen to an address. */
   navigate(url: string): void
   navigateTab(id: string, url: string): void
+  /** Opens the page that a tab at an HTML file draws, or takes it to the file. Answers its id. */
+  pageAtFile(fileUrl: string, owner: string): string
   /** Another page where a tab stands, which stays up or behind as it was. Back leads to what the tab showed. */
   pageInPlaceOf(tab: WindowTab, url: string | undefined): string
   /** A page in a group that another window will take. */

@@ -72,6 +72,15 @@ test('a window that a page opens has a tab of its own in the strip where its ope
   expect(window.windowTabs.state().tabs.find(({ id }) => id === 'popup')).toMatchObject({ url: 'https://login.test/' })
 })
 
+test('what a page opens behind stays there, also beside the chat that is on screen', () => {
+  const window = standAt(here, [page])
+  const asked = { background: true, targetId: page.id, url: 'https://login.test/' }
+  window.openers.openAskedPage({ ...asked, isOpen: true, tabId: 'popup' })
+  expect([window.group(), window.pages]).toEqual([['https://old.test/ *', 'https://login.test/'], []])
+  window.openers.openAskedPage(asked)
+  expect([window.group()[0], window.pages.length]).toEqual(['https://old.test/ *', 1])
+})
+
 test.each(['javascript:alert(1)', 'data:text/html,<b>', 'blob:https://a.test/1'])('%s opens nothing, whoever asks', async (url) => {
   for (const [road, open] of Object.entries(ROADS)) {
     const window = standAt(here, [page])
@@ -215,4 +224,17 @@ test('an agent sees a page file’s tab as its page, and shows and closes that t
   expect(window.windowTabs.selectedTabIn(CHAT)?.id).toBe('report')
   await actOn(window, { action: 'close', chatId: CHAT, tabId: 'hosted' })
   expect(window.windowTabs.state().tabs.map(({ id }) => id)).not.toContain('report')
+})
+
+test('an agent that shows an HTML file can go on in its page', async () => {
+  const window = standAt(here, [file])
+  const shown = await actOn(window, { action: 'open', chatId: CHAT, show: true, target: { kind: 'path', path: '/site/tour.html' } })
+  expect(shown).toEqual({ tabId: window.pages[0]?.targetId })
+  expect([window.group(), window.pages]).toEqual([
+    ['/files?file=/a.md', '/files?file=%2Fsite%2Ftour.html *'],
+    [{ targetId: shown.tabId, url: 'file:///site/tour.html' }],
+  ])
+  expect((await actOn(window, { action: 'list', chatId: CHAT })).tabs).toContainEqual(
+    expect.objectContaining({ id: shown.tabId, kind: 'page' }),
+  )
 })

@@ -10,12 +10,13 @@ import {
   tasksOfHref,
   versionHref,
 } from '../../../../shared/screen-routes.ts'
-import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
+import { chatOfGroup, draftOfGroup, isSiteGroup, newSiteGroup, pageHrefOf } from '../../../../shared/tab-groups.ts'
 import { windowScreenAt } from '../../../routes/screens/window-screens.tsx'
 import { runsScript } from '../../../lib/links/runs-script.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { pagePlacementOf, screenPlacementOf, tasksPlacementOf, type OpenOptions, type Placing } from '../placement.ts'
-import { isFreshTab, type WindowTab } from '../tab-model/window-tab.ts'
+import { groupOfAskingPage } from '../tab-model/group-model.ts'
+import { isFreshTab } from '../tab-model/window-tab.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import type { LateBrowserTabs } from './browser-tabs.ts'
 
@@ -240,24 +241,17 @@ export function createOpeners(services: OpenersServices) {
     const asking = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
     // A page in the strip has no row of tabs beside it.
     const group = asking !== undefined && isSiteGroup(asking) ? undefined : asking
-    if (isOpen) {
+    if (background && group !== undefined) services.browser.now()?.openBehind(url, group, { id: tabId, ...(isOpen && { isOpen }) })
+    else if (isOpen) {
       const site = group ?? newSiteGroup()
-      services.browser.now()?.open(url, { group: site, id: tabId, isOpen, show: !background || group === undefined })
+      services.browser.now()?.open(url, { group: site, id: tabId, isOpen, show: true })
       if (group === undefined) appTabs.open(pageHrefOf(site), { behind: [BROWSER_HREF], newTab: true, select: !background })
     } else if (newWindow) openPage(url, { newWindow })
     else if (group === undefined) openPage(url, { newTab: true, behind: background })
-    else if (background) services.browser.now()?.openBehind(url, group, tabId)
     else openPage(url, { group, ownTab: true, show: true })
   }
 
   return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
-}
-
-/** The group in which a page stands; for one that is drawn inside a tab, that tab's. */
-export function groupOfAskingPage(targetId: string, tabs: readonly WindowTab[]): string | undefined {
-  const group = tabs.find(({ id }) => id === targetId)?.group
-  const host = group === undefined ? undefined : ownerOfHostGroup(group)
-  return host === undefined ? group : tabs.find(({ id }) => id === host)?.group
 }
 
 /** A folder's path is asked about without its last separator, but for a root, which is nothing without it. */

@@ -1,7 +1,7 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { TabHistory } from '../../../../shared/kept-tabs.ts'
 import { fileHref, matchScreen, sameHref } from '../../../../shared/screen-routes.ts'
-import { draftOfGroup } from '../../../../shared/tab-groups.ts'
+import { draftOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import { pushed, replaced, sameHistory } from './tab-history.ts'
 import {
@@ -36,6 +36,13 @@ export const tabsIn = (state: WindowTabs, group: string) => state.tabs.filter((t
 export function selectedTabIn(state: WindowTabs, group: string): WindowTab | undefined {
   const id = state.activeByGroup[group]
   return id === undefined ? undefined : state.tabs.find((tab) => tab.id === id && tab.group === group)
+}
+
+/** The group in which a page stands; for one that is drawn inside a tab, that tab's. */
+export function groupOfAskingPage(targetId: string, tabs: readonly WindowTab[]): string | undefined {
+  const group = tabs.find(({ id }) => id === targetId)?.group
+  const host = group === undefined ? undefined : ownerOfHostGroup(group)
+  return host === undefined ? group : tabs.find(({ id }) => id === host)?.group
 }
 
 /** Makes a tab the one up in its group. */

@@ -1,5 +1,17 @@
 import { expect, test } from 'vitest'
-import { inUse, latestOf } from './where-agents-are.ts'
+import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
+import type { WindowTab } from '../../tab-model/window-tab.ts'
+import { inUse, latestOf, pagesBeside } from './where-agents-are.ts'
+
+test('the page of an HTML file is followed like any other of its chat', () => {
+  const tabs: WindowTab[] = [
+    { id: 'file', kind: 'screen', href: '/files?file=/tour.html', group: 'chat' },
+    { id: 'hosted', kind: 'page', group: hostGroupOf('file') },
+    { id: 'site', kind: 'page', group: 'chat' },
+    { id: 'other', kind: 'page', group: 'other-chat' },
+  ]
+  expect(pagesBeside('chat', tabs).map(({ id }) => id)).toEqual(['hosted', 'site'])
+})
 
 test('a session’s page is the one it last did something in, and none that it never touched', () => {
   const tabs = ['a', 'b', 'c']

@@ -1,5 +1,7 @@
 import type { AgentActivityReading } from '../../../../../shared/browser/chat-tabs.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { groupOfAskingPage } from '../../tab-model/group-model.ts'
+import type { PageTab, WindowTab } from '../../tab-model/window-tab.ts'
 
 const NOWHERE: ReadonlySet<BrowserTargetId> = new Set()
 
@@ -12,6 +14,10 @@ export function inUse(
   const used = targetIds.filter((_, index) => readings[index]?.inUse && (readings[index].lastAt ?? -1) >= since)
   return used.length ? new Set(used) : NOWHERE
 }
+
+/** The pages in the tabs of a chat, also those that tabs at HTML files draw. */
+export const pagesBeside = (chat: string, tabs: readonly WindowTab[]): PageTab[] =>
+  tabs.filter((tab): tab is PageTab => tab.kind === 'page' && groupOfAskingPage(tab.id, tabs) === chat)
 
 /** The tab with the latest time; of two at the same time, the first. */
 export function latestOf<Tab>(tabs: readonly Tab[], lastAt: readonly (number | undefined)[]): Tab | undefined {

@@ -1,12 +1,11 @@
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
-import { useAtomValue, useStore } from 'jotai'
+import { useAtomValue } from 'jotai'
 import { useEffect, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
-import { getGuest } from '../../../../lib/guest-pool/pool.ts'
 import { goGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { useOwnHistory } from '../../commands/own-history.ts'
 import { useIsFloating } from '../../compose-windows/floating.ts'
@@ -15,12 +14,10 @@ import { useRowOfScreen } from '../../row-slots.ts'
 import { useGroupTab } from '../../tab-content/group-tab.ts'
 import { useSurfaceTabId, useTabSurface } from '../../tab-surface.ts'
 import type { Direction } from '../../tab-steps.ts'
-import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
-import { hostLoads } from './host-loads.ts'
-import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
+import { hostedPageOf, type HostedStep } from './hosted-pages.ts'
 import { useHostedPageNavigation } from './use-hosted-page-navigation.ts'
 
 type FilePageProps = {
@@ -54,27 +51,14 @@ export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   )
 }
 
-/** Opens the tab's page, or takes it to the file, as soon as somebody looks. */
+/** The page is there as soon as somebody looks. */
 function usePageAtFile({ fileUrl, isUp, owner }: { fileUrl: string; isUp: boolean; owner: string }): void {
-  const store = useStore()
-  const { select } = useWindowTabActions()
   useEffect(() => {
     if (!isUp) return undefined
     let isOver = false
-    lateBrowserTabs.whenThere(() => {
-      const pages = lateBrowserTabs.now()
-      if (isOver || !pages) return
-      const page = hostedPageOf(store.get(windowTabsAtom).tabs, owner)
-      const target = page && browserTargetOf(page.id)
-      const shown = target && (hostLoads.get(target) ?? (getGuest(target)?.url() || page.url))
-      if (page && shown && !hostedPageStep(shown, fileUrl)) return
-      const id = page?.id ?? pages.openBehind(fileUrl, hostGroupOf(owner))
-      hostLoads.set(browserTargetOf(id), fileUrl)
-      if (page) pages.navigateTab(id, fileUrl)
-      else select(id)
-    })
+    lateBrowserTabs.whenThere(() => !isOver && lateBrowserTabs.now()?.pageAtFile(fileUrl, owner))
     return () => void (isOver = true)
-  }, [fileUrl, isUp, owner, select, store])
+  }, [fileUrl, isUp, owner])
 }
 
 /** The arrows over the tab step the page first. */

@@ -1,6 +1,9 @@
 import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
 import type { BrowserTabs } from '../../openers/browser-tabs.ts'
+import { hostLoads } from '../hosted-page/host-loads.ts'
+import { hostedPageOf, hostedPageStep } from '../hosted-page/hosted-pages.ts'
 import {
   addPages,
   pageNavigated,
@@ -19,7 +22,7 @@ export type BrowserTabsServices = {
   groupOnScreen: () => string | undefined
   /** Has the main process make a tab's page in this window. It answers once the page is there. */
   openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string; isGlance?: boolean }) => Promise<unknown>
-  getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load'> | undefined
+  getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load' | 'url'> | undefined
   takeKeyboardOnArrival: (targetId: BrowserTargetId) => void
   /** The person is in this window. */
   hasFocus: () => boolean
@@ -59,6 +62,12 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
     return isOpen ? page.id : begin(page.id, url, { isHeard: url !== undefined && hasFocus() })
   }
 
+  const openBehind: BrowserTabs['openBehind'] = (url, group, { id, isOpen } = {}) => {
+    const page = visitTo(url, id)
+    windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
+    return isOpen ? page.id : begin(page.id, url)
+  }
+
   return {
     open,
     navigateTab,
@@ -66,11 +75,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       const up = windowTabs.selectedTabIn(groupOnScreen() ?? '')
       if (up) navigateTab(up.id, url)
     },
-    openBehind(url, group, id) {
-      const page = visitTo(url, id)
-      windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
-      return begin(page.id, url)
-    },
+    openBehind,
     openGlance(url, group) {
       const page = visitTo(url)
       windowTabs.apply((state) => addPages(state, [{ ...page, group }]))
@@ -85,6 +90,17 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       if (same) return same.id
       const up = group === onScreen ? undefined : selectedTabIn(state, group)
       return open(url, { ...options, ...(up && isHomeTab(up) ? { replacing: up } : {}) })
+    },
+    pageAtFile(fileUrl, owner) {
+      const page = hostedPageOf(windowTabs.state().tabs, owner)
+      const target = page && targetOf(page.id)
+      const shown = target && (hostLoads.get(target) ?? (getGuest(target)?.url() || page.url))
+      if (page && shown && !hostedPageStep(shown, fileUrl)) return page.id
+      const id = page?.id ?? openBehind(fileUrl, hostGroupOf(owner))
+      hostLoads.set(targetOf(id), fileUrl)
+      if (page) navigateTab(id, fileUrl)
+      else windowTabs.select(id)
+      return id
     },
     openForAnotherWindow(url, group) {
       // Without the time of its opening: the other window opens it, so that its address is asked for once.

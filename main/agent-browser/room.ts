@@ -62,13 +62,14 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
       endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
       endWithChat(({ sessions }) => removePicturesOf(sessions))
-      takeNewWindows(chatTabs.openPopup)
+      takeNewWindows(chatTabs.takePopup)
       bindEach(({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)
           removeGivenFiles(entry.targetId).catch(capture)
         })
+        return { isWorkedIn: () => chatTabs.isWorkedInNow(entry.targetId) }
       })
     },
     follows() {

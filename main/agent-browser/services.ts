@@ -6,7 +6,7 @@ import type { ChatTabs, OfSession } from './chat-tabs/contracts.ts'
 
 export type CommandServices = {
   browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'hasNoWindow'>
-  tabs: Pick<ChatTabs, 'closeTab' | 'getChatState' | 'lastActOf' | 'tabsActedInBy'>
+  tabs: Pick<ChatTabs, 'announceTabs' | 'closeTab' | 'getChatState' | 'lastActOf' | 'tabsActedInBy'>
   /**
    * The WebSocket address at which the program finds this chat's tabs, each by its `programTabId`. Its secret is good for this chat and
    * session alone.

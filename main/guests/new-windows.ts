@@ -1,16 +1,16 @@
+import type { TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 
-/** Answers whether the window that a page wants is theirs, in which case they have opened a tab for its address. */
-export type NewWindowTaker = (from: BrowserTargetId, address: string) => Promise<boolean>
+/** A window that a page has opened, as a tab. `isThere` settles with its page. */
+export type NewWindow = { from: BrowserTargetId; isThere: Promise<void>; tabId: TabId; url: string }
+/** Answers whether it is an agent's: its tab then stays behind whatever is up. */
+export type NewWindowTaker = (opened: NewWindow) => boolean
 const takers = new Set<NewWindowTaker>()
 
-/** Asks `taker` about every window that a page wants, before it becomes a tab of the person's. */
+/** Asks `taker` about every window that a page opens. */
 export function takeNewWindows(taker: NewWindowTaker): () => void {
   takers.add(taker)
   return () => void takers.delete(taker)
 }
 
-export const isNewWindowTaken: NewWindowTaker = async (from, address) => {
-  for (const taker of takers) if (await taker(from, address)) return true
-  return false
-}
+export const isNewWindowTaken: NewWindowTaker = (opened) => Array.from(takers).some((taker) => taker(opened))

@@ -146,6 +146,17 @@ test('a session begins in a blank tab of its own, which closes once it works els
   const own = await again.openTab('https://own.test/')
   await again.ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
   expect((await again.list()).map(({ targetId }) => targetId)).toEqual([person.targetId, own.targetId])
+
+  // Of tabs that others open it hears without a question, before its next command is answered.
+  const later = await first.openTab('https://later.test/')
+  bridge.chatTabs.announceTabs(task)
+  await again.ask('Browser.getVersion')
+  expect(again.heard).toContainEqual(
+    expect.objectContaining({
+      method: 'Target.targetCreated',
+      params: { targetInfo: expect.objectContaining({ targetId: later.targetId }) },
+    }),
+  )
 })
 
 test('a page counts as opened once its own frame has loaded', async () => {

@@ -229,12 +229,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)
   }
 
-  const stopAnnouncing = tabs.registerTabAnnouncer(of, (tabId) =>
-    inTurn(async () => {
-      const tab = (await listTabs()).find((one) => one.tabId === tabId)
-      if (tab) await announce(tab)
-    }),
-  )
+  const stopAnnouncing = tabs.registerTabAnnouncer(of, () => inTurn(reconcile))
   socket.on('message', (data) => {
     const request = parseCdpMessage(data)
     if (!request) return

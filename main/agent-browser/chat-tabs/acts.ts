@@ -19,7 +19,7 @@ export function createActs({ personInputAt }: ActsServices) {
   const actsByTab = new Map<string, Map<SessionId, Act>>()
   const owed = new Map<SessionId, Map<string, TabNews>>()
   const popupsOwed = new Map<SessionId, OwedPopup[]>()
-  const announcers = new Map<string, Set<(targetId: string) => void>>()
+  const announcers = new Map<string, Set<() => void>>()
 
   const lastActOf = (targetId: string, sessionId: SessionId) => actsByTab.get(targetId)?.get(sessionId)?.at
 
@@ -82,7 +82,7 @@ export function createActs({ personInputAt }: ActsServices) {
       popupsOwed.delete(sessionId)
       return popups
     },
-    registerTabAnnouncer({ chatId, sessionId }: OfSession, announce: (targetId: string) => void): () => void {
+    registerTabAnnouncer({ chatId, sessionId }: OfSession, announce: () => void): () => void {
       const key = `${chatId}/${sessionId}`
       const registered = announcers.get(key) ?? new Set()
       announcers.set(key, registered.add(announce))
@@ -91,8 +91,8 @@ export function createActs({ personInputAt }: ActsServices) {
         if (!registered.size && announcers.get(key) === registered) announcers.delete(key)
       }
     },
-    announceTab({ chatId, sessionId }: OfSession, targetId: string): void {
-      for (const announce of Array.from(announcers.get(`${chatId}/${sessionId}`) ?? [])) announce(targetId)
+    announceTabs({ chatId, sessionId }: OfSession): void {
+      for (const announce of Array.from(announcers.get(`${chatId}/${sessionId}`) ?? [])) announce()
     },
   }
 }

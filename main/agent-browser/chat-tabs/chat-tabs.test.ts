@@ -201,7 +201,7 @@ test('the chat’s state keeps what others wrote into it, and lands every change
 
 test('a tab is in use while the session that acted there last is in its turn', async () => {
   const { own, task } = await chatOf()
-  const { personInput, tabs, window } = openChatTabs()
+  const { personInput, tabs } = openChatTabs()
   let working = [own.sessionId]
   installChatAgents({ isWorking: (_, sessionId) => sessionId !== undefined && working.includes(sessionId) })
   onTestFinished(() => installChatAgents({ isWorking: () => false }))
@@ -211,14 +211,18 @@ test('a tab is in use while the session that acted there last is in its turn', a
   tabs.noteTabCommand('b', own)
   expect([tabs.isWorkedInNow('a'), tabs.isWorkedInNow('b')]).toEqual([false, true])
   // What its page opens joins the chat's tabs; what the person opens there is theirs.
-  expect(await tabs.openPopup('b', 'https://popup.test/')).toBe(true)
-  const [popup] = window.tabs
-  expect(window.asks.at(-1)).toMatchObject({ action: 'open', show: false })
-  expect(tabs.lastBrowserAgentActivity(popup?.id ?? '')).toBeDefined()
-  expect(tabs.takePopups(own.sessionId)).toEqual([{ from: 'b', tabId: popup?.id, url: 'https://popup.test/' }])
-  expect((await tabs.getChatState(own.chatId)).openedTabs).toEqual([{ id: popup?.id, openedIn: own.sessionId }])
+  const popup = { from: 'b', tabId: StoreId.newTabId(), url: 'https://popup.test/' }
+  const announced = new Promise<void>((resolve) => tabs.registerTabAnnouncer(own, resolve))
+  const isThere = Promise.resolve()
+  expect(tabs.takePopup({ ...popup, isThere })).toBe(true)
+  // The command that opened it tells of it, however long its page takes.
+  expect(tabs.takePopups(own.sessionId)).toEqual([popup])
+  expect(tabs.lastBrowserAgentActivity(popup.tabId)).toBeDefined()
+  await announced
+  expect((await tabs.getChatState(own.chatId)).openedTabs).toEqual([{ id: popup.tabId, openedIn: own.sessionId }])
   personInput.set('b', Date.now() + 1)
-  expect(await tabs.openPopup('b', 'https://theirs.test/')).toBe(false)
+  expect(tabs.takePopup({ ...popup, isThere })).toBe(false)
   working = []
-  expect([tabs.isWorkedInNow('b'), await tabs.openPopup('b', 'https://x.test/')]).toEqual([false, false])
+  personInput.clear()
+  expect([tabs.isWorkedInNow('b'), tabs.takePopup({ ...popup, isThere })]).toEqual([false, false])
 })

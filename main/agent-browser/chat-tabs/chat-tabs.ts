@@ -3,6 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { BrowserTarget, BrowserViewManager } from '../../base/browser-view-manager.ts'
+import type { NewWindow } from '../../guests/new-windows.ts'
 import { createActivity, type Activity } from './activity.ts'
 import { createActs } from './acts.ts'
 import { getChatState } from './chat-state.ts'
@@ -64,18 +65,21 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     },
   })
 
-  async function openPopup(from: string, url: string): Promise<boolean> {
+  function takePopup({ from, isThere, tabId, url }: NewWindow): boolean {
     const worker = workerIn(from)
     if (!worker || (browser().personInputAt(from) ?? 0) > worker.at) return false
     const { chatId, sessionId } = worker
-    const tabId = await window.requestWindowTab({ askedBy: chatId, group: chatId, show: false, url })
-    if (!tabId) return false
-    // The window loads it, and the visit is the agent's all the same.
+    // The page that opened it loads it, and the visit is the agent's all the same.
     activity.noteBrowserAgentActivity(tabId)
     acts.noteOwedPopup(sessionId, { from, tabId, url })
-    await closing.noteOpenedTab(chatId, tabId, sessionId)
-    acts.announceTab(worker, tabId)
-    closing.closeTabsOverCap(chatId).catch(report)
+    async function note() {
+      // Until then, a window that lists its tabs may not have it.
+      await isThere.catch(() => {}) // Its tab says so.
+      await closing.noteOpenedTab(chatId, tabId, sessionId)
+      acts.announceTabs({ chatId, sessionId })
+      await closing.closeTabsOverCap(chatId)
+    }
+    note().catch(report)
     return true
   }
 
@@ -87,8 +91,8 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     getChatState,
     isWorkedInNow,
     notePersonUsedTab: marks.notePersonUsedTab,
-    openPopup,
     tabHolders,
+    takePopup,
   }
 }
 

@@ -1,5 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId, TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { NewWindow } from '../../guests/new-windows.ts'
 import type { ListedTab, WindowTabAction, WindowTabAnswer } from '../../../src/shared/browser/chat-tabs.ts'
 
 // What the other rooms of the agents' browser use of a chat's page tabs. `createChatTabs` fulfils it. A page tab's id is also the id
@@ -55,16 +56,13 @@ export type ChatTabs = {
   /** Drops all that is held of a tab that closed. */
   forgetTab(targetId: string): void
 
-  /**
-   * A page wants another one. Where an agent at work opened it, it becomes a tab of the chat, behind what is up, and the agent hears of
-   * it; false where it is the person's, and opens as theirs do.
-   */
-  openPopup: (from: string, url: string) => Promise<boolean>
+  /** Whether an agent at work had a page open another one. It then counts as a tab that the agent opened, and the agent hears of it. */
+  takePopup: (popup: NewWindow) => boolean
   takePopups(sessionId: SessionId): OwedPopup[]
-  /** Has an open connection of the session hear of tabs to announce, until the answered function is called. */
-  registerTabAnnouncer(of: OfSession, announce: (targetId: string) => void): () => void
-  /** Tells the session's connections of a tab. */
-  announceTab(of: OfSession, targetId: string): void
+  /** Has an open connection of the session tell its program which tabs there are whenever it is asked to, until the answered function is called. */
+  registerTabAnnouncer(of: OfSession, announce: () => void): () => void
+  /** Before its next command, the session's program hears of the tabs that came or went. */
+  announceTabs(of: OfSession): void
 
   /** The window's answer, or nothing where none answered in time. */
   askWindow(ask: WindowAsk): Promise<WindowTabAnswer | undefined>

@@ -22,14 +22,18 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   )
   const closed: string[] = []
   let used: string[] = []
+  let announced = 0
   const services: CommandServices = {
     browser: () => ({ getTargetUrl: () => undefined, hasNoWindow: false }),
     bridgeAddress: () => browser.address + secret,
     own: { adblock: () => ({ exitCode: 0, stdout: '', stderr: '' }), skills: () => ({ exitCode: 0, stdout: '', stderr: '' }) },
     tabs: {
+      announceTabs() {
+        announced += 1
+      },
       closeTab: async (_, tab) => closed.push(tab) > 0,
-      getChatState: async () => ({ closedTabs: [], openedTabs: used.map((id) => ({ id, openedIn: sessionId })) }),
       lastActOf: () => undefined,
+      getChatState: async () => ({ closedTabs: [], openedTabs: used.map((id) => ({ id, openedIn: sessionId })) }),
       tabsActedInBy: () => used,
     },
   }
@@ -55,6 +59,8 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
     [false, first],
     [true, tabIdOfProgram('1'.padStart(32, '0'))],
   ])
+  const gone = StoreId.newTabId()
+  expect([await run('tab', gone), announced]).toEqual([expect.objectContaining({ stderr: expect.stringContaining(gone) }), 2])
   expect(await run('screenshot', 'a.png')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(path.join(disk.work, 'a.png')) })
   expect(existsSync(path.join(disk.work, 'a.png'))).toBe(true)
   // Another program of the agent's leads the path to a file of the person, once it has been looked at.

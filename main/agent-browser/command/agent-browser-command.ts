@@ -78,6 +78,8 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const startedAt = Date.now()
   const capped = uncappedWait(args)
   const { subArgs, subcommand = '' } = parseAgentBrowserArgs(args)
+  // The person and other sessions open and close tabs too.
+  if (subcommand === 'tab') services.tabs.announceTabs(scope)
   const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given))
   let { exitCode, stderr, stdout } = await runWords()
 

@@ -18,4 +18,4 @@ const MADE_AT = new RegExp(`${GUEST_ADDRESS}[^\\s"]*`, 'g')
 export const withTabIds = (output: string): string =>
   output
     .replace(MADE_AT, 'about:blank')
-    .replace(/("targetId":\s*"|\btarget )([\dA-F]{32})\b/g, (_, before: string, id: string) => before + tabIdOfProgram(id))
+    .replace(/("targetId":\s*"|\btarget (?:id `)?)([\dA-F]{32})\b/g, (_, before: string, id: string) => before + tabIdOfProgram(id))

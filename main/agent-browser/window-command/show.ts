@@ -65,7 +65,7 @@ export async function replace(tabs: Showing, caller: Caller, { tab, words }: { t
   return { failed: false, said: `Tab ${tab} now shows ${describeTarget(target)}${moved}.${holder}`, tab: tabId, target: word }
 }
 
-/** The agent's next browser command goes on in what it has just shown. The tab is the person's, so the app never closes it. */
+/** The agent hears of what others do from now on in the page that it has shown. The tab is the person's, so the app never closes it. */
 function noteOpenedPage({ noteTabCommand }: Showing, { chatId, sessionId }: Caller, tabId: string | undefined): void {
   if (tabId !== undefined) noteTabCommand(tabId, { chatId, sessionId })
 }

@@ -45,7 +45,7 @@ test('pages, files and folders are shown in front, each with a line of its own',
     stderr: expect.stringMatching(/^tesselwick window: "gone.md" does not exist\.\ntesselwick window: "\/dev\/null" /),
   })
   expect(window.asks[0]).toMatchObject({ action: 'open', chatId: CHAT, show: true })
-  // The agent's next browser command goes on there.
+  // The agent hears of what others do there.
   expect(tabs.tabsActedInBy(SESSION as SessionId)).toEqual([page])
   expect(await run('show', page!)).toEqual({ exitCode: 0, stdout: `Tab ${page} is in front.\n`, stderr: '' })
   expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)

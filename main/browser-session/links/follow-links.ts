@@ -53,17 +53,18 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     }
     // What has no address yet is written by the page that opens it.
     const isBlank = url === '' || /^about:blank/i.test(url)
-    const isPage = asked !== undefined || isBlank || /^(?:https?|blob):/i.test(url)
-    if (!isPage || (!isBlank && (await isNewWindowTaken(targetId, url)))) return refuse()
+    if (asked === undefined && !isBlank && !/^(?:https?|blob):/i.test(url)) return refuse()
     const { hostId: windowId } = entry
     if (entry.closing || windowId === null) return
     const tabId = StoreId.newTabId()
     // The tab is there before its page is, and would bring back what it says it shows.
     const arrived = pageOnItsWay(tabId)
     const isThere = browser().createTarget(tabId, { windowId, opened: request })
+    const opened = { tabId, url: url || 'about:blank' }
+    const isOfAgent = isNewWindowTaken({ ...opened, from: targetId, isThere })
     // Nothing comes up for a page that the person does not look at.
-    const background = placement === 'background' || !entry.shown
-    publisher.publish('browser.open-in-new-tab', { background, isOpen: true, tabId, targetId, url: url || 'about:blank' })
+    const background = isOfAgent || placement === 'background' || !entry.shown
+    publisher.publish('browser.open-in-new-tab', { ...opened, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
 

@@ -97,7 +97,7 @@ async function follow() {
   return { createTarget, guest, open, openInAnotherApp, published, refused, session, window }
 }
 
-test('a page’s new window becomes a tab that knows its opener, unless an agent at work has taken it', async () => {
+test('a page’s new window becomes a tab that knows its opener, and stays behind where it is an agent’s', async () => {
   const { createTarget, open, published, refused, window } = await follow()
   open('https://login.test/', 'window')
   await vi.waitFor(() => expect(published).toHaveBeenCalledOnce())
@@ -105,10 +105,12 @@ test('a page’s new window becomes a tab that knows its opener, unless an agent
   expect(published).toHaveBeenCalledWith({ background: false, isOpen: true, tabId, targetId: 'tab', url: 'https://login.test/' })
   expect(createTarget).toHaveBeenCalledWith(tabId, { opened: 'https://login.test/', windowId: window.id })
 
-  onTestFinished(takeNewWindows(async (_, address) => address.includes('agents')))
-  for (const address of ['https://agents.test/', 'file:///a.html', 'chrome://settings']) open(address)
-  await vi.waitFor(() => expect(refused()).toHaveLength(3))
-  expect(published).toHaveBeenCalledOnce()
+  onTestFinished(takeNewWindows(({ from, url }) => from === 'tab' && url === 'about:blank'))
+  // Sign-ins often open an empty window first.
+  for (const address of ['about:blank', 'file:///a.html', 'chrome://settings']) open(address, 'window')
+  await vi.waitFor(() => expect(refused()).toHaveLength(2))
+  expect(createTarget).toHaveBeenLastCalledWith(expect.any(String), { opened: 'about:blank', windowId: window.id })
+  expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
 })
 
 test('links to other apps never reach the browser’s own question', async () => {

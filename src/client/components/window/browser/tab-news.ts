@@ -62,5 +62,6 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
 /** A short one is over before anybody sees its ring, and not every page has one over it. */
 function tellDownloadEnd({ filename, path }: DownloadEnd, open: (path: string) => void): void {
   if (path === undefined) return void toast.error('Couldn’t finish downloading', { description: filename })
-  toast('Downloaded', { description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
+  // A page may begin as many as it likes.
+  toast('Downloaded', { id: 'downloaded', description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
 }

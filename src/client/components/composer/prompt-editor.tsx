@@ -29,7 +29,7 @@ import { dispatchOwnStep } from './plugins/own-step.ts'
 import { dispatchPaste, pastedPathsPlugin } from './plugins/pasted-path.ts'
 import { promptPathsPlugin } from './plugins/paths.ts'
 import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from './prompt-document/dictation.ts'
-import { AppMention, SkillMention } from './prompt-document/mentions.tsx'
+import { AppMention, WrittenSkill } from './prompt-document/mentions.tsx'
 import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-document/prompt-text.ts'
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
 import { readingKeyOf, roomInWords, type ReadingKey } from './reading-keys.ts'
@@ -288,7 +288,7 @@ export function PromptEditor(props: PromptEditorProps) {
 function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills'] }) {
   if (node.type === promptSchema.nodes.app) return <AppMention app={appOfNode(node)} />
   const name = String(node.attrs.name)
-  return <SkillMention label={skills?.find(({ id }) => id === name)?.qualifiedName} name={name} />
+  return <WrittenSkill label={skills?.find(({ id }) => id === name)?.qualifiedName} name={name} />
 }
 
 let lastChip = 0

@@ -22,6 +22,7 @@ import { openLogin } from '../../atoms/login-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { late } from '../late.tsx'
 import { LinkServicesContext, type LinkServices } from '../links/link-services.ts'
+import { SkillMentionByName } from '../message-part/screen-link.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { ErrorServicesContext, type ErrorServices } from '../transcript/errors/error-services.ts'
 import { appsBySlugAtom, useNamedApps } from './apps/apps-by-slug.ts'
@@ -48,6 +49,7 @@ const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
   Dictation: late(async () => (await import('../dictation/composer-dictation.tsx')).ComposerDictation),
   look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
+  SkillMention: SkillMentionByName,
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })

@@ -16,15 +16,19 @@ export function AppMention({ app }: { app: AppMentionValue }) {
   )
 }
 
-/** A skill named in a prompt. Where the window knows its skills, their own chip stands here. */
-export function SkillMention({ label, name }: { label?: string; name: string }) {
+type SkillMentionProps = { label?: string; name: string }
+
+/** A skill named in a prompt. */
+export const SkillMention = ({ label, name }: SkillMentionProps) => (
+  <span className={INLINE_CHIP_CLASS_NAME}>
+    <ChipBody icon={<Sparkles absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
+      {skillMentionLabel(label ?? name)}
+    </ChipBody>
+  </span>
+)
+
+/** The same while the prompt is being written. Where the window knows its skills, it leads to the skill. */
+export function WrittenSkill(skill: SkillMentionProps) {
   const { SkillMention: Known } = useContext(ComposerServicesContext)
-  if (Known) return <Known name={name} tabIndex={-1} />
-  return (
-    <span className={INLINE_CHIP_CLASS_NAME}>
-      <ChipBody icon={<Sparkles absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
-        {skillMentionLabel(label ?? name)}
-      </ChipBody>
-    </span>
-  )
+  return Known ? <Known name={skill.name} tabIndex={-1} /> : <SkillMention {...skill} />
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
-import { chatHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
-import { hostGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
+import { chatHref, draftHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
+import { draftGroupOf, hostGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { destinationsOf } from '../../../hooks/open-files/destinations.ts'
 import { gesturesOf } from '../../../hooks/open-files/gestures.ts'
 import { actOnTab } from '../browser/window-tab-asks-act.ts'
@@ -53,6 +53,14 @@ test.each([
     await open(window, URL_)
     expect([road, window.group(), window.isPaneOpen(), window.strip()]).toEqual([road, landed, true, [`${here} *`]])
   }
+})
+
+test('a folder opens beside a message that is being written, also for a new chat', () => {
+  const draft = draftHref('words')
+  const { openers, strip, windowTabs } = standAt(draft)
+  openers.openScreen(folderHref('/skills/baking'))
+  expect(strip()).toEqual([`${draft} *`])
+  expect(windowTabs.state().tabs).toMatchObject([{ group: draftGroupOf('words'), href: folderHref('/skills/baking') }])
 })
 
 test('a copy of a page’s tab in the strip loads that page for itself', () => {

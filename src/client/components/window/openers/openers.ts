@@ -172,7 +172,8 @@ export function createOpeners(services: OpenersServices) {
 
   function placeScreen(href: string, options: OpenOptions): void {
     const group = groupOnScreen()
-    const isChatOnScreen = group !== undefined && chatOfGroup(group) !== undefined
+    // Nothing takes a new chat away from whoever writes it.
+    const isChatOnScreen = group !== undefined && !isSiteGroup(group)
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })
     switch (placement.kind) {
       case 'window-tab':

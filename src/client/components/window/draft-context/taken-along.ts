@@ -1,19 +1,34 @@
 import { tesselwickUrlOf } from '@tesselwick/shared/app-links.ts'
 import type { SentChip, ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { atom, getDefaultStore } from 'jotai'
-import type { DraftContext } from '../../../../shared/drafts.ts'
+import { z } from 'zod'
+import { DraftContextSchema, type DraftContext } from '../../../../shared/drafts.ts'
+import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
+import { keptMembersAtom } from '../../../lib/kept-state.ts'
 import { lineKeyOf } from './context-lines.ts'
 
-type TakenAlong = {
+const TakenAlongSchema = z.object({
   /** What goes with the next message. */
-  lines: readonly DraftContext[]
+  lines: z.array(DraftContextSchema).readonly(),
   /** The keys of what has gone with earlier ones: it is not offered again. */
-  sent: readonly string[]
-}
+  sent: z.array(z.string()).readonly(),
+})
+type TakenAlong = z.infer<typeof TakenAlongSchema>
 export const NOTHING_TAKEN: TakenAlong = { lines: [], sent: [] }
 
 /** By chat, the pages and screens that the person took along from behind its small window. Files are attached to the words. */
-export const takenAlongAtom = atom<Readonly<Record<string, TakenAlong>>>({})
+export const takenAlongAtom = keptMembersAtom<Readonly<Record<string, TakenAlong>>>({
+  key: 'taken-along.v1',
+  fileOf: fileOfTabGroup,
+  join: (members) =>
+    Object.fromEntries(
+      members.entries().flatMap(([chat, kept]) => {
+        const taken = TakenAlongSchema.safeParse(kept).data
+        return taken ? [[chat, taken]] : []
+      }),
+    ),
+  split: (chats) => new Map(Object.entries(chats)),
+})
 
 /** Changes what goes with a chat's next message. */
 export const takeAlongAtom = atom(null, (_get, set, chat: string, change: (lines: readonly DraftContext[]) => readonly DraftContext[]) =>

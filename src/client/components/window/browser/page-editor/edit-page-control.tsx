@@ -17,7 +17,9 @@ export function EditPageControl({ tab }: { tab: PageTab }) {
   const isOffered = isEditablePage(tab)
   const isThere = useGuestNavigation(browserTargetOf(tab.id)).url !== null
   const toggle = (isByKeyboard = false) => setEditing(!isEditing, isByKeyboard)
-  usePageEditToggleOnScreen(isOffered && isThere && isUp ? () => toggle() : null)
+  // What is typed next is for the page, and not for what has the keyboard beside it.
+  const toggleByChord = () => toggle(!document.activeElement?.matches('[data-guest]'))
+  usePageEditToggleOnScreen(isOffered && isThere && isUp ? toggleByChord : null)
   return (
     isOffered && (
       <TabRowControl

@@ -19,6 +19,8 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
   let words: EarlyWords = []
   let scrolled = { x: 0, y: 0 }
   let over = new AbortController()
+  /** The person leads into the page, whatever has the keyboard now. */
+  let isEntering = false
   /** While somebody puts a word together, the cover stays for it. */
   let composition: { isAwaited: boolean } | undefined
   // Input methods work only where text can be changed.
@@ -82,7 +84,8 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       over = new AbortController()
       const { signal } = over
       const takeKeyboard = () => {
-        if (cover.isConnected && document.activeElement === page.guest.element) cover.focus({ preventScroll: true })
+        if (cover.isConnected && (isEntering || document.activeElement === page.guest.element)) cover.focus({ preventScroll: true })
+        isEntering = false
       }
       cover.replaceChildren()
       cover.addEventListener('mousedown', (event) => press(event, page), { signal })
@@ -100,8 +103,11 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       const drawn = new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
       await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_WITHIN_MS))])
     },
-    /** Leads to the first words of the page. */
-    enter: () => add('\t'),
+    /** Leads to the first words of the page. By way of the page itself, the browser would lose keys. */
+    enter(): void {
+      isEntering = true
+      add('\t')
+    },
     /** What came since it was last asked for. */
     take(): EarlyWords {
       const taken = words

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { z } from 'zod'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
-import { getGuest, pooledGuest, sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
+import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
 import { noteOwnWrite } from '../../../../lib/live-files/own-writes.ts'
 import { createEditKeeper, followLeftEdits } from '../../../../lib/live-files/unsaved-edits.ts'
@@ -99,10 +99,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       },
       onFailed: (reason) => fail(reason),
     })
-    if (isByKeyboard) {
-      sendKeyboardTo(target)
-      input.enter()
-    }
+    if (isByKeyboard) input.enter()
     void next.begin().then(() => setSession(next))
     const over = new AbortController()
     void followLeftEdits(leftName(path), over.signal, ({ edits, settle }) => {

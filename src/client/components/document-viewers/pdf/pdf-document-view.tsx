@@ -13,9 +13,10 @@ import { PdfFind } from './pdf-find.tsx'
 import { PdfPage } from './pdf-page.tsx'
 import { PdfThumbnailRail } from './pdf-thumbnail-rail.tsx'
 import { usePdfAsks } from './use-pdf-asks.ts'
+import { useWholeText } from './use-whole-text.ts'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
 
-/** The framework holds the letters of so many pages, and forgets those of others. */
+/** The framework holds the letters of so many pages, and forgets those of others. All of a longer document is selected without it. */
 const MAX_SELECTED_PAGES = 50
 
 type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
@@ -27,17 +28,24 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   const { state: scroll } = useScroll(documentId)
   const { provides: zoom, state: zoomState } = useZoom(documentId)
   const { provides: selection } = useSelectionCapability()
-  const canCopy = useCallback(() => Boolean(selection?.getState(documentId).selection), [documentId, selection])
+  const [isWhole, setWhole] = useState(false)
+  const wholeText = useWholeText(documentId)
+  const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
   const onCopy = useCallback(() => {
-    if (canCopy()) selection?.copyToClipboard(documentId)
+    if (isWhole)
+      wholeText()
+        .then((text) => navigator.clipboard.writeText(text))
+        .catch((cause: unknown) => toast.error('Couldn’t copy from this PDF', { cause }))
+    else if (canCopy()) selection?.copyToClipboard(documentId)
     return canCopy()
-  }, [canCopy, documentId, selection])
+  }, [canCopy, documentId, isWhole, selection, wholeText])
   useCopyShortcut({ canCopy, container: pages, onCopy })
   const selectAll = (event: KeyboardEvent) => {
     if (!commandKeyHeld(event) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'a') return
     event.preventDefault()
     if (scroll.totalPages > MAX_SELECTED_PAGES) {
-      toast.info('This PDF is too long to select all of it', { description: `Up to ${MAX_SELECTED_PAGES} pages can be selected at once.` })
+      selection?.clear(documentId)
+      setWhole(true)
       return
     }
     // The framework ends it with the last page's last letter.
@@ -64,12 +72,14 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
         {isRailOpen && <PdfThumbnailRail documentId={documentId} />}
         <div
           aria-label="Pages"
-          className="relative min-w-0 flex-1 outline-none"
+          className="group/pages relative min-w-0 flex-1 outline-none"
+          data-whole={isWhole || undefined}
           onKeyDown={selectAll}
           onPointerDownCapture={(event) => {
             event.currentTarget.focus({ preventScroll: true })
             // The framework would give up what is selected, which the menu of a right click is about.
             if (event.button === 2) event.stopPropagation()
+            else setWhole(false)
           }}
           ref={setPages}
           role="region"

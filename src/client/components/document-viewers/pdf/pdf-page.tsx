@@ -18,6 +18,7 @@ export const PdfPage = ({ documentId, page: { height, pageIndex, width } }: PdfP
       <TilingLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} />
       <SearchLayer activeHighlightColor={ACTIVE_MATCH_COLOR} documentId={documentId} highlightColor={MATCH_COLOR} pageIndex={pageIndex} />
       <SelectionLayer textStyle={SELECTION} documentId={documentId} pageIndex={pageIndex} />
+      <div className="pointer-events-none absolute inset-0 hidden bg-(--selection) mix-blend-multiply group-data-whole/pages:block" />
     </PagePointerProvider>
   </div>
 )

@@ -21,6 +21,20 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   await page.getByText('1 of 1', { exact: true }).waitFor()
   await page.getByText('Page 41 of 60').waitFor()
 
+  // All of it is copied, however long it is.
+  await page.evaluate(() => {
+    const copies = Object.assign(window, { copies: [] as string[] }).copies
+    Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void copies.push(text) } })
+  })
+  await page.locator('[data-pdf-page-index="40"]').click()
+  await page.keyboard.press('Control+a')
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+c')
+      return page.evaluate(() => (window as unknown as { copies: string[] }).copies.at(-1)?.split('\n'))
+    })
+    .toEqual(lines)
+
   lines.pop()
   await open('two.pdf')
   await page.getByText('Page 41 of 59').waitFor()

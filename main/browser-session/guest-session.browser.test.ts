@@ -122,7 +122,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   const outside: string[] = []
   const links = createLinkFollowing({
     askToOpenInAnotherApp: async () => true,
-    browser: () => ({ createTarget: async () => {} }),
+    browser: () => ({ createTarget: async () => {}, loadPage: async () => {} }),
     openInAnotherApp: async (address) => outside.push(address),
   })
   links.watchSession(session)

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Download, Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -16,6 +17,9 @@ import { markDownloaded as markInSystem } from './mark-downloaded.ts'
 
 /** A download begins within this time of the press that led to it. */
 const PRESS_MS = 2000
+
+/** A new tab's page is known here by then. */
+const KNOWN_WITHIN_MS = 1000
 
 export type DownloadRouting = {
   askedSaves: AskedSaves
@@ -97,7 +101,10 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     const what = `${download.id} host=${URL.parse(download.address)?.host ?? ''}`
     const marked = markAtEnd(download)
     const contents = download.guest
-    const record = contents && guests.get(contents.targetId)
+    let record = contents && guests.get(contents.targetId)
+    // A link that opens a tab may lead to a file before the tab is known here.
+    for (const latest = now() + KNOWN_WITHIN_MS; contents && !record && now() < latest; record = guests.get(contents.targetId))
+      await wait(50)
     if (contents && askedSaves.takeRetry(contents.targetId, download)) {
       logger.info(`download for=retry ${what}`)
       return saveForPerson(download)

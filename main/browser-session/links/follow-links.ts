@@ -1,6 +1,6 @@
 import type { Guest, GuestEvents } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -18,7 +18,7 @@ const capture = captureFor('page-links')
 const OF_THE_BROWSER = /^(?:https?|file|about|blob|data|javascript|filesystem|view-source|chrome|chrome-[a-z]+|devtools|wss?):/i
 
 export type LinkServices = {
-  browser: () => Pick<BrowserViewManager, 'createTarget'>
+  browser: () => Pick<BrowserViewManager, 'createTarget' | 'loadPage'>
   /** Whether the page may hand the address on to another app. */
   askToOpenInAnotherApp: (guest: Guest, address: string, pageAddress: string) => Promise<boolean>
   openInAnotherApp: (address: string) => Promise<unknown>
@@ -35,8 +35,17 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     } else if (await askToOpenInAnotherApp(guest, address, pageAddress)) await openInAnotherApp(address)
   }
 
+  /** For a page that is not to know who opened it. */
+  async function openApart(tabId: TabId, windowId: string, url: string): Promise<void> {
+    await browser().createTarget(tabId, { windowId })
+    if (url)
+      browser()
+        .loadPage(tabId, url)
+        .catch(() => {}) // Its tab says why.
+  }
+
   /** A link into a new tab, or a script that opens a window. */
-  async function open({ entry, guest }: BoundGuest, { address, placement, request }: GuestEvents['opens']): Promise<void> {
+  async function open({ entry, guest }: BoundGuest, { address, isApart, placement, request }: GuestEvents['opens']): Promise<void> {
     const here = guest.state().address
     const { targetId } = entry
     const url = pageAddressOfLink(address)
@@ -59,7 +68,8 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const tabId = StoreId.newTabId()
     // The tab is there before its page is, and would bring back what it says it shows.
     const arrived = pageOnItsWay(tabId)
-    const isThere = browser().createTarget(tabId, { windowId, opened: request })
+    const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
+    if (isApart) void refuse()
     const opened = { tabId, url: url || 'about:blank' }
     const isOfAgent = isNewWindowTaken({ ...opened, from: targetId, isThere })
     // Nothing comes up for a page that the person does not look at.

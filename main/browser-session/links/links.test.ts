@@ -84,9 +84,14 @@ async function follow() {
   await guest.load('https://site.test/')
   const entry = Object.assign(createEntry('tab', window.id), { guestContents: guest, shown: true })
   const createTarget = vi.fn<BrowserViewManager['createTarget']>(async () => {})
+  const loadPage = vi.fn<BrowserViewManager['loadPage']>(async () => {})
   const openInAnotherApp = vi.fn<(address: string) => Promise<void>>(async () => {})
   const published = vi.fn<(asked: AskedTab) => void>()
-  const links = createLinkFollowing({ askToOpenInAnotherApp: async () => true, browser: () => ({ createTarget }), openInAnotherApp })
+  const links = createLinkFollowing({
+    askToOpenInAnotherApp: async () => true,
+    browser: () => ({ createTarget, loadPage }),
+    openInAnotherApp,
+  })
   const session = desktop.capabilities.partitions.open('pages')
   links.watchSession(session)
   links.watchGuest({ entry, guest, record: {} as GuestRecord })
@@ -94,7 +99,7 @@ async function follow() {
   const open = (address: string, placement: 'background' | 'foreground' | 'window' = 'foreground') =>
     guest.tell('opens', { request: address, address, placement })
   const refused = () => guest.done.filter(({ what }) => what === 'refuseWindow').map(({ with: request }) => request)
-  return { createTarget, guest, open, openInAnotherApp, published, refused, session, window }
+  return { createTarget, guest, loadPage, open, openInAnotherApp, published, refused, session, window }
 }
 
 test('a page’s new window becomes a tab that knows its opener, and stays behind where it is an agent’s', async () => {
@@ -111,6 +116,18 @@ test('a page’s new window becomes a tab that knows its opener, and stays behin
   await vi.waitFor(() => expect(refused()).toHaveLength(2))
   expect(createTarget).toHaveBeenLastCalledWith(expect.any(String), { opened: 'about:blank', windowId: window.id })
   expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
+})
+
+test('a page that may not know its opener gets a tab all the same', async () => {
+  const { createTarget, guest, loadPage, published, refused, window } = await follow()
+  guest.tell('opens', { request: 'r', address: 'https://b.test/', isApart: true, placement: 'background' })
+  await vi.waitFor(() => expect(loadPage).toHaveBeenCalledOnce())
+  const [{ tabId = '' }] = published.mock.calls[0]
+  expect([createTarget.mock.lastCall, loadPage.mock.lastCall]).toEqual([
+    [tabId, { windowId: window.id }],
+    [tabId, 'https://b.test/'],
+  ])
+  expect(refused()).toEqual(['r'])
 })
 
 test('links to other apps never reach the browser’s own question', async () => {

@@ -162,6 +162,9 @@ test('a window that a page opens knows its opener and closes when the page says 
   await vi.waitFor(() => expect(opens).toHaveLength(2))
   await opener.refuseWindow(opens[1].request)
   await vi.waitFor(async () => expect(await valueOf(opener, 'made.closed')).toBe(true))
+  // The person has a link open beside the page.
+  await opener.click({ x: 10, y: 10, button: 'middle' })
+  await vi.waitFor(() => expect(opens.map(({ isApart = false }) => isApart)).toEqual([false, false, true]))
 })
 
 test('a session reaches its page and no other, and a reload over it leaves the window alone', async () => {

@@ -17,7 +17,7 @@ export type ElementNews = { id: string } & (
   /** A line of the page's console that may be a chord. */
   | { kind: 'chord'; line: string }
   | { kind: 'permission'; request: string; permission: string; address: string }
-  | { kind: 'opens'; request: string; address: string; placement: string; width?: number; height?: number }
+  | { kind: 'opens'; request: string; address: string; placement: string; isApart?: boolean; width?: number; height?: number }
   /** The element shows the window that another guest's page opened. */
   | { kind: 'adopted'; request: string }
 )

@@ -149,8 +149,18 @@ export type GuestEvents = {
   failed: { address: string; code: number; name: string; isMainFrame: boolean }
   /** A frame got another document; the page's own frame has no `parent`. Scripts that rewrite the page's address tell none. */
   document: { frame: string; parent?: string; address: string }
-  /** The page wants a window. Its element is made with `opened: request`, so that the two pages know each other, or it is refused. */
-  opens: { request: string; address: string; placement: 'foreground' | 'background' | 'window'; width?: number; height?: number }
+  /**
+   * The page wants a window. Its element is made with `opened: request`, so that the two pages know each other, or it is refused. One
+   * that is apart may not know its opener, as when the person has a link open in a new tab: it can only be refused, and its address be loaded elsewhere.
+   */
+  opens: {
+    request: string
+    address: string
+    placement: 'foreground' | 'background' | 'window'
+    isApart?: boolean
+    width?: number
+    height?: number
+  }
   /** The page has closed itself. Its element is still there. */
   closes: void
   /** The person asked for the page's menu. The page itself has none there. */

@@ -142,9 +142,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       page.hearElement(said)
       if (said.kind === 'closes') news.publish('closes', undefined)
       if (said.kind !== 'opens') return
-      const { request, address, placement, width, height } = said
+      const { request, address, isApart = false, placement, width, height } = said
       const kind = placement === 'new_background_tab' ? 'background' : placement === 'new_foreground_tab' ? 'foreground' : 'window'
-      news.publish('opens', { request, address: shownAddress(address), placement: kind, ...(width && height && { width, height }) })
+      const size = width && height && { width, height }
+      news.publish('opens', { request, address: shownAddress(address), placement: kind, ...(isApart && { isApart }), ...size })
     },
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)

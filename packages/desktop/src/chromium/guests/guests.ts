@@ -72,11 +72,14 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
    * The windows that a page opens come up in the order in which its element tells of them. One click could open thousands: then most are
    * refused.
    */
-  function nameOpened(window: OwnWindow, { id, request }: ElementNews & { kind: 'opens' }) {
+  function nameOpened(window: OwnWindow, opens: ElementNews & { kind: 'opens' }) {
+    const { id, request } = opens
     const opener = byId(window, id)
     const waiting = Array.from(held.values()).filter((each) => each.opener === opener && !each.guest)
     const one = waiting.find((each) => !each.request)
     if (one) one.request = request
+    // The browser does not tell whose window it is that may not know its opener, as when the person has a link open in a new tab.
+    opens.isApart = !one
     const isWelcome = waiting.length - waiting.filter((each) => !each.request).length <= MOST_WAITING
     if (!isWelcome) tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
     return isWelcome

@@ -9,9 +9,8 @@ import { appMark } from './app-mark.ts'
 import { closeFlow, forgetFlow } from './pending-flows.ts'
 
 export type CallbackOutcome =
-  | { outcome: 'connected'; slug: string; opensIn: SignInPlace }
-  | { outcome: 'declined' | 'refused'; slug: string }
-  | { outcome: 'failed'; slug: string; error: string }
+  | { outcome: 'connected' | 'declined' | 'refused'; slug: string; opensIn: SignInPlace }
+  | { outcome: 'failed'; slug: string; opensIn: SignInPlace; error: string }
   | { outcome: 'expired' }
 type Query = Partial<Record<'code' | 'error' | 'error_description' | 'iss' | 'state', string>>
 
@@ -22,11 +21,11 @@ export async function receiveAppCallback({ code, error, error_description: descr
   // Taken before anything is waited for: a browser that comes twice finds nothing the second time.
   const flow = state && hasWorkspaceConfig() ? forgetFlow(state) : undefined
   if (!flow) return { outcome: 'expired' }
-  const { givenUp, slug } = flow
+  const { givenUp, opensIn, slug } = flow
   const failed = async (words: string): Promise<CallbackOutcome> => {
     // One that another computer removed meanwhile leaves nothing behind.
     if ((await loadApp(slug)).ok && !givenUp.aborted) await settleConnection(slug, { status: 'failed', error: words })
-    return { outcome: 'failed', slug, error: words }
+    return { outcome: 'failed', slug, opensIn, error: words }
   }
   if (error || !code) {
     await closeFlow(flow)
@@ -35,10 +34,10 @@ export async function receiveAppCallback({ code, error, error_description: descr
     switch (whoSaidNo(error, description)) {
       case 'person':
         await settleConnection(slug, { status: 'declined' })
-        return { outcome: 'declined', slug }
+        return { outcome: 'declined', slug, opensIn }
       case 'service':
         await settleConnection(slug, { status: 'failed', ended: 'refused', error: words })
-        return { outcome: 'refused', slug }
+        return { outcome: 'refused', slug, opensIn }
       case 'nobody':
         return failed(words)
     }
@@ -49,7 +48,7 @@ export async function receiveAppCallback({ code, error, error_description: descr
   if (givenUp.aborted) return { outcome: 'expired' }
   if (!completed.ok) return failed(completed.error.message)
   appChanged(slug, await appEventOf(slug, { event: 'connected' }))
-  return { outcome: 'connected', slug, opensIn: completed.value.opensIn }
+  return { outcome: 'connected', slug, opensIn }
 }
 
 /** A fault on the way is nobody's no: the same sign-in may work in a minute. */
@@ -64,18 +63,19 @@ export function whoSaidNo(error: string, description = ''): 'nobody' | 'person' 
 }
 
 /** The callback server's way in: answers the page that the browser shows. */
-export const receiveAppSignIn: AuthCallbackReceiver = async (params) => landingPageOf(await receiveAppCallback(params))
+export const receiveAppSignIn: AuthCallbackReceiver = async (params) => {
+  const ended = await receiveAppCallback(params)
+  return ended.outcome === 'expired' ? { kind: 'expired' } : { ...(await landingPageOf(ended)), isInApp: ended.opensIn === 'tab' }
+}
 
-async function landingPageOf(ended: CallbackOutcome): Promise<LandingPage> {
-  if (ended.outcome === 'expired') return { kind: 'expired' }
-  const { slug } = ended
+async function landingPageOf({ outcome, slug }: Exclude<CallbackOutcome, { outcome: 'expired' }>): Promise<LandingPage> {
   const app = await loadApp(slug)
   const name = app.ok ? app.value.name : slug
-  if (ended.outcome === 'failed') return { kind: 'failed', connecting: name }
+  if (outcome === 'failed') return { kind: 'failed', connecting: name }
   const mark = await appMark(slug)
   const service = { name, ...(mark && { mark }) }
-  if (ended.outcome === 'declined') return { kind: 'declined', service }
-  if (ended.outcome === 'refused') return { kind: 'declined', headline: `${name} won’t let this account connect directly`, service }
+  if (outcome === 'declined') return { kind: 'declined', service }
+  if (outcome === 'refused') return { kind: 'declined', headline: `${name} won’t let this account connect directly`, service }
   const account = app.ok ? app.value.manifest.account : undefined
   return { kind: 'connected', ...(account && { email: account }), service }
 }

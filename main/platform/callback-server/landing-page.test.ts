@@ -12,12 +12,13 @@ test.each<[LandingPage, title: string, ...words: string[]]>([
   [{ kind: 'declined', service }, 'Not connected', 'There was a problem connecting to Calendar'],
   [{ kind: 'declined', service, headline: 'No access given' }, 'Not connected', 'No access given'],
   [{ kind: 'opened' }, 'Tesselwick is open', 'You can close this tab.'],
+  [{ kind: 'connected', service, isInApp: true }, 'Calendar connected', 'Calendar is connected', 'You can close this tab.'],
   [{ kind: 'failed', connecting: 'Calendar', reference: '12ab' }, 'Sign-in failed', 'connecting to Calendar', '12ab'],
 ])('%o is told as "%s"', (page, title, ...words) => {
   const { text, title: drawn } = read(renderOutcome(page))
   expect(drawn).toBe(title)
   for (const word of words) expect(text).toContain(word)
-  expect(text.includes('Open Tesselwick')).toBe(page.kind !== 'opened')
+  expect(text.includes('Open Tesselwick')).toBe(!text.includes('close this tab'))
 })
 
 test('what a service or an account is called never becomes part of the page', () => {

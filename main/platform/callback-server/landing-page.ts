@@ -12,21 +12,21 @@ type Drawn = {
   account?: Html
   /** Ends in success: the mark moves into its place. */
   arrives?: boolean
-  /** The page has no way on: there is nothing left to do in it. */
-  isLast?: boolean
   reference?: string
 }
 
 /** What a browser shows once it is back from a sign-in, as a whole document. */
 export function renderOutcome(page: LandingPage): string {
-  const { account, arrives, below, heading, isLast, picture, reference, title } = draw(page)
+  const { account, arrives, below, heading, picture, reference, title } = draw(page)
+  // There is nothing left to do in it.
+  const isLast = page.kind === 'opened' || page.isInApp
   return documentOf(
     title,
     html`<main${arrives ? html` class="arrives"` : ''}>
       <div class="picture">${picture}</div>
       <h1>${heading}</h1>
       ${below ? html`<p>${below}</p>` : ''}${account ?? ''}${reference ? html`<p class="reference">Reference ${reference}</p>` : ''}
-      ${isLast ? '' : html`<a class="button" href="${LANDING_PATHS.open}">Open ${APP_NAME}</a>`}
+      ${isLast ? html`<p>You can close this tab.</p>` : html`<a class="button" href="${LANDING_PATHS.open}">Open ${APP_NAME}</a>`}
     </main>`,
   )
 }
@@ -59,7 +59,7 @@ function draw(page: LandingPage): Drawn {
     }
     case 'opened': {
       const heading = `${APP_NAME} is open`
-      return { title: heading, heading, below: 'You can close this tab.', picture: appMark, arrives: true, isLast: true }
+      return { title: heading, heading, picture: appMark, arrives: true }
     }
     case 'expired':
       return { title: 'Link expired', heading: 'This sign-in link expired', picture: clock }

@@ -10,12 +10,13 @@ export const AUTH_CALLBACK_PATHS = {
 export type AuthCallback = keyof typeof AUTH_CALLBACK_PATHS
 
 type Service = { name: string; mark?: string }
-/** What a browser shows once it is back. */
-export type LandingPage =
+/** What a browser shows once it is back. In one of the app's own tabs (`isInApp`), nobody has to be brought back to the app. */
+export type LandingPage = { isInApp?: boolean } & (
   | { kind: 'signed-in' | 'connected'; email?: string; service: Service }
   | { kind: 'declined'; headline?: string; service: Service; signIn?: boolean }
   | { kind: 'opened' | 'expired' | 'sign-up-refused' }
   | { kind: 'failed'; connecting?: string; reference?: string }
+)
 
 /** Takes what a browser brought, and answers the page to show when the sign-in has ended; nothing, if none waits for it. */
 export type AuthCallbackReceiver = (params: CallbackParams) => Promise<LandingPage> | undefined

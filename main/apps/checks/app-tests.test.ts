@@ -70,6 +70,13 @@ test('a server’s tools are counted and kept with the connection', async () => 
   expect(readConnection('notes')).toMatchObject({ status: 'connected', toolCount: 2 })
 })
 
+test('the person is asked for nothing where the setup says that a service takes no key, and it does', async () => {
+  const { manifest } = await startApi()
+  await setUp({ ...manifest, auth: { kind: 'none' } })
+  expect(formatAppTestReport(await runAppTest('notes'))).toContain('Write the `auth` that it takes with `tesselwick app setup notes`')
+  expect(readConnection('notes')).toMatchObject({ status: 'failed', error: 'GET /me answered 401: you sent undefined' })
+})
+
 test('a local server runs only once the person allowed this very manifest', async () => {
   await setUp({ type: 'mcp-local', runtime: 'node', package: 'notes-server', auth: { kind: 'none' } })
   const report = await runAppTest('notes')

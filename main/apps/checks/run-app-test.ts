@@ -109,7 +109,15 @@ async function reachApi({ manifest, slug }: TestedApp<'api'>, { credential, reda
   if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
   const answer = redact(bodyText).trim().slice(0, ANSWER_LENGTH)
   const failed = check('fail', `${sent} answered ${status}${answer ? `: ${answer}` : '.'}`)
-  return status === 401 ? { check: failed, missing: signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key' } : { check: failed }
+  return status === 401 ? refusedBy({ manifest, slug }, failed) : { check: failed }
+}
+
+/** The person is asked for what the setup says that the app takes. Where that is nothing, only the agent can help. */
+function refusedBy({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, check: AppCheck): Reached {
+  if (signsInDirectly(manifest)) return { check, missing: 'needs-sign-in' }
+  if (manifest.type === 'web' || manifest.auth.kind !== 'none') return { check, missing: 'needs-key' }
+  const hint = `Its setup says that it takes no sign-in and no key. Write the \`auth\` that it takes with \`tesselwick app setup ${slug}\`, then ask with connect_app.`
+  return { check: { ...check, detail: `${check.detail}\n${hint}` } }
 }
 
 async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, redact, signal }: Reach): Promise<Reached> {
@@ -122,8 +130,7 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
   const { message, reason } = listed.error
   const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(message) }
   if (reason === 'unapproved') return { check, missing: 'needs-approval' }
-  if (reason !== 'unauthorized') return { check }
-  return { check, missing: signsInDirectly(app.manifest) || app.manifest.auth.kind === 'none' ? 'needs-sign-in' : 'needs-key' }
+  return reason === 'unauthorized' ? refusedBy(app, check) : { check }
 }
 
 /** There is no key to find for a web app, only the word of the person. */

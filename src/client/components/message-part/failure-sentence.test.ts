@@ -21,6 +21,13 @@ test.each([
   ['a sign-in under way', row, { apps: [{ slug: 'mail', status: 'failed' }], waiting }, 'waiting', undefined],
   ['a sign-in that just arrived', row, { apps: [{ slug: 'mail', status: 'connected' }], waiting }, 'connected', 'Connected'],
   [
+    'an account that the agent named',
+    row,
+    { apps: [{ slug: 'mail', status: 'connected', account: 'Ada' }] },
+    'connected',
+    'Connected as Ada',
+  ],
+  [
     'an account that is refused',
     row,
     { apps: [{ slug: 'mail', status: 'failed', connection: { ended: 'refused' } }] },

@@ -68,6 +68,8 @@ export type ToolCardProps = { chatId?: string; part: ToolPart; onRetry?: (prompt
 export type ConnectableApp = {
   slug: string
   status: string
+  /** As the agent or the person named it. */
+  account?: string
   connection?: { account?: string; ended?: string }
 }
 

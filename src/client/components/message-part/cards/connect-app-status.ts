@@ -21,11 +21,13 @@ export function connectStatus({ slug }: Pick<ConnectRow, 'slug'>, { apps, waitin
 
 /** What stands under the app's name. */
 export function connectLine({ kind, name, slug }: ConnectRow, known: Known): string | undefined {
-  const connection = known.apps?.find((one) => one.slug === slug)?.connection
+  const { account, connection } = known.apps?.find((one) => one.slug === slug) ?? {}
   const status = connectStatus({ slug }, known)
   switch (status) {
-    case 'connected':
-      return connection?.account ? `Connected as ${connection.account}` : 'Connected'
+    case 'connected': {
+      const signedInAs = connection?.account ?? account
+      return signedInAs ? `Connected as ${signedInAs}` : 'Connected'
+    }
     case 'declined':
       return 'Skipped'
     case 'failed':

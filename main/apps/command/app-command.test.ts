@@ -185,4 +185,9 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
   expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
   expect(await ask('/all')).toMatch(/^\["row","row"/)
+
+  // The keyring is locked, say. Only the chat can ask the person for the key.
+  apps.setCredential('own', { origin: 'https://elsewhere.test', value: key })
+  const asTask = await errorOf('request', { app: 'own', method: 'get', path: '/me' }, { role: 'task' })
+  expect(asTask).toMatch(/^"own" needs a key from the user\. Connecting apps is the work of the chat/)
 })

@@ -3,13 +3,12 @@ import { z } from 'zod'
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
-import { requireAppCredential } from '../../connections/credentials.ts'
 import { redactorFor } from '../../connections/redaction.ts'
 import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
 import { macAppOf } from '../../mac-apps/mac-apps.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { APP_COMMAND } from '../words.ts'
-import { redactValue, refusalHint, serverFailure } from './failures.ts'
+import { credentialFor, redactValue, refusalHint, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
 import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
@@ -28,7 +27,7 @@ async function onServer<Value>(
   withinMs = REQUEST_TIMEOUT_MS,
 ): Promise<Reached & { value: Value }> {
   const app = await requireServer(slug, role)
-  const credential = requireAppCredential(slug, app.manifest)
+  const credential = credentialFor(app, role)
   const redact = redactorFor(slug, app.manifest, credential)
   const limit = requestLimit(signal, withinMs)
   const { withAppMcpClient } = await import('../../mcp/app-client.ts')

@@ -3,6 +3,7 @@ import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
 import { noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
+import { requireAppCredential, type AppToReach } from '../../connections/credentials.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
@@ -51,6 +52,16 @@ export async function taskNeedsChat(
           ? "needs the user's go-ahead before it runs on this machine"
           : undefined
   return words === undefined ? undefined : new CapabilityFailure(`"${slug}" ${words}. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
+}
+
+/** The key that a call is sent with. One can be gone from a connected app, as when the keyring is locked. */
+export function credentialFor({ manifest, slug }: AppToReach, role: SessionRole): string | undefined {
+  try {
+    return requireAppCredential(slug, manifest)
+  } catch (error) {
+    if (role !== 'task') throw error
+    throw new CapabilityFailure(`"${slug}" needs a key from the user. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
+  }
 }
 
 /** An error with all that it was thrown for. */

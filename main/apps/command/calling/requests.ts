@@ -1,12 +1,11 @@
 import { z } from 'zod'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
-import { requireAppCredential } from '../../connections/credentials.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { noteSignInLost } from '../../checks/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
-import { redactValue, taskNeedsChat } from './failures.ts'
+import { credentialFor, redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
 import { connectedApp, SlugSchema } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
@@ -45,7 +44,7 @@ export const appRequest = defineCapability({
       ...(params && { params }),
       ...(body !== undefined && { body: bodyText(body) }),
     }
-    const key = requireAppCredential(slug, manifest)
+    const key = credentialFor(app, role)
     const redact = redactorFor(slug, manifest, key)
     const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))

@@ -1,12 +1,15 @@
 import type { CatalogMark } from '../../../src/shared/apps/categories.ts'
 import { catalogIconFor } from '../icons/directory-icons.ts'
 import { getAppCatalog } from './directory.ts'
+import type { AppCatalogEntry } from './entry.ts'
 import { searchDirectory } from './search.ts'
 
 /** The directory as windows draw it: all services, the most used first, or those that the typed words fit. */
-export function catalogMarks(typed = ''): Promise<CatalogMark[]> {
+export const catalogMarks = (typed = ''): Promise<CatalogMark[]> => marksOf(searchDirectory(getAppCatalog(), typed))
+
+export function marksOf(entries: readonly AppCatalogEntry[]): Promise<CatalogMark[]> {
   return Promise.all(
-    searchDirectory(getAppCatalog(), typed).map(async (entry) => {
+    entries.map(async (entry) => {
       const { category, domain, home, name, slug, tagline } = entry
       const icon = await catalogIconFor(entry)
       return { slug, name, domain, tagline, category, ...(home && { home }), ...(icon && { icon }) }

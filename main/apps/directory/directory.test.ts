@@ -12,6 +12,7 @@ import { applyServedAppCatalog, forgetServedAppCatalog, getAppCatalog } from './
 import { APP_FAMILIES, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 import { applyKeptAppCatalog, fetchAppCatalog } from './fetch.ts'
 import { catalogApiSignInClient, catalogEntryAt, catalogEntryForApp, catalogRegisteredClient } from './lookup.ts'
+import { servicesMeant } from './search-by-meaning.ts'
 import { appMeaningRequest, pickMeant, searchDirectory } from './search.ts'
 import { manifestOfService } from './service-manifest.ts'
 import { catalogWayIn } from './way-in.ts'
@@ -119,6 +120,14 @@ test('a search puts what is called so before what mentions it', () => {
   expect(Object.keys(appMeaningRequest('letters', entries).questions)).not.toContain('manual')
   expect(pickMeant({ a: { noul: 0.6 }, b: { noul: 0.95 }, c: { noul: 0.7 }, d: { choice: 'yes' } })).toEqual(['b', 'c'])
   expect(pickMeant({ a: { noul: 0.4 } })).toEqual([])
+})
+
+test('services are found by what is meant, where somebody can say so', async () => {
+  serve(service('mail'), service('notes'))
+  const slugs = async (answer: () => Promise<Record<string, { noul: number }>>) =>
+    (await servicesMeant('where letters come', { surface: 'apps' }, answer)).map(({ slug }) => slug)
+  expect(await slugs(async () => ({ notes: { noul: 0.7 }, mail: { noul: 0.9 }, gone: { noul: 1 } }))).toEqual(['mail', 'notes'])
+  expect(await slugs(() => Promise.reject(new Error('nobody')))).toEqual([])
 })
 
 const mcp = { format: 'mcp', endpoint: 'https://mcp.test' }

@@ -9,7 +9,8 @@ import { publisher } from '../../base/publisher.ts'
 import { canSaveKeys, KeysNotSavableError } from '../../providers/configurations/key-protector.ts'
 import { unsendableCredential } from '../connections/credentials.ts'
 import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
-import { catalogMarks } from '../directory/catalog-marks.ts'
+import { catalogMarks, marksOf } from '../directory/catalog-marks.ts'
+import { servicesMeant } from '../directory/search-by-meaning.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
 import { cancelFlow, cancelSignInsOf, signInTurn } from '../sign-in/pending-flows.ts'
@@ -25,6 +26,8 @@ import { requireApp, requireShownOrigin } from './shown-origin.ts'
 const ofApp = z.object({ slug: AppSlugSchema })
 /** What the person answers on a card or a page that showed where the app sends to. `chatId` is the chat whose card it is. */
 const answering = ofApp.extend({ origin: z.string(), chatId: ChatIdSchema.optional() })
+
+const searching = z.object({ typed: z.string().max(200) })
 
 const KEY_TEST_TIMEOUT_MS = 60_000
 
@@ -75,7 +78,11 @@ export const appProcedures = {
     ),
   },
   /** The services that the typed words fit, the best first. */
-  searchCatalog: ofApps.input(z.object({ typed: z.string().max(200) })).handler(({ input }) => catalogMarks(input.typed)),
+  searchCatalog: ofApps.input(searching).handler(({ input }) => catalogMarks(input.typed)),
+  /** Those that may be meant by words that fit none. A model is asked, so it takes a moment. */
+  searchCatalogByMeaning: ofApps
+    .input(searching)
+    .handler(async ({ input, signal }) => marksOf(await servicesMeant(input.typed, { surface: 'apps', signal }))),
 
   /** Sets a service of the directory up. */
   setUp: ofApps.input(ofApp).handler(({ input }) => setUpService(input.slug)),

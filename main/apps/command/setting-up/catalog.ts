@@ -2,7 +2,8 @@ import { APP_CATEGORIES } from '../../../../src/shared/apps/categories.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { getAppCatalog } from '../../directory/directory.ts'
 import type { AppCatalogEntry } from '../../directory/entry.ts'
-import { appMeaningRequest, pickMeant, searchDirectory } from '../../directory/search.ts'
+import { servicesMeant } from '../../directory/search-by-meaning.ts'
+import { searchDirectory } from '../../directory/search.ts'
 import { catalogWayIn, type WayIn } from '../../directory/way-in.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 
@@ -54,20 +55,13 @@ function reachOf(way: WayIn): string {
   }
 }
 
-type Meaning = (request: ReturnType<typeof appMeaningRequest>, signal?: AbortSignal) => Promise<Parameters<typeof pickMeant>[0]>
-
 /** The text of `catalog`: all services by category, those that the words find, or those that may be meant by them. */
-export async function runCatalog(
-  typed: string,
-  { askMeaning, role, signal }: { askMeaning: Meaning; role: SessionRole; signal?: AbortSignal | undefined },
-): Promise<string> {
+export async function runCatalog(typed: string, role: SessionRole, signal?: AbortSignal): Promise<string> {
   const words = typed.trim()
-  const entries = getAppCatalog()
-  const found = searchDirectory(entries, words)
+  const found = searchDirectory(getAppCatalog(), words)
   if (!words) return everything(found)
   if (!found.length) {
-    const slugs = pickMeant(await askMeaning(appMeaningRequest(words, entries), signal).catch(() => undefined))
-    const meant = slugs.flatMap((slug) => entries.find((entry) => entry.slug === slug) ?? [])
+    const meant = await servicesMeant(words, { surface: 'agent', signal })
     if (meant.length)
       return `Nothing in the directory is called "${words}". By what it is for, these may be what is meant, most likely first; ask the user which before setting one up unless one plainly fits.\n\n${meant.map((entry) => describeCatalogEntry(entry, role)).join('\n\n')}`
     return role === 'task' ? `Nothing in the directory matches "${words}". ${APPS_ARE_THE_CHATS}` : byHand(words)

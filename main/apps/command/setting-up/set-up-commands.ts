@@ -1,7 +1,5 @@
 import { z } from 'zod'
 import { defineCapability } from '../../../agent-tools/capabilities/capability.ts'
-import { getAllAIProviderConfigs } from '../../../providers/configurations/configurations.ts'
-import { askDecisionModel } from '../../../providers/decision/ask-decision-model.ts'
 import { describeConnection, readConnection } from '../../connections/standing.ts'
 import { listApps } from '../../records/read-apps.ts'
 import { formatAppTestReport } from '../../checks/report.ts'
@@ -48,16 +46,7 @@ export const appCatalog = defineCapability({
   summary: 'The directory of services: what each is, how it is reached, and the line that sets it up.',
   input: z.object({ words: z.string().optional() }),
   ...said,
-  run: ({ words = '' }, { role, signal }) =>
-    runCatalog(words, {
-      role,
-      signal,
-      async askMeaning(body, within) {
-        const activity = { purpose: 'app-search', surface: 'agent' }
-        const decision = await askDecisionModel({ activity, body, configs: getAllAIProviderConfigs(), ...(within && { signal: within }) })
-        return decision?.response.answers
-      },
-    }),
+  run: ({ words = '' }, { role, signal }) => runCatalog(words, role, signal),
   surfaces: { cli: { words: ['app', 'catalog'], positional: ['words'], rest: true } },
 })
 

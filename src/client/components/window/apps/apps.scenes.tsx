@@ -152,9 +152,13 @@ serveInPage({
     inspector: { read: noted('read', ({ tool }: { tool: string }) => ANSWERS[tool]), tools: os.handler(() => tools) },
     nameAccount: noted('nameAccount'),
     remove: noted('remove'),
+    rename: noted('rename'),
     saveKey: noted('saveKey'),
     searchCatalog: os.handler(({ input }) =>
       directory.filter(({ name }) => name.toLowerCase().includes((input as { typed: string }).typed.toLowerCase())),
+    ),
+    searchCatalogByMeaning: os.handler(({ input }) =>
+      directory.filter(({ slug }) => slug === 'merelbank' && (input as { typed: string }).typed.includes('savings')),
     ),
     setUp: noted('setUp', ({ slug }: { slug: string }) =>
       slug === 'ferrygram' ? { kind: 'needs-agent' } : { kind: 'set-up', slug: `${slug}-2` },

@@ -15,6 +15,7 @@ import { CategoryGroups } from './category-groups.tsx'
 import { TileSkeletons } from './marks.tsx'
 import { ownMatches } from './own-matches.ts'
 import { Tile, TileGrid } from './tile.tsx'
+import { useMeantServices } from './use-meant-services.ts'
 
 /** After the last key. */
 const SEARCH_AFTER_MS = 150
@@ -33,12 +34,14 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
   const words = useDebouncedValue(typed.trim(), SEARCH_AFTER_MS)
   const { connect, isConnecting } = useConnectFromDirectory()
   const ask = useAskInDraft()
-  const { data: found } = useQuery({
+  const { data: fitting, isPlaceholderData: areOfEarlierWords } = useQuery({
     ...rpcClient.apps.searchCatalog.queryOptions({ input: { typed: words } }),
     enabled: words !== '',
     placeholderData: (before) => before,
   })
-  const own = words && found ? ownMatches(words, apps, found) : []
+  const own = words && fitting ? ownMatches(words, apps, fitting) : []
+  const meant = useMeantServices(words, fitting?.length === 0 && !areOfEarlierWords && !own.length)
+  const found = fitting?.length ? fitting : fitting && meant
   const appsOf = ({ slug }: CatalogMark) => apps.filter(({ service }) => service === slug)
 
   const catalogTile = (entry: CatalogMark) => (

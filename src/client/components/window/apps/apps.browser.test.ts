@@ -38,6 +38,9 @@ test('the place leads to the workspace’s apps, and connects what it finds', as
   expect(await found.nth(1).textContent()).toContain('board@choir.example')
   await page.getByRole('textbox').fill('Abacus & Co')
   await page.getByText('“Abacus & Co” isn’t listed').waitFor()
+  await page.getByRole('textbox').fill('where my savings are')
+  await page.getByText('Connect “where my savings are” anyway').waitFor()
+  await page.getByRole('button', { name: 'Connect Merelbank' }).waitFor()
   await page.getByRole('textbox').fill('council ledger')
   await page.getByRole('button', { name: 'Open Ledger of the parish council' }).waitFor()
   await page.keyboard.press('Escape')
@@ -48,6 +51,16 @@ test('the place leads to the workspace’s apps, and connects what it finds', as
   await page.getByRole('textbox', { name: 'Account name' }).fill('  me@home.test ')
   await page.keyboard.press('Enter')
   await expect.poll(() => calls(page)).toEqual([['nameAccount', { account: 'me@home.test', slug: 'postwren' }]])
+  await own.filter({ hasText: 'Postwren' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rename…', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill(' ')
+  expect(await page.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true)
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill(' Letters ')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => calls(page)).toEqual([['rename', { name: 'Letters', slug: 'postwren' }]])
+
+  await page.setViewportSize({ width: 760, height: 600 })
+  expect(await page.locator('[data-keyboard-home]').evaluate((place) => place.scrollWidth - place.clientWidth)).toBe(0)
 })
 
 test('an app’s page reads what it can by itself, and tells of the rest', async () => {
@@ -64,10 +77,12 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
   await page.getByRole('button', { name: 'dayloom.test/e/parents-evening' }).click()
   await page.getByRole('button', { name: 'Delete event' }).click()
   await page.getByText('Changes things in Dayloom. Runs only when you ask in a chat.').waitFor()
+  await page.getByRole('button', { name: 'Ask', exact: true }).click()
   await page.getByRole('button', { name: 'maren@lindqvist.example' }).click()
   await page.getByRole('menuitem', { name: 'board@choir.example' }).click()
   expect(await calls(page)).toEqual([
     ['openPage', 'https://dayloom.test/e/parents-evening', { newTab: true }],
+    ['ask', '[Dayloom](tesselwick://app/dayloom) '],
     ['openScreen', '/apps/dayloom-2'],
   ])
 

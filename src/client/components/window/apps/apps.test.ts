@@ -10,6 +10,7 @@ import { appsBySlug } from './apps-by-slug.ts'
 import { ownMatches } from './home/own-matches.ts'
 import { pagesInApps } from './home/pages-in-apps.ts'
 import { capabilitiesOf, firstSentence } from './page/capabilities.ts'
+import { needOf } from './page/needs.ts'
 
 const appOf = (slug: string, given: object = {}) => ({ slug, name: slug.toUpperCase(), type: 'mcp', ...given }) as ListedApp
 const readOf = (name: string, required: string[] = [], description?: string): AppTool => ({
@@ -30,6 +31,16 @@ test('the workspace’s apps stand before the directory’s services, and accoun
   expect(known.lone.title).toBe('LONE')
   expect(known.notes).toEqual({ name: 'notes', site: 'https://notes.test' })
   expect(['  élan', '🎻 strings', ' '].map(initialOf)).toEqual(['É', '🎻', ''])
+})
+
+test.each([
+  [{ type: 'mcp-local', authKind: 'none' }, 'approval'],
+  [{ type: 'mcp-local', authKind: 'env', status: 'needs-key' }, 'key'],
+  [{ type: 'mcp', authKind: 'none' }, 'test'],
+  [{ type: 'mcp', authKind: 'oauth' }, 'sign-in'],
+  [{ type: 'web' }, 'web'],
+])('an app that came from another computer asks for what it needs at once: %o', (given, need) => {
+  expect(needOf(appOf('notes', given))).toBe(need)
 })
 
 test('a search finds the workspace’s own apps, each once', () => {

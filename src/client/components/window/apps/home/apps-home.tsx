@@ -5,6 +5,7 @@ import { Delayed } from '../../../ui/delayed.tsx'
 import { PageSection } from '../../../ui/page-section.tsx'
 import { useWindow } from '../../context.ts'
 import { isOneOfSeveral } from '../apps-by-slug.ts'
+import { useAskInDraft } from '../menus/use-connect-from-directory.ts'
 import { useDirectory, useListedApps } from '../use-apps.ts'
 import { FindApp } from './find-app.tsx'
 import { AddAppMark, AppMark, MarkGrid, MarkSkeletons } from './marks.tsx'
@@ -25,6 +26,7 @@ type AppsHomeProps = {
 /** The workspace's apps, what was last seen in them, and what else can be connected. */
 export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps) {
   const { openScreen } = useWindow()
+  const ask = useAskInDraft()
   const [directory, listed] = [useDirectory(), useListedApps()]
   const visited = useRecentPages({ limit: PAGES.searched })
   const pages = useMemo(() => pagesInApps(visited, listed?.apps ?? [], PAGES.shown), [listed, visited])
@@ -53,8 +55,15 @@ export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps)
             {listed && <AddAppMark onOpen={findApp} />}
           </MarkGrid>
           {listed?.invalid.map(({ message, slug }) => (
-            <p className="text-xs text-warning-ink" key={slug}>
-              Couldn’t read how “{slug}” is set up: {message}
+            <p className="text-xs wrap-anywhere text-warning-ink" key={slug}>
+              Couldn’t read how “{slug}” is set up: {message}{' '}
+              <button
+                className="rounded-xs underline underline-offset-2 hover:text-foreground"
+                onClick={() => ask(`Repair the setup of my app “${slug}”. ${message}`)}
+                type="button"
+              >
+                Have it repaired
+              </button>
             </p>
           ))}
         </PageSection>

@@ -15,7 +15,7 @@ const MARK = 'grid w-full min-w-0 content-start justify-items-center gap-2 round
 export const MarkGrid = ({ children }: { children: ReactNode }) => (
   <ul
     aria-label="Your apps"
-    className="-mx-5 grid grid-cols-[repeat(auto-fill,6rem)] gap-1 @2xl:-mx-6.5 @2xl:grid-cols-[repeat(auto-fill,6.75rem)]"
+    className="-mx-5 grid grid-cols-[repeat(auto-fill,6rem)] gap-1 @2xl:-mx-6 @2xl:grid-cols-[repeat(auto-fill,6.5rem)]"
   >
     {children}
   </ul>

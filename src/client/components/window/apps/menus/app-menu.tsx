@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { Ellipsis, LogOut, PlugZap, Trash2, UserPen } from 'lucide-react'
+import { Ellipsis, LogOut, PencilLine, PlugZap, Trash2, UserPen } from 'lucide-react'
 import { useRef, useState, type ReactElement, type ReactNode } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
@@ -17,13 +17,15 @@ import {
 } from '../../../ui/alert-dialog.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../../ui/context-menu.tsx'
+import { Dialog, DialogContent } from '../../../ui/dialog.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
 import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { AccountDialog } from './account-dialog.tsx'
+import { NameForm } from './name-form.tsx'
 import { useAppTest } from './use-app-test.ts'
 
-export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status'> & {
+export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
   /** Called once the app is no longer part of the workspace. */
   onRemoved?: () => void
 }
@@ -31,11 +33,11 @@ export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name'
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 /** What can be done with an app, as rows for either kind of menu. The dialogs that they open stand beside the menu. */
-export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status }: AppMenuInputs) {
-  const [asked, setAsked] = useState<'account' | 'removal'>()
+export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status, type }: AppMenuInputs) {
+  const [asked, setAsked] = useState<'account' | 'name' | 'removal'>()
   // The keyboard goes to the dialog, not back to where the menu was raised.
   const opensDialog = useRef(false)
-  const ask = (dialog: 'account' | 'removal') => () => {
+  const ask = (dialog: typeof asked) => () => {
     opensDialog.current = true
     setAsked(dialog)
   }
@@ -43,6 +45,7 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
   const test = useAppTest(name)
   const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause, description: reasonOf(cause) }) })
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions(failing('Couldn’t name this account')))
+  const renaming = useMutation(rpcClient.apps.rename.mutationOptions(failing(`Couldn’t rename ${name}`)))
   const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
   const removing = useMutation(
     rpcClient.apps.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }),
@@ -50,9 +53,16 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
   return {
     items: ({ Item, Separator }: Pick<MenuComponents, 'Item' | 'Separator'>) => (
       <>
-        <Item disabled={test.isPending} onSelect={() => test.mutate({ slug })}>
-          <PlugZap {...MARK} />
-          Test connection
+        {/* Of a website, only a look at its pages tells whether the person is signed in. */}
+        {type !== 'web' && (
+          <Item disabled={test.isPending} onSelect={() => test.mutate({ slug })}>
+            <PlugZap {...MARK} />
+            Test connection
+          </Item>
+        )}
+        <Item onSelect={ask('name')}>
+          <PencilLine {...MARK} />
+          Rename…
         </Item>
         <Item onSelect={ask('account')}>
           <UserPen {...MARK} />
@@ -61,7 +71,7 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
         {(status === 'connected' || hasCredential) && (
           <Item onSelect={() => disconnecting.mutate({ slug })}>
             <LogOut {...MARK} />
-            Sign out on this computer
+            {type === 'web' ? 'Disconnect on this computer' : 'Sign out on this computer'}
           </Item>
         )}
         <Separator />
@@ -83,6 +93,24 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
           }}
           open={asked === 'account'}
         />
+        <Dialog onOpenChange={close} open={asked === 'name'}>
+          <DialogContent maxWidth="26rem">
+            {asked === 'name' && (
+              <NameForm
+                description="Agents and all of your computers call it so, too."
+                initial={name}
+                isRequired
+                label="Name"
+                onCancel={close}
+                onSave={(next) => {
+                  close()
+                  if (next !== name) renaming.mutate({ name: next, slug })
+                }}
+                title={`Rename ${name}`}
+              />
+            )}
+          </DialogContent>
+        </Dialog>
         <AlertDialog onOpenChange={close} open={asked === 'removal'}>
           <AlertDialogContent>
             <AlertDialogHeader>

@@ -1,3 +1,4 @@
+import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { useQuery } from '@tanstack/react-query'
 import { ArrowLeft } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
@@ -9,6 +10,7 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Delayed } from '../../../ui/delayed.tsx'
 import type { OnReading } from '../answers/reading.ts'
+import { useAskInDraft } from '../menus/use-connect-from-directory.ts'
 import { AnswerPane } from './answer-pane.tsx'
 import { capabilitiesOf, type Capability } from './capabilities.ts'
 import { Section, SkeletonGroup, SkeletonRows } from './placeholders.tsx'
@@ -31,6 +33,7 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
     retry: false,
     staleTime: TOOLS_FRESH_MS,
   })
+  const ask = useAskInDraft()
   const { does, finds } = useMemo(() => capabilitiesOf(tools ?? []), [tools])
   const [picked, setPicked] = useState<string>()
   const list = useRef<HTMLDivElement>(null)
@@ -98,7 +101,7 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
         {runsAsIs ? (
           <AnswerPane key={shown.name} onReading={onReading} reads={tools.filter(({ isRead }) => isRead)} slug={slug} tool={shown} />
         ) : (
-          <ToolSheet appName={name} tool={shown} />
+          <ToolSheet appName={name} onAsk={() => ask(`${appMentionToken(name, slug)} `)} tool={shown} />
         )}
       </div>
     </div>

@@ -170,7 +170,7 @@ function TestAgain({ app }: WayProps) {
       <Foot>
         <WorkingButton isWorking={testing.isPending} onClick={() => testing.mutate({ slug: app.slug })} size="sm" variant="brand">
           {testing.isPending && <Spinner delay={0} />}
-          {testing.isPending ? 'Testing' : 'Try again'}
+          {testing.isPending ? 'Testing' : app.status ? 'Try again' : 'Test'}
         </WorkingButton>
       </Foot>
     </>

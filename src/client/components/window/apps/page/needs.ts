@@ -7,7 +7,8 @@ export function needOf(app: ListedApp): AppNeed | undefined {
   const { hasCredential, status, type } = app
   if (status === 'connected') return undefined
   if (type === 'web') return 'web'
-  if (type === 'mcp-local' && (status === 'needs-approval' || status === 'declined')) return 'approval'
+  // Nothing has run here yet of an app that another computer of the workspace set up.
+  if (type === 'mcp-local' && (!status || status === 'needs-approval' || status === 'declined')) return 'approval'
   // What changed since it was tested may well still work with what was given for it.
   if (status === 'stale' || app.authKind === 'none') return 'test'
   if (app.authKind === 'oauth') return 'sign-in'

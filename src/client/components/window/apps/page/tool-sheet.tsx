@@ -1,19 +1,33 @@
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
 import { Markdown } from '../../../markdown/markdown.tsx'
 import { Prose } from '../../../markdown/prose.tsx'
+import { GlyphButton } from '../../../ui/glyph-button.tsx'
 import { labelOf } from './capabilities.ts'
 
+type ToolSheetProps = {
+  appName: string
+  /** Leads to a chat in which it can be asked for. */
+  onAsk: () => void
+  tool: AppTool
+}
+
 /** A tool that the page doesn't run itself: what it does and what it takes. */
-export function ToolSheet({ appName, tool: { description, isRead, name, params } }: { appName: string; tool: AppTool }) {
+export function ToolSheet({ appName, onAsk, tool }: ToolSheetProps) {
+  const { description, isRead, name, params } = tool
   return (
     <article className="grid min-w-0 gap-3">
-      <header className="min-w-0">
-        <h2 className="truncate text-sm font-semibold">{labelOf(name)}</h2>
-        <p className="text-xs text-muted-foreground">
-          {isRead
-            ? 'Reads something you name. Ask in a chat to use it.'
-            : `Changes things in ${appName}. Runs only when you ask in a chat.`}
-        </p>
+      <header className="flex min-w-0 items-center gap-3">
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate text-sm font-semibold">{labelOf(name)}</h2>
+          <p className="text-xs text-muted-foreground">
+            {isRead
+              ? 'Reads something you name. Ask in a chat to use it.'
+              : `Changes things in ${appName}. Runs only when you ask in a chat.`}
+          </p>
+        </div>
+        <GlyphButton className="flex-none" onClick={onAsk} size="sm">
+          Ask
+        </GlyphButton>
       </header>
       <div className="grid min-w-0 gap-3 select-text">
         {description && (

@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import { Button } from '../../../ui/button.tsx'
+import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialog.tsx'
+import { Input } from '../../../ui/input.tsx'
+
+type NameFormProps = {
+  title: string
+  description: string
+  /** Of the field. */
+  label: string
+  placeholder?: string
+  initial: string
+  /** An empty name can't be saved. */
+  isRequired?: boolean
+  onSave: (name: string) => void
+  onCancel: () => void
+}
+
+const MOST_LETTERS = 120
+
+/** What a dialog holds that asks for one name. */
+export function NameForm({ description, initial, isRequired, label, onCancel, onSave, placeholder, title }: NameFormProps) {
+  const [name, setName] = useState(initial)
+  const isMissing = isRequired && !name.trim()
+  return (
+    <form
+      className="grid gap-5"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isMissing) onSave(name.trim())
+      }}
+    >
+      <DialogHeader>
+        <DialogTitle>{title}</DialogTitle>
+        <DialogDescription>{description}</DialogDescription>
+      </DialogHeader>
+      <Input
+        aria-label={label}
+        autoFocus
+        maxLength={MOST_LETTERS}
+        onChange={({ target }) => setName(target.value)}
+        onFocus={({ target }) => target.select()}
+        placeholder={placeholder}
+        value={name}
+      />
+      <DialogFooter>
+        <Button onClick={onCancel} type="button" variant="ghost">
+          Cancel
+        </Button>
+        <Button disabled={isMissing} variant="brand">
+          Save
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import sharp from 'sharp'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
@@ -28,6 +29,9 @@ const OF_CRASHED = /^Page\.(?:navigate|navigateToHistoryEntry|getNavigationHisto
 
 /** A page that is not busy takes a script sooner. */
 const SCRIPT_WAIT_MS = 200
+
+/** Of a picture that is made smaller afterwards. */
+const WHOLE_QUALITY = 90
 
 export type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
 export type OwnGuest = {
@@ -223,12 +227,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       pressKey: whileAlive('pressKey', inputs.pressKey),
       click: whileAlive('click', inputs.click),
       picture: whileAlive('picture', (area) => takePicture(session, (work) => window.whileDrawing(work), area)),
+      // One that the browser itself makes smaller has the page shrink for a moment, before the person's eyes and in films.
       smallPicture: whileAlive('smallPicture', async ({ width, quality }) => {
-        const { cssVisualViewport: seen } = await session.send('Page.getLayoutMetrics')
-        const ratio = Number(await runExpression(session, 'devicePixelRatio'))
-        const clip = { x: seen.pageX, y: seen.pageY, width: seen.clientWidth, height: seen.clientHeight }
-        const scale = Math.min(1, width / (seen.clientWidth * ratio))
-        return capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality, clip: { ...clip, scale } })
+        const whole = await capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality: WHOLE_QUALITY })
+        return sharp(whole).resize({ width, withoutEnlargement: true }).jpeg({ quality }).toBuffer()
       }),
       surface: surface.size,
       whileStill: surface.whileStill,

@@ -4,8 +4,9 @@ import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { expect, test } from 'vitest'
+import { oneFile } from '../../../tests/one-file.ts'
 
-const program = path.join(import.meta.dirname, 'killed-answer.fixture.ts')
+const program = await oneFile(path.join(import.meta.dirname, 'killed-answer.fixture.ts'))
 /** More than there are; a run that is not killed ends by itself. */
 const WRITES = 11
 

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import path from 'node:path'
 import { createInterface } from 'node:readline'
-import { build } from 'vite'
 import { expect, test } from 'vitest'
+import { oneFile } from '../../../../../../tests/one-file.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
 import { newFolder } from '../chat-records.fixture.ts'
@@ -11,19 +11,9 @@ import { foldChatInFolder } from '../fold/fold-folder.ts'
 /** How many processes are killed; set it for a long run of its own. */
 const KILLS = Number(process.env.TESSELWICK_KILLS ?? 50)
 const CHATS = 5
-/** Hundreds of starts of one program: from a single file, and with what was compiled before, each takes a third of the work. */
+/** Hundreds of starts of one program. */
 const env = { ...process.env, NODE_COMPILE_CACHE: newFolder() }
-const writer = path.join(newFolder(), 'writer.mjs')
-await build({
-  configFile: false,
-  logLevel: 'error',
-  build: {
-    ssr: path.join(import.meta.dirname, 'killed-writer.fixture.ts'),
-    outDir: path.dirname(writer),
-    rolldownOptions: { output: { entryFileNames: path.basename(writer) } },
-  },
-  ssr: { noExternal: true },
-})
+const writer = await oneFile(path.join(import.meta.dirname, 'killed-writer.fixture.ts'))
 
 type Read = { messages: string[][]; answers: number[]; title: number; errors: string[] }
 type Acknowledged = { kind: 'answer' | 'message' | 'part' | 'title'; number: number }

@@ -19,19 +19,21 @@ export function stillAsks(part: ToolPart, later: readonly TranscriptPart[], writ
   if (!isAnswerable) return true
   const asked = askedOnCard(part.output)
   if (!asked.length) return false
-  const settled = new Set(later.flatMap(settledApps))
+  // After one that failed, the card has the ways on, another try or the service's site, until the person writes on.
+  const settles = writtenPast ? [...SETTLED, 'failed'] : SETTLED
+  const settled = new Set(later.flatMap((news) => appsThatAre(settles, news)))
   return asked.some(({ slug }) => !settled.has(slug))
 }
 
-const SETTLES: ReadonlySet<string> = new Set(['connected', 'declined', 'failed', 'removed'])
+const SETTLED = ['connected', 'declined', 'removed']
 
-/** The apps that news settles a sign-in for, whichever way it went. */
-function settledApps(part: TranscriptPart): string[] {
+/** The apps that news tells one of these things of. */
+function appsThatAre(wanted: readonly string[], part: TranscriptPart): string[] {
   if (part.type !== 'data-appEvent') return []
   const { events, signIns = [] } = part.data
   return [
-    ...events.flatMap(({ event, slug }) => (SETTLES.has(event) ? [slug] : [])),
-    ...signIns.flatMap(({ slug, standing }) => (standing === 'waiting' ? [] : [slug])),
+    ...events.flatMap(({ event, slug }) => (wanted.includes(event) ? [slug] : [])),
+    ...signIns.flatMap(({ slug, standing }) => (wanted.includes(standing) ? [slug] : [])),
   ]
 }
 

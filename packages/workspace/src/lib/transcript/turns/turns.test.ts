@@ -190,13 +190,23 @@ test('a question is open until the person answers or writes on, a sign-in until 
   const question = call('choose', {}, { output: { asked: true } })
   const asked = (slug: string) => ({ state: 'asked', slug, name: slug, kind: 'sign-in' })
   const signIn = call('connect_app', {}, { output: { results: [asked('a'), asked('b')] } })
-  const news = (...slugs: string[]) =>
-    note('appEvent', { ask: 'x', apps: {}, events: slugs.map((slug) => ({ event: 'connected' as const, name: slug, slug })) })
+  const newsOf = (event: 'connected' | 'failed', ...slugs: string[]) =>
+    note('appEvent', { ask: 'x', apps: {}, events: slugs.map((slug) => ({ event, name: slug, slug })) })
+  const news = (...slugs: string[]) => newsOf('connected', ...slugs)
   const open = (write: (session: Session) => void) => written(write)[0].rows.flatMap((row) => (row.kind === 'ask' ? [row.isOpen] : []))
   expect(open(({ agent, user }) => [user('Go'), agent([question])])).toEqual([true])
   expect(open(({ agent, user }) => [user('Go'), agent([question]), user('Never mind')])).toEqual([false])
   expect(open(({ agent, user }) => [user('Go'), agent([text('Sign in'), signIn]), user([news('a')])])).toEqual([true])
   expect(open(({ agent, user }) => [user('Go'), agent([text('Sign in'), signIn]), user([news('a', 'b')])])).toEqual([false])
+  // The card lets the person try again, until they write on.
+  const failed = (session: Session) => {
+    session.user('Go')
+    session.agent([signIn])
+    session.user([news('b'), newsOf('failed', 'a')])
+    session.agent([text('Try again')])
+  }
+  expect(open(failed)).toEqual([true])
+  expect(open((session) => [failed(session), session.user('Never mind')])).toEqual([false])
 })
 
 test('what the system saw a call do adds up on its activity, the newest label first', () => {

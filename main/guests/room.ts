@@ -1,7 +1,9 @@
 import path from 'node:path'
 import { z } from 'zod'
+import type { DownloadEnd } from '../../src/shared/browser/downloads.ts'
 import { logger } from '../base/logger.ts'
 import { procedure } from '../base/procedures.ts'
+import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
 import { keepInAgentFolders } from './agent-folders.ts'
 import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
@@ -36,7 +38,9 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
   async function savePage(targetId: string, windowId: string) {
     const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === windowId)
     const { system } = services.desktop().capabilities
-    if (entry?.guestContents && system) await savePageAs(entry.guestContents, { logger: log, system })
+    if (!entry?.guestContents || !system) return
+    const tellUnasked = (end: DownloadEnd) => publisher.publish('browser.download-ended', { ...end, windowId })
+    await savePageAs(entry.guestContents, { logger: log, system, tellUnasked })
   }
   return {
     procedures: {

@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { ok } from '@tesselwick/shared/result.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import { fail, ok } from '@tesselwick/shared/result.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { saveName, savePageAs } from './save-page.ts'
 
 test('a page is saved in the form that the chosen name asks for', async () => {
@@ -19,9 +20,11 @@ test('a page is saved in the form that the chosen name asks for', async () => {
       ? { frameTree: { frame: { id: 'main', url: 'http://site.test/' } } }
       : { content: '<p>ä', base64Encoded: false },
   )
+  const tellUnasked = vi.fn<(end: DownloadEnd) => void>()
+  const saving = { folder: async () => path.join(folder, 'Downloads'), logger: silentLogger, tellUnasked }
   const save = async (name?: string) => {
     const file = name && path.join(folder, name)
-    await savePageAs(guest, { logger: silentLogger, system: { chooseSavePath: async () => ok(file) } })
+    await savePageAs(guest, { ...saving, system: { chooseSavePath: async () => ok(file) } })
     return file && readFileSync(file, 'utf8')
   }
   expect([await save('page.HTML'), await save('page.mhtml'), await save()]).toEqual([
@@ -29,6 +32,18 @@ test('a page is saved in the form that the chosen name asks for', async () => {
     expect.stringContaining('MIME-Version'),
     undefined,
   ])
+  expect(tellUnasked).not.toHaveBeenCalled()
+
+  // The system may have nothing to ask with.
+  const system = { chooseSavePath: async () => fail(new Error('No such program')) }
+  await savePageAs(guest, { ...saving, system })
+  await savePageAs(guest, { ...saving, system })
+  const saved = ['http site.test.mhtml', 'http site.test-2.mhtml'].map((name) => path.join(folder, 'Downloads', name))
+  expect(tellUnasked.mock.calls.map(([{ path: at }]) => at)).toEqual(saved)
+  expect(saved.map((file) => readFileSync(file, 'utf8'))).toEqual(Array(2).fill(expect.stringContaining('MIME-Version')))
+  await savePageAs(guest, { ...saving, folder: async () => saved[0], system })
+  expect(tellUnasked).toHaveBeenLastCalledWith({ filename: 'http site.test.mhtml' })
+  expect(readdirSync(path.join(folder, 'Downloads'))).toHaveLength(2)
 })
 
 test.each([

@@ -1,10 +1,12 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { unwrap } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
+import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
+import { availableFilename } from '../../base/available-filename.ts'
 
 /** By the ending that the person chooses. The first, with all that the page shows in one file, serves any other. */
 const SAVE_FORMATS: Record<string, (guest: Guest) => Promise<string>> = {
@@ -14,15 +16,46 @@ const SAVE_FORMATS: Record<string, (guest: Guest) => Promise<string>> = {
 }
 const LONGEST_NAME = 100
 
+type Saving = {
+  logger: Logger
+  system: Pick<System, 'chooseSavePath'>
+  /** Says what came of a page that went to the person's downloads, since the system has nothing to ask them with. */
+  tellUnasked: (end: DownloadEnd) => void
+  folder?: () => Promise<string>
+}
+
 /** Asks the person where, and writes the page there. A failure is logged alone. */
-export async function savePageAs(guest: Guest, { logger, system }: { logger: Logger; system: Pick<System, 'chooseSavePath'> }) {
+export async function savePageAs(guest: Guest, { folder = downloadsFolder, logger, system, tellUnasked }: Saving): Promise<void> {
+  const fileName = saveName(guest.state())
   try {
-    const file = unwrap(await system.chooseSavePath({ extensions: Object.keys(SAVE_FORMATS), fileName: saveName(guest.state()) }))
+    const chosen = await system.chooseSavePath({ extensions: Object.keys(SAVE_FORMATS), fileName })
+    if (!chosen.ok) {
+      logger.warn('The person can’t be asked where a page goes, so it goes to their downloads', chosen.error)
+      const file = await saveIn(await folder(), fileName, guest).catch((error: unknown) => {
+        logger.warn('savePage failed', error)
+      })
+      return tellUnasked({ filename: fileName, ...(file !== undefined && { path: file }) })
+    }
+    const file = chosen.value
     if (file === undefined) return
     const format = SAVE_FORMATS[path.extname(file).slice(1).toLowerCase()] ?? SAVE_FORMATS.mhtml!
     await writeFile(file, await format(guest))
   } catch (error) {
     logger.warn('savePage failed', error)
+  }
+}
+
+/** Under a name that is free there. */
+async function saveIn(folder: string, fileName: string, guest: Guest): Promise<string> {
+  const page = await guest.savePage()
+  await mkdir(folder, { recursive: true })
+  const file = path.join(folder, await availableFilename(folder, fileName))
+  try {
+    await writeFile(file, page)
+    return file
+  } catch (error) {
+    await rm(file, { force: true })
+    throw error
   }
 }
 

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { CatalogMark } from '../../../../shared/apps/categories.ts'
 import type { AppTool, ListedApp } from '../../../../shared/apps/listed-app.ts'
+import { contextItemOf } from '../draft-context/draft-context.ts'
 import { contextReaders } from '../drafts/context-readers.ts'
+import { toldByScreens } from '../drafts/told-by-screens.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { parseSequence, splitCode } from './answers/answer-text.ts'
 import { childrenOf, detailRead, recordsOf, summaryOf, titleOf } from './answers/records.ts'
@@ -88,6 +90,19 @@ test('a message from a chat tells of the app whose page stands beside it', async
   const tab = (href: string) => tabContext({ href, id: 'tab', kind: 'screen' } as WindowTab, true)
   const app = { name: 'Mail', site: 'https://mail.test', slug: 'mail', standing: 'unknown' }
   expect([await tab('/apps/mail'), await tab('/apps')]).toEqual([{ app, screen: 'apps', url: '/apps/mail' }, undefined])
+})
+
+test('a new chat that takes an app’s page along from behind it tells of the record that is open there', async () => {
+  const told = (slug: string) => ({
+    screen: 'apps' as const,
+    app: { name: slug, slug, standing: 'connected', reading: { title: 'Rehearsal', tool: 'get_event', args: '{"id":"e2"}' } },
+  })
+  const pages = ['mail', 'dayloom'].map((slug) => ({ id: `tab of ${slug}`, pathname: `/apps/${slug}`, told: told(slug) }))
+  const surfaces = Object.fromEntries(pages.map(({ id, told }) => [id, { view: { screen: 'apps' as const, told } }]))
+  const toldBy = toldByScreens({ strip: { selectedId: 'tab of mail', tabs: pages }, surfaces })
+  const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [], toldBy })
+  const chip = contextItemOf({ kind: 'link', url: 'tesselwick://app/dayloom' }, [])!
+  expect(await contextOf('draft:one', [chip])).toMatchObject(told('dayloom'))
 })
 
 test('what an app can do is told by the first sentence of each tool, what can be browsed first', () => {

@@ -1,6 +1,7 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { getDefaultStore } from 'jotai'
+import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { appsBySlugAtom } from '../apps/apps-by-slug.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import type { Draft } from '../../../../shared/drafts.ts'
@@ -13,16 +14,16 @@ import { finderOfAtom } from '../draft-context/in-view.ts'
 import { isLeftOut, leftOutAtom, shownTabAtom } from '../draft-context/left-out.ts'
 import { takenAlongAtom } from '../draft-context/taken-along.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
-import { tabSurfaceAtom, toldOf } from '../tab-surface.ts'
+import { tabSurfaceAtom } from '../tab-surface.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { contextReaders } from './context-readers.ts'
+import { toldByScreens } from './told-by-screens.ts'
 
 type Store = Pick<ReturnType<typeof getDefaultStore>, 'get'>
 
 function readersOf(store: Store) {
   const chats = sharedQueryClient.getQueryData<readonly ChatListRow[]>(CHAT_LIST_KEY)
   const titles = chats && new Map(chats.map(({ id, title }) => [id as string, title]))
-  const surfaces = store.get(tabSurfaceAtom)
   return contextReaders({
     async readPage(tab, owned) {
       const { readPage } = await import('../browser/tabs/read-page.ts')
@@ -34,7 +35,7 @@ function readersOf(store: Store) {
     },
     finderOf: store.get(finderOfAtom),
     tabs: store.get(windowTabsAtom).tabs,
-    toldBy: ({ id }) => toldOf(surfaces[id] ?? {}),
+    toldBy: toldByScreens({ strip: store.get(appTabsAtom), surfaces: store.get(tabSurfaceAtom) }),
     names: {
       appsBySlug: store.get(appsBySlugAtom),
       taskTitles: knownTaskTitles(),

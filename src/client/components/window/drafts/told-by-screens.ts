@@ -1,0 +1,18 @@
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { TabsModel } from '../../../../shared/kept-tabs.ts'
+import { targetKeyOf } from '../draft-context/context-item.ts'
+import type { WindowTab } from '../tab-model/window-tab.ts'
+import { toldOf, type TabSurface } from '../tab-surface.ts'
+
+type Shown = { strip: Pick<TabsModel, 'selectedId' | 'tabs'>; surfaces: Readonly<Record<string, TabSurface>> }
+
+/** What screens say of themselves. Where a chip only names one, the strip's tab on it counts, first the one that is up. */
+export const toldByScreens =
+  ({ strip, surfaces }: Shown) =>
+  (tab: WindowTab): ViewContext | undefined => {
+    if (surfaces[tab.id]) return toldOf(surfaces[tab.id])
+    const key = targetKeyOf(tab)
+    const showing = strip.tabs.filter(({ id, pathname }) => targetKeyOf({ id, kind: 'screen', href: pathname }) === key)
+    const { id } = showing.find(({ id }) => id === strip.selectedId) ?? showing.at(0) ?? {}
+    return id === undefined ? undefined : toldOf(surfaces[id] ?? {})
+  }

@@ -142,11 +142,14 @@ test('the home folder, the workspace and the app’s own data stay where they ar
       () => actions.duplicate({ path: name }),
       () => actions.trash({ path: name }),
       () => actions.placeInto({ op: 'move', folder: path.dirname(home), paths: [name] }),
+      // Before the person is asked for anything.
+      () => actions.clashes({ op: 'move', folder: path.dirname(home), paths: [name] }),
     ])
       await expect(act()).rejects.toMatchObject({ code: 'PROTECTED' })
   }
   const replacing = { op: 'copy', folder: home, paths: [fillFolder(temporaryFolder(), 'Documents')('Documents')] } as const
   const answers = { [replacing.paths[0]]: 'replace' } as const
+  expect(await actions.clashes(replacing)).toMatchObject([{ name: 'Documents', replaceable: false }])
   await expect(actions.placeInto({ ...replacing, answers })).rejects.toMatchObject({ code: 'PROTECTED' })
   await expect(actions.placeInto({ ...replacing, folder: at('app-data') })).rejects.toMatchObject({ code: 'CANNOT_PLACE' })
   // What is put into a link lands where it leads, and nobody could get at a folder that took such a name.

@@ -6,7 +6,7 @@ import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
 import { numberedName } from '../finder-placing/names.ts'
-import { clashesOf, planPlacing, type Clash } from '../finder-placing/plan.ts'
+import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
@@ -92,23 +92,20 @@ export function createFileActions(services: FileActionServices) {
       }
     },
 
-    /** What the person has to be asked about before things go into a folder. */
+    /** What the person has to be asked about before things go into a folder. Nobody is asked for what can't be done anyway. */
     async clashes(asked: PlaceAsked): Promise<Clash[]> {
-      await answering(...asked.paths, path.join(asked.folder, 'new'))
-      refuseOwnData(judgePlaces(services).isOwnDataFolder(absolute(asked.folder)))
-      return clashesOf(await gather(asked))
+      const folder = await refusePlacing(asked)
+      const request = await gather(asked)
+      const refusal = refusalOf(request)
+      if (refusal !== undefined) throw new FileActionError('CANNOT_PLACE', refusal)
+      const { keptInPlace } = judgePlaces(services)
+      const isKept = ({ name }: Clash) => keptInPlace(path.join(folder, name)) !== undefined
+      return clashesOf(request).map((clash) => ({ ...clash, replaceable: clash.replaceable && !isKept(clash) }))
     },
 
     /** Copies or moves things into a folder. */
     async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
-      const paths = asked.paths.map(absolute)
-      const folder = absolute(asked.folder)
-      await answering(...paths, path.join(folder, 'new'))
-      const replaced = asked.paths.filter((at) => asked.answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
-      refuseKeptInPlace([...(asked.op === 'move' ? paths : []), ...replaced], services)
-      const { isOwnData, isOwnDataFolder } = judgePlaces(services)
-      refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
-      refuseBusy([...(asked.op === 'move' ? paths : []), ...replaced], services)
+      const folder = await refusePlacing(asked)
       const since = Date.now()
       const { failure, journal: action, placed, skipped, trashed } = await place(asked)
       const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
@@ -116,6 +113,20 @@ export function createFileActions(services: FileActionServices) {
       const journalId = action ? journal.record(action).id : null
       return { placed, skipped, trashed, failure, protection: protection ?? null, journalId }
     },
+  }
+
+  /** Throws for what has to stay where it is. Answers the folder. */
+  async function refusePlacing({ answers, folder: into, op, paths: given }: PlaceAsked): Promise<string> {
+    const paths = given.map(absolute)
+    const folder = absolute(into)
+    await answering(...paths, path.join(folder, 'new'))
+    const replaced = given.filter((at) => answers?.[at] === 'replace').map((at) => path.join(folder, path.basename(at)))
+    const displaced = [...(op === 'move' ? paths : []), ...replaced]
+    refuseKeptInPlace(displaced, services)
+    const { isOwnData, isOwnDataFolder } = judgePlaces(services)
+    refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
+    refuseBusy(displaced, services)
+    return folder
   }
 
   async function gather(asked: PlaceAsked) {

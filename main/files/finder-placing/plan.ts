@@ -53,14 +53,21 @@ export function clashesOf(request: PlaceRequest): Clash[] {
   })
 }
 
+/** Why none of it can be done, whatever the person answers; nothing when it may be. */
+export function refusalOf(request: PlaceRequest): string | undefined {
+  const { folder, op } = request
+  const sources = sourcesToPlace(request)
+  if (!sources.length) return 'There is nothing there any more.'
+  const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
+  return around && `“${around.name}” can’t be ${op === 'copy' ? 'copied' : 'moved'} into itself.`
+}
+
 /** Turns a request into steps, or says in a sentence why none of it can be done. */
 export function planPlacing(request: PlaceRequest): { refusal: string } | { steps: PlaceStep[] } {
+  const refusal = refusalOf(request)
+  if (refusal !== undefined) return { refusal }
   const { answers, folder, op, replacing, token } = request
   const sources = sourcesToPlace(request)
-  if (!sources.length) return { refusal: 'There is nothing there any more.' }
-  const done = op === 'copy' ? 'copied' : 'moved'
-  const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
-  if (around) return { refusal: `“${around.name}” can’t be ${done} into itself.` }
   const taken = takenNames(request)
   const steps: PlaceStep[] = []
   for (const [index, source] of sources.entries()) {

@@ -98,9 +98,10 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
 })
 
 test('a key goes to the place that the page showed', async () => {
-  const page = await sharedScene(import.meta.url, 'PageNeedingKey', { ...options, size: { width: 500, height: 440 } })
+  const page = await sharedScene(import.meta.url, 'PageAfterWrongKey', { ...options, size: { width: 500, height: 440 } })
+  await page.getByRole('button', { name: 'Use another key' }).press('Enter')
   await page.getByText('https://mcp.ledger.test', { exact: true }).waitFor()
-  await page.getByLabel('Key for Ledger of the parish council').fill(' s3cret ')
+  await page.keyboard.type(' s3cret ')
   await page.keyboard.press('Enter')
   await expect.poll(() => calls(page)).toEqual([['saveKey', { origin: 'https://mcp.ledger.test', slug: 'ledger', value: 's3cret' }]])
 })

@@ -62,8 +62,9 @@ const eight: readonly ListedApp[] = [
     name: 'Ledger of the parish council',
     authKind: 'header',
     icon: undefined,
+    hasCredential: true,
     keyPage: 'https://ledger.test/keys',
-    status: 'needs-key',
+    status: 'failed',
   }),
   appOf({
     slug: 'notebox',
@@ -224,7 +225,7 @@ export const PlaceWithoutApps = () => <At href="/apps" workspace={[]} />
 export const PlaceWithMany = () => <At href="/apps" workspace={hundred} />
 export const Page = () => <At href="/apps/dayloom" />
 export const PageOfService = () => <At href="/apps/merelbank" />
-export const PageNeedingKey = () => <At href="/apps/ledger" />
+export const PageAfterWrongKey = () => <At href="/apps/ledger" />
 export const PageNeedingSignIn = () => <At href="/apps/tallyfold" />
 export const PageNeedingApproval = () => <At href="/apps/notebox" />
 export const PageOfSite = () => <At href="/apps/altolist" />

@@ -68,7 +68,7 @@ const Foot = ({ children }: { children: ReactNode }) => <div className="flex fle
 const Told = ({ children }: { children: ReactNode }) => <p className="text-sm text-pretty text-muted-foreground">{children}</p>
 const Place = ({ children }: { children: string }) => <span className="font-medium wrap-anywhere text-foreground">{children}</span>
 
-function GiveKey({ app, chatId }: WayProps) {
+function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolean }) {
   const { openPage } = useWindow()
   const [value, setValue] = useState('')
   const saving = useMutation(rpcClient.apps.saveKey.mutationOptions({ onSuccess: () => setValue('') }))
@@ -88,6 +88,8 @@ function GiveKey({ app, chatId }: WayProps) {
       <Input
         aria-label={`Key for ${name}`}
         autoComplete="off"
+        // The button that asked for another one had the keyboard, and has gone.
+        autoFocus={isOther}
         onChange={({ target }) => setValue(target.value)}
         placeholder="Paste the key"
         spellCheck={false}
@@ -161,8 +163,10 @@ function AllowServer({ app, chatId }: WayProps) {
   )
 }
 
-function TestAgain({ app }: WayProps) {
+function TestAgain({ app, chatId }: WayProps) {
   const testing = useMutation(rpcClient.apps.test.mutationOptions())
+  const [isOtherKeyWanted, setIsOtherKeyWanted] = useState(false)
+  if (isOtherKeyWanted) return <GiveKey app={app} chatId={chatId} isOther />
   return (
     <>
       <Told>A test tells whether agents can use it now.</Told>
@@ -172,6 +176,12 @@ function TestAgain({ app }: WayProps) {
           {testing.isPending && <Spinner delay={0} />}
           {testing.isPending ? 'Testing' : app.status ? 'Try again' : 'Test'}
         </WorkingButton>
+        {/* Not every service says that it was the key which it refused. */}
+        {app.hasCredential && (
+          <Button onClick={() => setIsOtherKeyWanted(true)} size="sm" type="button" variant="ghost">
+            Use another key
+          </Button>
+        )}
       </Foot>
     </>
   )

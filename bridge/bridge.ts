@@ -2,6 +2,7 @@
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
+import { keepKeys } from '@tesselwick/desktop/page/lent-keys.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { createApi } from './create-api.ts'
 import { prepareFirstFrame } from './first-frame.ts'
@@ -9,7 +10,15 @@ import { prepareFirstFrame } from './first-frame.ts'
 const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
 const isReload = navigation?.type === 'reload'
 
-const api = createApi({ boot, isReload, openPort, askSync, pathOfFile, keys: globalThis })
+const api = createApi({
+  boot,
+  isReload,
+  openPort,
+  askSync,
+  pathOfFile,
+  keys: globalThis,
+  keepKeys: () => void keepKeys(document.documentElement, true),
+})
 // The port for procedures is open by the time the page's scripts have come.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)

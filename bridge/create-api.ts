@@ -18,10 +18,12 @@ export type PageServices = {
   pathOfFile: (file: File) => Promise<string | undefined>
   /** Where the window's keys are heard. */
   keys?: KeyTarget
+  /** Keeps the person's next keys until the main process has answered a chord. */
+  keepKeys?: () => void
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
-export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys }: PageServices): Api {
+export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keepKeys, keys }: PageServices): Api {
   const ask = (name: string, value?: unknown) => {
     try {
       return askSync('bridge', { name, value })
@@ -61,7 +63,10 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keys 
     takeWindowChords(keys, {
       platform: text('platform') ?? '',
       isSetupUp: state.isSetupUp ?? false,
-      press: (pressed) => void link.send('chord', pressed),
+      press(pressed) {
+        keepKeys?.()
+        link.send('chord', pressed)
+      },
     })
   link.onMessage('setup-up', (isUp) => chords?.setSetupUp(isUp === true))
 

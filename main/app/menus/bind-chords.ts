@@ -19,8 +19,10 @@ export function bindAppWindowChords(
   bridge.provide('isSetupUp', services.isSetupUp)
   bridge.hear('chord', (value, { window }) => {
     const { chord, isRepeat } = PressedSchema.parse(value)
-    // Holding the keys closes one tab.
-    if (!(isRepeat && chord === 'closeTab')) void services.run(chord, window)
+    void window.answerChord(async () => {
+      // Holding the keys closes one tab.
+      if (!(isRepeat && chord === 'closeTab')) await services.run(chord, window)
+    })
   })
   return { setupChanged: () => bridge.tell('setup-up', services.isSetupUp()) }
 }

@@ -236,6 +236,18 @@ test('what a person types right after a chord in a page goes to what the app bri
   await press('n', 2)
   for (const key of 'ghi') await press(key)
   await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('ghi'))
+  // One that is pressed in the window's own page may bring up a page of the web.
+  await window.run('own.focus()')
+  const shown = Promise.withResolvers<void>()
+  const answered = window.answerChord(() => shown.promise)
+  await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
+  for (const key of 'jkl') await press(key)
+  await window.run(`document.querySelector('[data-guest]').focus()`)
+  for (const key of 'mno') await press(key)
+  shown.resolve()
+  await answered
+  await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('ghijklmno'))
+  expect(await ownField(window)).toEqual(['abcdef', ''])
 })
 
 test('what a person types stands in its order while a page is slow to take a press', async () => {

@@ -44,6 +44,7 @@ export type WindowServices = {
   firstSource?: string
   logger: Logger
   onNews(news: PageNews): void
+  answerChord: AppWindow['answerChord']
 }
 
 /** A window with what its neighbours in this folder need of it. */
@@ -324,6 +325,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       browser.tell('Target.closeTarget', { targetId })
       await closed.promise
     },
+    answerChord: services.answerChord,
     whileDrawing,
     on(name, listener) {
       if (name === 'closing' && !asksBeforeClose) {

@@ -190,6 +190,7 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
     paste: async () => {},
     openDeveloperTools: async () => {},
     close,
+    answerChord: (answer) => answer(),
     whileDrawing: (work) => work(),
     on: (name, listener) => news.subscribe(name, listener),
     closeByPerson() {

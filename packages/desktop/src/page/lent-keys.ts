@@ -1,43 +1,58 @@
 import type { StrayKey } from './guest-news.ts'
 
-/** A guest's element while the app acts in its page. */
-type LentGuest = HTMLElement & {
+/** What keeps the person's keys: a guest's element while the app acts in its page or answers a chord of it, or the window's own page. */
+type Keeper = HTMLElement & {
   /** Who had the focus before. */
   lender?: Element | null
   hold?: (event: KeyboardEvent) => void
   held?: StrayKey[]
-  /** The focus is back, and the person's next keys wait for those that the guest's page may still have. */
+  /** All keys wait: for those that the guest's page may still have, or for the answer to a chord. */
   isSettling?: boolean
+  since?: number
   /** It has the focus now, or will not take it any more. */
   taken?: () => void
 }
 
 // Each is handed over as text: it may use nothing from outside itself.
 
-/** Until the browser sends the person's keys to the guest, they still come to the window, where no field has the focus by then. */
-export function lendKeys(guest: LentGuest | null, takesFocus: boolean, isSettling = false): void {
-  if (!guest) return
-  guest.lender = document.activeElement
-  guest.held = []
-  guest.isSettling = isSettling
-  guest.hold ??= (event) => {
-    if (!event.isTrusted || (document.activeElement !== guest && !guest.isSettling)) return
+/**
+ * Until the browser sends the person's keys to a guest that has got the focus, they still come to the window, where no field has it by then.
+ * After a chord all of them are kept. Answers whether anything else has the focus now; where nothing has, a guest needs none of this.
+ */
+export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean {
+  const isElsewhere = document.activeElement !== keeper
+  if (!keeper || (!isElsewhere && !isAfterChord)) return isElsewhere
+  keeper.lender = document.activeElement
+  keeper.held ??= []
+  keeper.isSettling = isAfterChord
+  keeper.since = performance.now()
+  keeper.hold ??= (event) => {
+    // The app may have answered it already. Keys that nobody asks for any more are kept no longer.
+    if (!event.isTrusted || event.defaultPrevented || performance.now() - (keeper.since ?? 0) > 3000) return
+    if (document.activeElement !== keeper && !keeper.isSettling) return
     event.preventDefault()
     event.stopImmediatePropagation()
     const { type, key, code, keyCode, location, repeat: isRepeat } = event
     const modifiers = (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
     const at = performance.timeOrigin + event.timeStamp
-    guest.held?.push({ at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers })
+    keeper.held?.push({ at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers })
   }
-  addEventListener('keydown', guest.hold, true)
-  addEventListener('keyup', guest.hold, true)
+  addEventListener('keydown', keeper.hold, true)
+  addEventListener('keyup', keeper.hold, true)
+  return isElsewhere
+}
+
+export function takeFocus(guest: Keeper | null): void {
+  if (!guest) return
+  guest.lender = document.activeElement
   // The window may keep its own focus from a guest that the person doesn't see.
-  if (takesFocus) (Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
+  ;(Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
 }
 
 /** Until a press has brought the focus to the guest, or is over without. */
-export async function focusTaken(guest: LentGuest | null): Promise<void> {
+export async function focusTaken(guest: Keeper | null): Promise<void> {
   if (!guest) return
+  if (document.activeElement !== guest) guest.lender = document.activeElement
   const taken = new Promise<void>((resolve) => void (guest.taken = resolve))
   const look = () => document.activeElement === guest && guest.taken?.()
   addEventListener('blur', look)
@@ -45,14 +60,20 @@ export async function focusTaken(guest: LentGuest | null): Promise<void> {
   removeEventListener('blur', look)
 }
 
-/** What the app brings up for a chord may take the focus a moment later than the chord is answered. Others leave it where it is. */
-export async function focusMoved(guest: LentGuest | null): Promise<void> {
-  const isUnderWay = () => document.activeElement === guest || document.activeElement === document.body
-  for (const end = performance.now() + 150; isUnderWay() && performance.now() < end;) await new Promise((next) => setTimeout(next, 5))
+/**
+ * What the app brings up for a chord may take the focus a moment later than the chord is answered, and once the window has drawn it. Others
+ * leave it where it is.
+ */
+export async function focusMoved(keeper: Keeper | null): Promise<{ from?: string; to?: string }> {
+  const idOf = (element?: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
+  const isUnderWay = () => document.activeElement === keeper?.lender || document.activeElement === document.body
+  const end = performance.now() + 1000
+  for (let looks = 0; looks < 30 && isUnderWay() && performance.now() < end; looks++) await new Promise((next) => setTimeout(next, 5))
+  return { from: idOf(keeper?.lender), to: idOf(document.activeElement) }
 }
 
 /** Unless the person has moved on meanwhile. */
-export function returnFocus(guest: LentGuest | null, focusNothing: () => void): boolean {
+export function returnFocus(guest: Keeper | null, focusNothing: () => void): boolean {
   if (!guest?.hold || document.activeElement !== guest) return false
   guest.isSettling = true
   addEventListener('keydown', guest.hold, true)
@@ -68,14 +89,14 @@ export function returnFocus(guest: LentGuest | null, focusNothing: () => void): 
  * Types what the person typed meanwhile, here and in the guest's page, before their next key can come. Where it was more than letters,
  * it is answered, to be pressed again.
  */
-export function settleKeys(guest: LentGuest | null, strays: StrayKey[]): StrayKey[] {
-  const keys = [...(guest?.held ?? []), ...strays].toSorted((one, other) => one.at - other.at)
-  guest?.taken?.()
-  if (guest?.hold) {
-    removeEventListener('keydown', guest.hold, true)
-    removeEventListener('keyup', guest.hold, true)
-    guest.held = []
-    guest.isSettling = false
+export function settleKeys(keeper: Keeper | null, strays: StrayKey[]): StrayKey[] {
+  const keys = [...(keeper?.held ?? []), ...strays].toSorted((one, other) => one.at - other.at)
+  keeper?.taken?.()
+  if (keeper?.hold) {
+    removeEventListener('keydown', keeper.hold, true)
+    removeEventListener('keyup', keeper.hold, true)
+    keeper.held = []
+    keeper.isSettling = false
   }
   const pressed = keys.filter(({ isDown }) => isDown)
   const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && (modifiers & ~8) === 0)

@@ -60,6 +60,8 @@ export type AppWindow = {
   openDeveloperTools(): Promise<void>
   /** Closes the window without asking anybody; answers when it is gone. */
   close(): Promise<void>
+  /** The person's next keys wait until a chord that they pressed in the page is answered, and go to what has the keyboard then. */
+  answerChord(answer: () => Promise<void>): Promise<void>
   /** While `work` runs, the page goes on drawing even if the window is minimised. */
   whileDrawing<Value>(work: () => Promise<Value>): Promise<Value>
   on: On<WindowEvents>

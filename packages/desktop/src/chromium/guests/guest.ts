@@ -14,13 +14,15 @@ import { askElement, elementOf, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
+import { noteChord } from './chord-keys.ts'
 import { followFocus } from './guest-focus.ts'
 import { placeInPage } from './guest-places.ts'
 import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
-import { endWatch, noteChord, noteTyping, takeStray } from './lent-focus.ts'
+import { endWatch } from './lent-focus.ts'
+import { noteTyping, takeStray, typingIn } from './person-keys.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
@@ -58,6 +60,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   const focus = followFocus(one, window, windows, (hasFocus) => page.change({ hasFocus }))
   const sessions = new Set<{ close(): void }>()
 
+  typingIn(window).guests.add(one)
   let isGone = false
   /** A crashed page answers nothing, for ever. */
   function refuseDead(method: string) {
@@ -172,6 +175,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     crashed: page.crashed,
     gone() {
       isGone = true
+      typingIn(window).guests.delete(one)
       page.gone()
       for (const each of sessions) each.close()
       news.publish('gone', undefined)

@@ -11,11 +11,12 @@ import type { FreshPage, OwnWindow } from '../app-window.ts'
 import type { LocalFiles } from '../partitions/local-files.ts'
 import type { Pipe } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
+import { passChord } from './chord-keys.ts'
 import { createGuest, type OwnGuest } from './guest.ts'
 import { elementOf, tellElement } from './guest-elements.ts'
 import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
-import { passChord } from './lent-focus.ts'
+import { isActing } from './lent-focus.ts'
 
 /** A page makes a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
@@ -99,11 +100,12 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   function hearChord(one: HeldGuest | undefined, line: string) {
     if (!one?.window || !line.startsWith(chordLine)) return
     const chord = line.slice(chordLine.length)
-    void passChord(one, one.window, async () => {
+    const answer = async () => {
       const held: Promise<unknown>[] = []
       one.news.publish('chord', { chord, hold: (work) => void held.push(work) })
       await Promise.allSettled(held)
-    })
+    }
+    void (isActing(one, one.window) ? answer() : passChord(one.window, answer))
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {

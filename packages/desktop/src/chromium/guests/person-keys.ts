@@ -1,0 +1,80 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
+import { runExpression, type OwnWindow } from '../app-window.ts'
+import { elementOf } from './guest-elements.ts'
+import type { GuestPart, HeldGuest } from './held-guest.ts'
+
+/** A page that is busy for longer is no longer waited for. */
+export const PAGE_AWAITED_MS = 500
+const FRAMES_AWAITED_MS = 30
+/** Whoever typed while a busy page had the focus waits for their letters this long, rather than have them in the wrong order. */
+export const SETTLED_WITHIN_MS = 1500
+
+/** What the person types in one window and its guests. */
+type Typing = {
+  /** Keys that came to a page for which they were not meant. */
+  strays: StrayKey[]
+  typedAt: number
+  /** Until when they wait for the app to answer a chord. */
+  keptUntil: number
+  /** The app has the focus for itself. */
+  isLent: boolean
+  guests: Set<HeldGuest>
+}
+const typings = new WeakMap<OwnWindow, Typing>()
+export function typingIn(window: OwnWindow): Typing {
+  const typing = typings.get(window) ?? { strays: [], typedAt: 0, keptUntil: 0, isLent: false, guests: new Set() }
+  typings.set(window, typing)
+  return typing
+}
+
+/** The person types in one of the window's guests, of which its own page hears nothing. */
+export const noteTyping = (window: OwnWindow) => void (typingIn(window).typedAt = Date.now())
+export const lastTypedIn = (window: OwnWindow) => Math.max(window.lastTyped(), typingIn(window).typedAt)
+
+/** The person's keys that came to a page for which they were not meant go to whatever has the focus, once that is the person's. */
+export function takeStray(window: OwnWindow, key: StrayKey) {
+  noteTyping(window)
+  typingIn(window).strays.push(key)
+  handOver(window)
+}
+export function handOver(window: OwnWindow) {
+  const { keptUntil, isLent, strays } = typingIn(window)
+  if (isLent || Date.now() < keptUntil) return
+  const keys = strays.splice(0).toSorted((one, other) => one.at - other.at)
+  for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of keys) {
+    const isPlain = !(modifiers & ~SHIFT) && isDown
+    const text = !isPlain ? undefined : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : undefined
+    const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
+    const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
+    const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text, commands } as const
+    window.session.tell('Input.dispatchKeyEvent', press)
+  }
+}
+const META = 4
+const SHIFT = 8
+/** On macOS, the system and not the page knows what these keys do. */
+const MAC_COMMANDS: Record<string, string[]> = { a: ['selectAll'], c: ['copy'], v: ['paste'], x: ['cut'], z: ['undo'] }
+
+/** Runs one of the functions that the window's page has for what keeps the person's keys: a guest's element, or the page itself. */
+export const runInWindow = <Given extends unknown[], Value>(
+  window: OwnWindow,
+  work: (keeper: null, ...given: Given) => Value,
+  one: HeldGuest | undefined,
+  ...given: Given
+) => {
+  const texts = given.map((each) => (typeof each === 'function' ? each.toString() : JSON.stringify(each)))
+  const keeper = one ? elementOf(one.id ?? '') : 'document.documentElement'
+  return runExpression(window.session, `(${work.toString()})(${[keeper, ...texts].join()})`) as Promise<Value>
+}
+
+/** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
+export async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs = PAGE_AWAITED_MS) {
+  const expression = `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`
+  const tell = ({ session, worlds }: GuestPart) =>
+    Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
+  const [page, ...others] = Array.from(one.parts.values(), tell)
+  await Promise.race([page, wait(withinMs)])
+  // Dozens of other sites' frames, each in its own process, would hold up every key.
+  if (others.length) await Promise.race([Promise.all(others), wait(FRAMES_AWAITED_MS)])
+}

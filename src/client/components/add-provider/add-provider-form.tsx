@@ -95,7 +95,7 @@ export function AddProviderForm({
           type && (
             <>
               {type === 'openrouter' && <OpenRouterWay disabled={isSaving} displayName={state.displayName} onConnected={onSuccess} />}
-              <ConnectionFields {...fieldsProps} type={type} />
+              <ConnectionFields {...fieldsProps} isKeySecond={type === 'openrouter'} type={type} />
             </>
           )
         )}

@@ -54,7 +54,8 @@ test('OpenRouter makes its key in the browser: given up, refused and made, with 
   const page = await openNewChat('NewChat')
   await choose(page, 'OpenRouter')
   const way = page.getByRole('button', { name: 'Continue with OpenRouter' })
-  await way.click()
+  // It has the keyboard: no key is asked for first.
+  await way.and(page.locator(':focus')).press('Enter')
   await page.getByText('Finish connecting OpenRouter in your browser').waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
   await way.click()
@@ -119,16 +120,24 @@ test('a server on this computer needs no key, and a name that is taken is refuse
 
   await choose(page, 'Ollama')
   expect(await page.getByLabel('API key').count()).toBe(0)
-  await page.getByLabel('Base URL').fill('localhost:4000//v1/')
+  await page.getByLabel('Base URL').fill('localhost:4000//asleep/')
   await page.getByRole('button', { name: 'Add provider' }).click()
-  // Its models are offered at once.
-  await page.getByRole('option', { name: 'Opus 5' }).click()
+  await page.getByText('Couldn’t load models from Ollama').waitFor()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  // Its models are offered at once, also to the keyboard.
+  await page.getByRole('option', { name: 'Opus 5' }).waitFor()
+  await page.getByRole('button', { name: 'Skip' }).focus()
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Space')
+  await page.getByRole('option', { name: 'Haiku', checked: true }).waitFor()
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect((await added(page)).at(-1)?.config).toEqual({
     type: 'ollama',
     apiKey: 'NOT_NEEDED',
-    baseURL: 'http://localhost:4000/v1',
+    baseURL: 'http://localhost:4000/asleep',
     displayName: 'Ollama',
   })
 })

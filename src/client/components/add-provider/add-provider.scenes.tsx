@@ -20,6 +20,8 @@ let lockedReads = 0
 /** What keeps new keys from being saved, until it is asked for the second time. */
 let whyNoKeys: string | null = null
 let keyReads = 0
+/** Connections whose models are told when they are asked for again. */
+const asleep = new Set<string>()
 const readers = new Set<() => void>()
 const slowAnswer = Promise.withResolvers<void>()
 
@@ -91,7 +93,8 @@ serveInPage({
         if (apiKey.includes('wrong') && !input.skipValidation)
           throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key', data: { field: 'apiKey' } })
         if (apiKey.includes('crash')) throw new Error('something of ours')
-        connect({ type, displayName })
+        const id = connect({ type, displayName })
+        if (baseURL?.includes('asleep')) asleep.add(id)
       }),
     live: { list: live(() => providers) },
     whyKeysAreNotSaved: os.handler(() => (keyReads++ ? null : whyNoKeys)),
@@ -109,11 +112,21 @@ serveInPage({
   },
   gateway: {
     models: {
+      readAgain: os.handler(() => {
+        asleep.clear()
+        changed()
+      }),
       live: {
         list: live(() => ({
           connections: providers.map((config) => ({ ...config, displayName: config.displayName ?? config.type, isOff: false })),
-          errors: [],
-          models: providers.flatMap(modelsOf),
+          errors: providers
+            .filter(({ id }) => asleep.has(id))
+            .map(({ displayName = '', id, type }) => ({
+              config: { displayName, id, type },
+              message: 'No list',
+              why: 'It doesn’t answer.',
+            })),
+          models: providers.filter(({ id }) => !asleep.has(id)).flatMap(modelsOf),
           routes: {},
           signedOut: [],
           waiting: [],

@@ -1,7 +1,7 @@
 import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { ChevronRight } from 'lucide-react'
-import { useEffect, useId, useRef, type Dispatch } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, type Dispatch } from 'react'
 import type { ConnectionField } from '../../../../main/providers/configurations/connection-problem.ts'
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../ui/collapsible.tsx'
 import { Input } from '../ui/input.tsx'
@@ -15,13 +15,24 @@ type ConnectionFieldsProps = {
   isSaving: boolean
   /** In the empty field of the key. */
   keyHint?: string
+  /** A way that needs no typing stands over the fields, and has the keyboard before the key. */
+  isKeySecond?: boolean
   onAdvancedChange: (isAdvanced: boolean) => void
   state: AddProviderState
   type: AIProviderType
 }
 
 /** A connection's key, name and address, with what was wrong with them. The cursor goes to where the person goes on. */
-export function ConnectionFields({ dispatch, isAdvanced, isSaving, keyHint, onAdvancedChange, state, type }: ConnectionFieldsProps) {
+export function ConnectionFields({
+  dispatch,
+  isAdvanced,
+  isKeySecond = false,
+  isSaving,
+  keyHint,
+  onAdvancedChange,
+  state,
+  type,
+}: ConnectionFieldsProps) {
   const { apiKey, baseURL, displayName, errorField, errorMessage } = state
   const { api, name, requiresAPIKey } = getProviderMetadata(type)
   const fields = useRef<Partial<Record<ConnectionField, HTMLInputElement | null>>>({})
@@ -34,8 +45,19 @@ export function ConnectionFields({ dispatch, isAdvanced, isSaving, keyHint, onAd
     if (field && field.value !== apiKey) field.value = apiKey
   })
   // A new kind begins with its name where it needs one, else with the key.
-  useEffect(() => focusIn(() => [fields.current.displayName, fields.current.apiKey, fields.current.baseURL].find(isNext)), [type])
-  useEffect(() => (refused ? focusIn(() => fields.current[refused]) : undefined), [errorMessage, refused])
+  const focusFirst = useEffectEvent(() => {
+    const { apiKey: key, baseURL: address, displayName: ownName } = fields.current
+    return (isKeySecond ? [ownName] : [ownName, key, address]).find(isNext)
+  })
+  useEffect(() => onceDrawn(() => begin(focusFirst())), [type])
+  useEffect(() => {
+    if (errorMessage === null) return undefined
+    return onceDrawn(() => {
+      if (refused) begin(fields.current[refused])
+      // In a low window the reason would stand below what is in view, and the buttons with it.
+      document.getElementById(errorId)?.scrollIntoView({ block: 'nearest' })
+    })
+  }, [errorId, errorMessage, refused])
 
   const fieldProps = (field: ConnectionField) => ({
     'aria-describedby': refused === field ? errorId : undefined,
@@ -44,7 +66,7 @@ export function ConnectionFields({ dispatch, isAdvanced, isSaving, keyHint, onAd
     ref: (element: HTMLInputElement | null) => void (fields.current[field] = element),
   })
   const refusal = errorMessage !== null && (
-    <div className="text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
+    <div className="scroll-mb-18 text-sm wrap-anywhere text-destructive-ink" id={errorId} role="alert">
       <WordsWithCommands text={errorMessage} />
     </div>
   )
@@ -103,13 +125,14 @@ export function ConnectionFields({ dispatch, isAdvanced, isSaving, keyHint, onAd
 type Field = HTMLInputElement | null | undefined
 const isNext = (field: Field) => field && (field.id !== 'display-name' || !field.value)
 
-/** Once the field is drawn. What stands in it is replaced by the next thing typed or pasted. */
-function focusIn(find: () => Field) {
-  const frame = requestAnimationFrame(() => {
-    const field = find()
-    field?.focus()
-    field?.select()
-  })
+/** What stands in the field is replaced by the next thing typed or pasted. */
+function begin(field: Field) {
+  field?.focus()
+  field?.select()
+}
+
+function onceDrawn(run: () => void) {
+  const frame = requestAnimationFrame(run)
   return () => cancelAnimationFrame(frame)
 }
 

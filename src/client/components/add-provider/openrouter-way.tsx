@@ -19,6 +19,12 @@ export function OpenRouterWay({ disabled, displayName, onConnected }: OpenRouter
   const [isWaiting, setWaiting] = useState(false)
   const [line, setLine] = useState(OFFER)
   const attempt = useRef<AbortController>(undefined)
+  const button = useRef<HTMLButtonElement>(null)
+  // Once the list in which OpenRouter was chosen has given the keyboard back.
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => button.current?.focus())
+    return () => cancelAnimationFrame(frame)
+  }, [])
   // Nobody would see what came of it.
   useEffect(() => () => attempt.current?.abort(), [])
 
@@ -51,6 +57,7 @@ export function OpenRouterWay({ disabled, displayName, onConnected }: OpenRouter
         icon={<AIProviderIcon className="size-4" type="openrouter" />}
         onCancel={cancel}
         onStart={() => void connect()}
+        ref={button}
         variant="outline"
         waiting={isWaiting}
       >

@@ -4,6 +4,7 @@ import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from '../../lib/cn.ts'
 import { firstOf, longListGroups } from '../../lib/model-lists/main-model.ts'
+import { EmptyMessage, RetryButton } from '../model-picker/list/empty-messages.tsx'
 import { Command, CommandGroup, CommandInput, CommandItem, CommandList } from '../ui/command.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { ModelGroupLabel, ModelIcon } from './model-icon.tsx'
@@ -18,10 +19,19 @@ type MainModelListProps = { choice: MainModelChoice; className?: string }
 
 /** The models to make the main one of: the one there is, then those of the new connection. */
 export function MainModelList({ choice, className }: MainModelListProps) {
-  const { isLoading, models, recommended } = choice
+  const { failure, isLoading, models, recommended, retry } = choice
   const [query, setQuery] = useState('')
   const isLong = models.length > FEW_MODELS
   const groups = isLong ? longListGroups({ models, query, recommended }) : [{ label: '', models }]
+  if (!models.length && failure) {
+    return (
+      <div className={className} role="status">
+        <EmptyMessage {...failure}>
+          <RetryButton onRetry={retry} />
+        </EmptyMessage>
+      </div>
+    )
+  }
   if (!models.length) {
     return (
       <div className={cn('grid min-h-24 place-items-center text-center text-sm text-muted-foreground', className)} role="status">
@@ -37,7 +47,7 @@ export function MainModelList({ choice, className }: MainModelListProps) {
       shouldFilter={false}
     >
       {isLong && <CommandInput onValueChange={setQuery} placeholder="Search models" value={query} />}
-      <CommandList className="max-h-none min-h-0 flex-1">
+      <CommandList className="max-h-none min-h-0 flex-1" isFieldless={!isLong} label="Models">
         {!query.trim() && <CurrentModel choice={choice} />}
         {firstOf(groups, MOST_DRAWN).map(({ label, models: own }) => (
           <CommandGroup heading={label && <ModelGroupLabel>{label}</ModelGroupLabel>} key={label}>

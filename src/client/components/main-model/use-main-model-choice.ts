@@ -1,6 +1,7 @@
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { useState } from 'react'
+import type { Catalog } from '../../../../main/providers/catalog.ts'
 import { accountTypeOf, type NewConnection } from '../../lib/provider-connect/connect-providers.ts'
 import { recommendedModel } from '../../lib/model-lists/main-model.ts'
 import { chatModels } from '../../lib/model-lists/places.ts'
@@ -14,6 +15,10 @@ export const MAIN_MODEL_TITLE = 'Pick your main model'
 export type MainModelChoice = {
   models: readonly AIGatewayModel[]
   isLoading: boolean
+  /** Why there are none, where their list could not be read. */
+  failure?: { detail?: string; text: string }
+  /** Asks for the lists again. */
+  retry: () => Promise<void>
   isSaving: boolean
   /** The line under the page's title. */
   subtitle: string
@@ -31,30 +36,40 @@ export type MainModelChoice = {
   doneLabel: (word: string) => string
 }
 
-const isOf = (connection: NewConnection | undefined) => (model: AIGatewayModel) => {
-  if (!connection) return true
-  const { provider, providerConfigId } = model.params
-  if (connection.kind === 'sign-in') return provider === accountTypeOf(connection.provider)
-  return connection.providerConfigId === undefined || providerConfigId === connection.providerConfigId
+const isOf =
+  (connection: NewConnection | undefined) =>
+  ({ id, type }: { id: string; type: string }) => {
+    if (!connection) return true
+    if (connection.kind === 'sign-in') return type === accountTypeOf(connection.provider)
+    return connection.providerConfigId === undefined || id === connection.providerConfigId
+  }
+
+function failureOf({ errors }: Pick<Catalog, 'errors'>, isNew: ReturnType<typeof isOf>): MainModelChoice['failure'] {
+  const failed = errors.find(({ config }) => isNew(config))
+  return failed && { text: `Couldn’t load models from ${failed.config.displayName.trim()}`, detail: failed.why ?? failed.message }
 }
 
 /** Which model new chats start on, asked of a person who has just connected something. Without a connection all models are offered. */
 export function useMainModelChoice(connection: NewConnection | undefined): MainModelChoice {
-  const { catalog, hasFailed } = useCatalog()
+  const { catalog, hasFailed, retry } = useCatalog()
   const { modelURI: usual, save: saveDefault } = useDefaultModelURI()
   const [picked, setPicked] = useState<AIGatewayModelURI>()
   const [isSaving, setSaving] = useState(false)
 
   const all = chatModels(catalog?.models ?? []).filter(({ restricted }) => !restricted)
-  const models = all.filter(isOf(connection))
+  const isNew = isOf(connection)
+  const models = all.filter(({ params }) => isNew({ id: params.providerConfigId, type: params.provider }))
   const served = all.find(({ uri }) => uri === usual)
   const current = served && !models.includes(served) ? served : undefined
   const recommended = recommendedModel(models, usual ?? undefined)
   // Who only adds a connection keeps the model that they have, unless they pick another.
   const chosen = picked ?? (current ?? recommended)?.uri
+  const failure = hasFailed ? { text: 'Couldn’t load models' } : catalog && failureOf(catalog, isNew)
   return {
     models,
     isLoading: !hasFailed && (!catalog || usual === undefined || (!models.length && catalog.waiting.length > 0)),
+    ...(failure && { failure }),
+    retry,
     isSaving,
     subtitle: 'New chats start on it. You can change the model in any chat.',
     chosen,

@@ -1,6 +1,6 @@
 import { Command as Primitive } from 'cmdk'
 import { Search } from 'lucide-react'
-import { createContext, useContext, useRef, type ComponentProps, type RefObject } from 'react'
+import { createContext, useContext, useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent, type RefObject } from 'react'
 import { cn } from '../../lib/cn.ts'
 
 const ListContext = createContext<RefObject<HTMLDivElement | null>>({ current: null })
@@ -46,14 +46,38 @@ export function CommandInput({ className, containerClassName, onValueChange, ...
   )
 }
 
-export const CommandList = ({ className, ...props }: ComponentProps<typeof Primitive.List>) => (
-  <Primitive.List
-    data-slot="command-list"
-    {...props}
-    className={cn('max-h-75 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain *:[[cmdk-list-sizer]]:h-full', className)}
-    ref={useContext(ListContext)}
-  />
-)
+type CommandListProps = ComponentProps<typeof Primitive.List> & {
+  /** No field stands over the list: Tab leads to the list itself. */
+  isFieldless?: boolean
+}
+
+export function CommandList({ className, isFieldless = false, ...props }: CommandListProps) {
+  const list = useContext(ListContext)
+  // The library lets no property do it.
+  useLayoutEffect(() => {
+    list.current?.setAttribute('tabindex', isFieldless ? '0' : '-1')
+  }, [isFieldless, list])
+  return (
+    <Primitive.List
+      data-slot="command-list"
+      onKeyDown={isFieldless ? chooseBySpace : undefined}
+      {...props}
+      className={cn(
+        'max-h-75 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain *:[[cmdk-list-sizer]]:h-full',
+        isFieldless && 'rounded-[inherit] -outline-offset-3',
+        className,
+      )}
+      ref={list}
+    />
+  )
+}
+
+/** Enter does so in every list; in a field a blank is a letter. */
+function chooseBySpace(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== ' ') return
+  event.preventDefault()
+  event.currentTarget.querySelector<HTMLElement>('[cmdk-item][data-selected=true]')?.click()
+}
 
 export const CommandEmpty = (props: ComponentProps<typeof Primitive.Empty>) => (
   <Primitive.Empty className="py-6 text-center text-sm text-muted-foreground" data-slot="command-empty" {...props} />

@@ -5,6 +5,7 @@ import { ChooseAI } from './choose-ai.tsx'
 export const ChooseAIStep = ({ facts, hold, onBack, onContinue }: SetupStepProps) => (
   <ChooseAI
     hasAI={facts.hasUsableAI}
+    hasPlatform={facts.hasPlatform}
     hold={hold}
     offerTesselwick={facts.hasPlatform && !facts.hasTesselwickAccount}
     onBack={onBack}

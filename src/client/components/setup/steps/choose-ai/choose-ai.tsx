@@ -31,6 +31,8 @@ const WAITING_DEPTH = 2
 type ChooseAIProps = {
   /** Something can answer already: the person came back to this step. */
   hasAI: boolean
+  /** This build has a platform, which tells how to sign in to most accounts. */
+  hasPlatform: boolean
   hold: () => void
   offerTesselwick: boolean
   onBack?: () => void
@@ -38,7 +40,7 @@ type ChooseAIProps = {
   start: ChooseAIView
 }
 
-export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, start }: ChooseAIProps) {
+export function ChooseAI({ hasAI, hasPlatform, hold, offerTesselwick, onBack, onContinue, start }: ChooseAIProps) {
   const [view, setView] = useState(start)
   /** Whose plans turned out not to be there. */
   const [without, setWithout] = useState<readonly PlanAccount[]>([])
@@ -74,7 +76,7 @@ export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, sta
   function drawn() {
     switch (view.kind) {
       case 'choices':
-        return <ChoicesPage hasAI={hasAI} onBack={onBack} onContinue={onContinue} open={open} />
+        return <ChoicesPage hasAI={hasAI} hasPlatform={hasPlatform} onBack={onBack} onContinue={onContinue} open={open} />
       case 'subscriptions':
         return <SubscriptionsPage offerTesselwick={offerTesselwick} onBack={toChoices} onSignIn={(provider) => void connect(provider)} />
       case 'key':
@@ -106,9 +108,9 @@ export function ChooseAI({ hasAI, hold, offerTesselwick, onBack, onContinue, sta
   }
 }
 
-type ChoicesPageProps = Pick<ChooseAIProps, 'hasAI' | 'onBack' | 'onContinue'> & { open: (view: ChooseAIView) => void }
+type ChoicesPageProps = Pick<ChooseAIProps, 'hasAI' | 'hasPlatform' | 'onBack' | 'onContinue'> & { open: (view: ChooseAIView) => void }
 
-function ChoicesPage({ hasAI, onBack, onContinue, open }: ChoicesPageProps) {
+function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPageProps) {
   // Whoever starts one now comes back to this window.
   const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
   const running = servers.find(({ models }) => models > 0)
@@ -128,7 +130,11 @@ function ChoicesPage({ hasAI, onBack, onContinue, open }: ChoicesPageProps) {
       <SetupRowList>
         <SetupRow
           end={
-            <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI}>
+            <SetupRowButton
+              aria-label="Sign in to an account"
+              onClick={() => open({ kind: 'subscriptions' })}
+              primary={!hasAI && hasPlatform}
+            >
               Sign in
             </SetupRowButton>
           }
@@ -138,7 +144,11 @@ function ChoicesPage({ hasAI, onBack, onContinue, open }: ChoicesPageProps) {
           title="Sign in to an account"
         />
         <SetupRow
-          end={<SetupRowButton onClick={() => open({ kind: 'key' })}>Add key</SetupRowButton>}
+          end={
+            <SetupRowButton onClick={() => open({ kind: 'key' })} primary={!hasAI && !hasPlatform}>
+              Add key
+            </SetupRowButton>
+          }
           icon={<ChoiceWell icon={<KeyRound />} />}
           inList
           line="From an AI company that bills you for what you use"

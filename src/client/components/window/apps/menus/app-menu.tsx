@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { Ellipsis, LogOut, PencilLine, PlugZap, Trash2, UserPen } from 'lucide-react'
 import { useRef, useState, type ReactElement, type ReactNode } from 'react'
-import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import type { AppStatus, ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
@@ -30,6 +30,9 @@ export type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name'
   onRemoved?: () => void
 }
 
+/** With these, this computer may hold a sign-in, or leave to run the app's server. */
+const MAY_HOLD_SIGN_IN: readonly AppStatus[] = ['connected', 'failed', 'stale']
+
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 /** What can be done with an app, as rows for either kind of menu. The dialogs that they open stand beside the menu. */
@@ -46,7 +49,7 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
   const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause, description: reasonOf(cause) }) })
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions(failing('Couldn’t name this account')))
   const renaming = useMutation(rpcClient.apps.rename.mutationOptions(failing(`Couldn’t rename ${name}`)))
-  const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t sign out of ${name}`)))
+  const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t disconnect ${name}`)))
   const removing = useMutation(
     rpcClient.apps.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }),
   )
@@ -68,10 +71,10 @@ export function useAppMenu({ account = '', hasCredential, name, onRemoved, slug,
           <UserPen {...MARK} />
           {account ? 'Rename account…' : 'Name this account…'}
         </Item>
-        {(status === 'connected' || hasCredential) && (
+        {(hasCredential || (status && MAY_HOLD_SIGN_IN.includes(status))) && (
           <Item onSelect={() => disconnecting.mutate({ slug })}>
             <LogOut {...MARK} />
-            {type === 'web' ? 'Disconnect on this computer' : 'Sign out on this computer'}
+            Disconnect on this computer
           </Item>
         )}
         <Separator />

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { findAppIcon, setAppIcon } from '../icons/own-icon.ts'
+import { appFingerprint } from './app-fingerprint.ts'
 import { appFileOf, appKey, manifestHash } from './app-record.ts'
 import { openAppsForTest } from './apps.fixture.ts'
 import { knownApps, subscribeApps, writeApps } from './apps-store.ts'
@@ -96,7 +97,11 @@ test('a web app moves to the address of its account, and stays there', async () 
   expect(await setAppAccount('post', 'r&b@post.test')).toEqual({ ...moved, account: 'r&b@post.test' })
   expect(await setAppAccount('post')).toEqual(moved)
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
+  const before = await appFingerprint('notes')
   expect(await setAppAccount('notes', 'robin')).toEqual({ ...notes, account: 'robin' })
+  expect(await appFingerprint('notes')).toBe(before)
+  await writeAppGuide('notes', 'Ask by name.')
+  expect(await appFingerprint('notes')).not.toBe(before)
 })
 
 test('writes at once each see what the others left, on every computer', async () => {

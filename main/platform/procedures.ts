@@ -33,7 +33,6 @@ async function* live<Value>(read: () => Value | Promise<Value>, signal?: AbortSi
 const FOR_PERSON: Record<string, string | undefined> = {
   'Auth server port is not set': 'Your browser couldn’t come back to Tesselwick. Restart Tesselwick and try again.',
   'Login failed': 'Tesselwick’s servers didn’t finish the sign-in. Try again.',
-  'The browser could not be opened to sign in': 'Your browser couldn’t be opened.',
 }
 
 function wordsOf(error: unknown): string {

@@ -2,9 +2,11 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { PlatformSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { z } from 'zod'
+import { GOOGLE_MARK } from '../../../src/shared/google-mark.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { noteSignedOut } from '../../notices/signed-out.ts'
+import { openInBrowser } from '../../providers/accounts/kept/browser-way.ts'
 import { keyProtector, requireSavableKeys } from '../../providers/configurations/key-protector.ts'
 import { setDefaultModel } from '../../providers/default-model.ts'
 import { originOf, platformServices } from '../from-above.ts'
@@ -22,7 +24,7 @@ export const DesktopSignInSchema = z.object({ token: BearerTokenSchema, user: z.
 const SIGN_IN_WITHIN_MS = 15 * 60_000
 const EXCHANGE_WITHIN_MS = 30_000
 /** The person signs in to the platform with it. */
-const GOOGLE = { name: 'Google', mark: 'google' }
+const GOOGLE = { name: 'Google', mark: googleMark() }
 
 type Ended = { outcome: PlatformSignIn; email?: string }
 
@@ -63,8 +65,7 @@ export function cancelSignIn() {
 type Run = { own: symbol; port: number; received: Promise<CallbackParams | null>; state: string }
 
 async function run({ own, port, received, state }: Run): Promise<Ended> {
-  const { apiBaseUrl, openExternal } = platformServices()
-  const server = apiBaseUrl()
+  const server = platformServices().apiBaseUrl()
   if (!server) throw new Error('This build of the app has no Tesselwick accounts')
   const verifier = randomBytes(32).toString('base64url')
   const query = new URLSearchParams({
@@ -73,7 +74,7 @@ async function run({ own, port, received, state }: Run): Promise<Ended> {
     state,
     code_challenge: createHash('sha256').update(verifier).digest('base64url'),
   })
-  if (!(await openExternal(`${server}/auth-desktop/start?${query}`))) throw new Error('The browser could not be opened to sign in')
+  await openInBrowser(`${server}/auth-desktop/start?${query}`)
 
   const params = await received
   if (!params) return { outcome: 'canceled' }
@@ -115,6 +116,13 @@ export async function exchangeDesktopSignIn(input: { token: string; verifier: st
   })
   if (!answer.ok) throw new Error(`Sign-in exchange failed with ${answer.status}`)
   return DesktopSignInSchema.parse(await readJson(answer))
+}
+
+/** A picture by itself: the page that shows it asks nobody for anything. */
+function googleMark(): string {
+  const strokes = GOOGLE_MARK.map(({ colour, path }) => `<path d="${path}" stroke="${colour}"/>`).join('')
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="none" stroke-width="4">${strokes}</svg>`
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`
 }
 
 /** What the callback server hands a browser's return to. */

@@ -1,5 +1,6 @@
 import type { ConnectProvider } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { GOOGLE_MARK } from '../../../shared/google-mark.ts'
 import { cn } from '../../lib/cn.ts'
 import { accountTypeOf } from '../../lib/provider-connect/connect-providers.ts'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
@@ -24,9 +25,8 @@ export const SuccessMark = ({ provider }: { provider: ConnectProvider }) =>
 
 const GoogleMark = ({ className }: { className?: string }) => (
   <svg aria-hidden className={cn('size-5', className)} fill="none" strokeWidth="4" viewBox="0 0 24 24">
-    <path d="M5.64 6.36A8.5 8.5 0 0 1 18 6" stroke="#ea4335" />
-    <path d="M5.64 17.64A8.5 8.5 0 0 1 5.64 6.36" stroke="#fbbc05" />
-    <path d="M17.7 18.3A8.5 8.5 0 0 1 5.64 17.64" stroke="#34a853" />
-    <path d="M12 12H20.5A8.5 8.5 0 0 1 17.7 18.3" stroke="#4285f4" />
+    {GOOGLE_MARK.map(({ colour, path }) => (
+      <path d={path} key={colour} stroke={colour} />
+    ))}
   </svg>
 )

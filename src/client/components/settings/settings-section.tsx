@@ -11,7 +11,7 @@ type SettingsSectionProps = { title: string; developerOnly?: boolean; children?:
 export function SettingsSection({ children, developerOnly = false, title }: SettingsSectionProps) {
   const titleId = useId()
   return (
-    <section aria-labelledby={titleId} className="grid gap-2" data-slot="settings-section">
+    <section aria-labelledby={titleId} className="grid grid-cols-1 gap-2" data-slot="settings-section">
       <header className="flex items-center gap-2">
         <h3 className={cn('text-sm font-semibold', developerOnly && 'text-developer')} id={titleId}>
           {title}

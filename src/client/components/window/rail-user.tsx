@@ -1,8 +1,8 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { openGeneralSettings } from '../../atoms/settings-modal.ts'
 import { useLiveUser } from '../../hooks/use-live-user.ts'
-import { Avatar, AvatarFallback, AvatarImage, getInitials } from '../ui/avatar.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
+import { UserAvatar } from '../user-avatar.tsx'
 
 /** The rail's foot: the person, and the way to Settings. */
 export function RailUser() {
@@ -16,10 +16,7 @@ export function RailUser() {
         type="button"
       >
         {user ? (
-          <Avatar className="size-11">
-            {user.image && <AvatarImage alt="" src={user.image} />}
-            <AvatarFallback>{getInitials(user.name)}</AvatarFallback>
-          </Avatar>
+          <UserAvatar className="size-11" user={user} />
         ) : (
           <span className="grid size-11 place-items-center rounded-lg hover:bg-accent">
             <SlidersHorizontal size={20} />

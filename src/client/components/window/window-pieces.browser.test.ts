@@ -10,8 +10,11 @@ test('the rail goes to places, and its foot to the settings, by the person’s i
   expect(await page.getByRole('button', { name: 'Forward' }).isDisabled()).toBe(true)
   await page.getByRole('button', { name: 'Settings' }).click()
   expect(await page.locator('output').textContent()).toBe('chat files+ browser+ back {"kind":"page","tab":"General"}')
-  await page.evaluate(() => (window as unknown as { signIn(user: object): void }).signIn({ id: 'u', name: 'Mira Lund' }))
+  const signIn = (user: object) => page.evaluate(`signIn(${JSON.stringify({ id: 'u', ...user })})`)
+  await signIn({ name: 'Mira Lund' })
   await page.getByText('ML', { exact: true }).waitFor()
+  await signIn({ name: '', email: 'robin@example.com' })
+  await page.getByText('R', { exact: true }).waitFor()
 })
 
 test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open', async () => {

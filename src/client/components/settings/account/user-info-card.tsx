@@ -1,5 +1,5 @@
 import { useLiveUser } from '../../../hooks/use-live-user.ts'
-import { Avatar, AvatarFallback, AvatarImage, getInitials } from '../../ui/avatar.tsx'
+import { UserAvatar } from '../../user-avatar.tsx'
 import { settingAnchor } from '../setting-anchor.ts'
 import { SettingsRows } from '../settings-section.tsx'
 import { LogOutButton } from './log-out-button.tsx'
@@ -11,10 +11,7 @@ export function UserInfoCard() {
   return (
     <SettingsRows>
       <div className="flex min-h-14 flex-wrap items-center gap-3 rounded-xl px-3.5 py-2.5" {...settingAnchor('account')}>
-        <Avatar className="size-9">
-          {user.image && <AvatarImage alt="" src={user.image} />}
-          <AvatarFallback>{getInitials(user.name)}</AvatarFallback>
-        </Avatar>
+        <UserAvatar className="size-9" user={user} />
         <div className="min-w-0 flex-[1_1_10rem]">
           <p className="truncate font-medium">{user.name}</p>
           <p className="truncate text-xs text-muted-foreground">{user.email}</p>

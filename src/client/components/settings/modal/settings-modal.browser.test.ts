@@ -55,6 +55,12 @@ test('a link lights its row, each time it is followed, also while Settings is op
   await page.evaluate(open({ kind: 'row', mark: 'zoom', tab: 'General' }))
   await expect.poll(async () => (await flashes())[0]).toBeGreaterThan(first)
 
+  await page.evaluate(open({ kind: 'page', tab: 'Account' }))
+  // A row that is wider than the page would have to be scrolled to its end.
+  const account = page.locator('[data-slot=settings-page]')
+  await account.getByRole('button', { name: 'Log out' }).waitFor()
+  expect(await account.evaluate((shown) => shown.scrollWidth - shown.clientWidth)).toBe(0)
+
   // The row of pages, longer than a narrow window, shows the one that is up.
   await page.setViewportSize({ width: 560, height: 480 })
   await page.evaluate(open({ kind: 'page', tab: 'Storage' }))

@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { getDefaultStore } from 'jotai'
 import { z } from 'zod'
 import { settingsModalAtom } from '../../../atoms/settings-modal.ts'
+import { LiveUserContext } from '../../../hooks/use-live-user.ts'
 import type { SettingsTarget } from '../../../lib/settings-links.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
@@ -45,13 +46,17 @@ const { OstrelModals } = await import('../../ostrel-modals/index.tsx')
 const open = (target: SettingsTarget) => getDefaultStore().set(settingsModalAtom, target)
 Object.assign(globalThis, { asked, open })
 
+/** Names and addresses can be longer than Settings is wide. */
+const user = { id: 'u', name: 'Robin '.repeat(40), email: `${'robin'.repeat(40)}@example.com` }
 const client = new QueryClient()
 export const Closed = () => (
   <QueryClientProvider client={client}>
     <ThemeProvider>
       <TooltipProvider>
         <div className="h-screen bg-background text-sm text-foreground">
-          <OstrelModals />
+          <LiveUserContext value={{ data: user, refetch() {} }}>
+            <OstrelModals />
+          </LiveUserContext>
         </div>
       </TooltipProvider>
     </ThemeProvider>

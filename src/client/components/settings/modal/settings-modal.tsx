@@ -181,7 +181,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
 export function SettingsSectionBody({ mark, tab }: { mark?: string; tab: SettingsTab }) {
   const Page = SETTINGS_PAGES[tab]
   return (
-    <div className="grid gap-6" data-slot="settings-page">
+    <div className="grid grid-cols-1 gap-6" data-slot="settings-page">
       {Page && <Page mark={mark} />}
     </div>
   )

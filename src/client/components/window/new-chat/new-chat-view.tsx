@@ -57,7 +57,7 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
     [history],
   )
   const greeting = (
-    <h1 className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-4 text-xl font-semibold tracking-[-0.012em] text-balance select-none">
+    <h1 className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-4 text-xl font-semibold tracking-[-0.012em] text-balance wrap-anywhere select-none">
       {greetingAt(now, user?.name)}
     </h1>
   )

@@ -1,0 +1,10 @@
+import type { LiveUser } from '../hooks/use-live-user.ts'
+import { Avatar, AvatarFallback, AvatarImage, getInitials } from './ui/avatar.tsx'
+
+/** A person's picture, or their initials. An account without a name goes by its address. */
+export const UserAvatar = ({ className, user: { email = '', image, name } }: { className?: string; user: LiveUser }) => (
+  <Avatar className={className}>
+    {image && <AvatarImage alt="" src={image} />}
+    <AvatarFallback>{getInitials(name.trim() || email)}</AvatarFallback>
+  </Avatar>
+)

@@ -44,7 +44,7 @@ test.each([
   ['/new-tab', true],
   ['/tasks?chat=2026-10-14-plans-x1', true],
   ['/release-notes', false],
-  ['/apps/mail', false],
+  ['/apps/mail', true],
   ['/chats', false],
 ])('a group may hold %s: %s', (href, may) => {
   expect(isGroupScreenHref(href)).toBe(may)

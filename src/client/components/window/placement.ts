@@ -1,4 +1,4 @@
-import { tasksOfHref } from '../../../shared/screen-routes.ts'
+import { matchScreen, tasksOfHref } from '../../../shared/screen-routes.ts'
 import { isGroupScreenHref } from '../../../shared/tab-groups.ts'
 
 /** What a caller may ask of an open. Without any of it, what opens takes the place of what is up. */
@@ -61,7 +61,8 @@ export function screenPlacementOf(href: string, options: OpenOptions, placing: P
   const { activate = false, behind = false, group, newTab, ownTab, show = false } = options
   const { groupOnScreen, isChatOnScreen, up } = placing
   if (newTab) return { kind: 'window-tab', behind }
-  if (!isGroupScreenHref(href)) return { kind: 'window-navigate' }
+  // An app may be looked at beside a chat, but whoever opens one goes to it.
+  if (matchScreen(href).kind === 'app' || !isGroupScreenHref(href)) return { kind: 'window-navigate' }
   if (group !== undefined && group !== groupOnScreen) return { kind: 'group-behind', group, select: activate || show, show }
   if (!isChatOnScreen) return { kind: 'window-navigate' }
   if (!up) return { kind: 'group-open' }

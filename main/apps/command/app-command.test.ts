@@ -138,6 +138,8 @@ test('the directory is searched and sets up what it knows; a guide with open que
   expect(await errorOf('new', { app: slug })).toContain('is set up already')
   expect((await run('new', { app: slug, web: 'https://a.test', force: true })).output).toContain('Ask with connect_app')
   expect(await errorOf('new', { app: 'unheard-of' })).toContain('Name the way in')
+  await run('new', { app: 'confluence', web: 'https://choir.atlassian.net/wiki' })
+  expect((await run('setup', { app: 'confluence' })).output).toContain('signIn: https://id.atlassian.com/login')
 
   await run('new', { app: 'own', api: 'https://own.test', test: '/me' })
   const guide = (await run('guide', { app: 'own' })).output as string

@@ -3,6 +3,7 @@ import { recordSetupTouch } from '../../../projects/turn-changes/setup-changes.t
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { withoutVersion } from '../../connections/credentials.ts'
 import { parseAuth } from '../../connections/parse-auth.ts'
+import type { AppCatalogEntry } from '../../directory/entry.ts'
 import { manifestOfService } from '../../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../../guides/guides.ts'
 import { checkAppUrl } from '../../mcp/check-app-url.ts'
@@ -44,7 +45,7 @@ export async function runNew(given: NewApp, role: SessionRole, checks: Checks = 
   if (ways.length > 1) throw new Error('new takes one way in: --mcp, --api, --web, --npm or --pypi.')
 
   const entry = newAppEntry({ slug, endpoint: given.mcp ?? given.api, service: given.service, web: given.web })
-  const manifest = ways.length ? await manifestOf(given, entry?.slug, checks) : entry && manifestOfService(entry)
+  const manifest = ways.length ? await manifestOf(given, entry, checks) : entry && manifestOfService(entry)
   if (!manifest)
     throw new Error(
       entry
@@ -69,7 +70,8 @@ function nextStep(slug: string, manifest: AppManifest, guide: string): string {
     : 'Ask with connect_app: the user connects it on the card.'
 }
 
-async function manifestOf(given: NewApp, service: string | undefined, checks: Checks): Promise<AppManifest> {
+async function manifestOf(given: NewApp, entry: AppCatalogEntry | undefined, checks: Checks): Promise<AppManifest> {
+  const service = entry?.slug
   const { api, args, auth, mcp, npm, pypi, test, web } = given
   const local = npm ?? pypi
   if (local !== undefined) {
@@ -84,7 +86,7 @@ async function manifestOf(given: NewApp, service: string | undefined, checks: Ch
   const address = web ?? mcp ?? api ?? ''
   const refusal = checkAppUrl(address)
   if (refusal) throw new Error(refusal)
-  if (web !== undefined) return read({ type: 'web', url: web, service })
+  if (web !== undefined) return read({ type: 'web', url: web, signIn: entry?.signIn, service })
   if (mcp !== undefined) {
     const binding = parseAuth(auth, 'mcp')
     const support = binding.kind === 'oauth' && auth === undefined ? await checks.mcpSignInSupport(mcp) : 'unknown'

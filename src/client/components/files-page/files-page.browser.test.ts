@@ -213,6 +213,15 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   expect([ls(), ls('Tour', 'Photos')]).toEqual([['Tour', 'd.txt'], []])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
+
+  // An undo means all of a group, also before the last of it has gone.
+  await page.keyboard.press('Alt+ArrowUp')
+  await row(page, 'a.txt').click()
+  await row(page, 'd.txt').click({ modifiers: ['Shift'] })
+  await page.keyboard.press('Delete')
+  for (let times = 0; times < 2; times++) await page.keyboard.press('Control+z')
+  await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
+  expect(ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
 })
 
 test('two opened files of one name stand in Recents as themselves', async () => {

@@ -9,6 +9,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { hostPathIn, listingPathOf, RECENTS } from '../host-paths.ts'
 import { fileActionFailed, keptInPlaceToast } from './failures.ts'
 import { setFilesCut } from './files-cut.ts'
+import { asOneAct } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
@@ -61,15 +62,16 @@ export function createFileChanges(page: () => PageNow) {
       if (isKept(entries, failed)) return
       const picked = outermost(entries)
       const isHere = watchFolder()
-      const act = crypto.randomUUID()
       try {
-        for (const entry of picked) {
-          const path = page().hostPathOf(entry)
-          if (path === undefined) continue
-          await flushOpenFile(path)
-          const copy = await rpcClient.files.duplicate.call({ act, path })
-          if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
-        }
+        await asOneAct(async (act) => {
+          for (const entry of picked) {
+            const path = page().hostPathOf(entry)
+            if (path === undefined) continue
+            await flushOpenFile(path)
+            const copy = await rpcClient.files.duplicate.call({ act, path })
+            if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
+          }
+        })
         page().focusBrowser()
       } catch (error) {
         fileActionFailed(failed, error)
@@ -161,14 +163,14 @@ export function createFileChanges(page: () => PageNow) {
 }
 
 /** One after the other, up to the first that fails. `onMoved` gets the recorded action of each, if there is one. */
-export async function trashInTurn(paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> {
-  const act = crypto.randomUUID()
-  for (const path of paths) {
-    await flushOpenFile(path)
-    const { journalId } = await rpcClient.files.trash.call({ act, path })
-    onMoved(journalId)
-  }
-}
+export const trashInTurn = (paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> =>
+  asOneAct(async (act) => {
+    for (const path of paths) {
+      await flushOpenFile(path)
+      const { journalId } = await rpcClient.files.trash.call({ act, path })
+      onMoved(journalId)
+    }
+  })
 
 /** What is picked once rows are gone: the next one, or in columns the folder that has lost its last. */
 function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {

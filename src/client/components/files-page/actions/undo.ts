@@ -1,6 +1,7 @@
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { reasonOf } from './failures.ts'
+import { areActsDone } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import { isNothingToUndo, undoInTurn, undoNewest, type UndoAnswer } from './undo-in-turn.ts'
 
@@ -20,6 +21,8 @@ export async function undoJournaled(journalIds: readonly string[], page: () => P
 
 /** The keys for undo: takes back what was done last, in whichever window. */
 export async function undoLast(page: () => PageNow): Promise<void> {
+  if (!(await areActsDone()))
+    return void toast.error('Couldn’t undo that', { description: 'Your last action is still under way. Undo it once it is done.' })
   try {
     show([await undoNewest()], page())
   } catch (error) {

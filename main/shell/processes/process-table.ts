@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdirSync, readFileSync } from 'node:fs'
 import { runProgram } from '../../base/run-program.ts'
 
 export type ProcessRow = {
@@ -31,15 +31,23 @@ export function parsePsTable(text: string): ProcessTable {
   return rows
 }
 
-export async function readProcTable(): Promise<ProcessTable> {
-  const entries = await readdir('/proc').catch(() => [])
-  const rows = await Promise.all(
-    entries
-      .filter((entry) => /^\d+$/.test(entry))
-      // A process may end between the listing and the reading.
-      .map(async (entry) => parseProcStat(await readFile(`/proc/${entry}/stat`, 'utf8').catch(() => ''))),
-  )
-  return new Map(rows.flatMap((row) => (row ? [[row.pid, row]] : [])))
+/** Not with promises: the system has these lines at hand, and a promise for each process is six times the work. */
+export function readProcTable(): ProcessTable {
+  const rows = new Map<number, ProcessRow>()
+  for (const entry of attempt(() => readdirSync('/proc')) ?? []) {
+    const row = /^\d+$/.test(entry) && attempt(() => parseProcStat(readFileSync(`/proc/${entry}/stat`, 'utf8')))
+    if (row) rows.set(row.pid, row)
+  }
+  return rows
+}
+
+/** A process may end between the listing and the reading. */
+function attempt<Read>(read: () => Read): Read | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
 }
 
 /** One process as `/proc/<pid>/stat` tells it. The name in parentheses may hold blanks and parentheses itself. */

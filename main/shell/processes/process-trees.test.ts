@@ -36,7 +36,7 @@ test('a sandboxed program gets to say goodbye when it is asked to end', async (c
   if (!works) return context.skip()
   const { pid, said } = await start('trap "echo saved; exit 0" TERM; echo ready; while :; do sleep 0.05; done', sandbox)
   expect(await terminateSubprocessTree(pid)).toBe(true)
-  expect(said()).toBe('ready\nsaved\n')
+  await expect.poll(said).toBe('ready\nsaved\n')
 })
 
 test('one process of a tree ends, and the others go on', async () => {

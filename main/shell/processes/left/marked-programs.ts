@@ -21,25 +21,28 @@ export async function readMarkedPrograms({ known = new Map(), platform = process
   MarkedProgram[]
 > {
   if (platform === 'win32') return []
-  if (platform === 'linux') return withDescendants(await readProc(), known)
+  if (platform === 'linux') return Promise.all(withDescendants(await readProc(), known).map(withCommand))
   const listed = await run('/bin/ps', ['-A', '-E', '-ww', '-o', 'pid=,ppid=,pgid=,stat=,command='], { timeoutMs: PS_TIMEOUT_MS })
   return listed.code === 0 ? withDescendants(parsePs(listed.stdout), known) : []
 }
 
 type Row = ProcessRow & { command: string; mark?: RegExpExecArray | null }
 
-async function readProc(): Promise<Row[]> {
-  const table = await readProcTable()
-  return Promise.all(
-    Array.from(table.values(), async (row) => {
-      // Another user's process is not to be read, and one that has ended has nothing to be read.
-      const [environment, words] = await Promise.all(
-        ['environ', 'cmdline'].map((file) => readFile(`/proc/${row.pid}/${file}`, 'utf8').catch(() => '')),
-      )
-      return { ...row, command: words.replace(/[\0\s]+/g, ' ').trim() || (row.name ?? ''), mark: MARK.exec(environment) }
-    }),
+const readProc = (): Promise<Row[]> =>
+  Promise.all(
+    // The system's own threads are in no group.
+    [...readProcTable().values()]
+      .filter(({ pgid }) => pgid !== 0)
+      .map(async (row) => ({ ...row, command: row.name ?? '', mark: MARK.exec(await readOf(row, 'environ')) })),
   )
-}
+
+/** Another user's process is not to be read, and one that has ended has nothing to be read. */
+const readOf = ({ pid }: ProcessRow, file: string) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')
+
+const withCommand = async (program: MarkedProgram) => ({
+  ...program,
+  command: (await readOf(program, 'cmdline')).replace(/[\0\s]+/g, ' ').trim() || program.command,
+})
 
 /** The environment stands behind the command's own words. */
 function parsePs(text: string): Row[] {

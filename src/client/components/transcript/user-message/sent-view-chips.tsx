@@ -3,9 +3,10 @@ import type { ReactNode } from 'react'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SentChip } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
-import { chatHref } from '../../../../shared/screen-routes.ts'
+import { chatHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { useVersionNamed } from '../../file-versions/use-file-versions.ts'
 import { VersionTag } from '../../file-versions/version-marks.tsx'
+import { AppChipIcon } from '../../links/app-link-icon.tsx'
 import { useOpenGestures, type OpenTarget } from '../../links/open-gestures.ts'
 import { Favicon } from '../../links/site-icon.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
@@ -37,7 +38,7 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
         )
       case 'screen':
         return (
-          <Chip key={chip.url} mark={<AppWindow size={16} />} target={{ kind: 'screen', href: chip.url }}>
+          <Chip key={chip.url} mark={<ScreenMark href={chip.url} />} target={{ kind: 'screen', href: chip.url }}>
             {chip.title}
           </Chip>
         )
@@ -53,6 +54,11 @@ export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readon
         )
     }
   })
+
+function ScreenMark({ href }: { href: string }) {
+  const screen = matchScreen(href)
+  return screen.kind === 'app' ? <AppChipIcon slug={screen.slug} /> : <AppWindow size={16} />
+}
 
 const PageMark = ({ url }: { url: string }) =>
   /^https?:/i.test(url) ? <Favicon className="size-4 border-0" hasTooltip={false} url={url} /> : <Globe size={16} />

@@ -64,7 +64,10 @@ export const appsForCards: AskedApps = {
     const standing = standingOf(connection, manifestHash)
     return { slug, name, standing, ...(manifest.account && { account: manifest.account }) }
   },
-  eventOf: (slug, event) => appEventOf(slug, { event }),
+  eventOf(slug, event) {
+    const { ended, error } = (event === 'failed' && readConnection(slug)) || {}
+    return appEventOf(slug, { event, ...(error !== undefined && { detail: error }), ...(ended && { ended }) })
+  },
 }
 
 function standingOf(connection: AppConnection, manifestHash: string): SignInProgress[number]['standing'] {

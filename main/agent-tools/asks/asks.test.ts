@@ -311,7 +311,7 @@ test('one card asks for several apps, and a "Not now" settles what is left of it
   const driver = start()
   const standings: Record<string, SignInProgress[number]['standing']> = { linear: 'waiting', figma: 'waiting', mail: 'waiting' }
   const names: Record<string, string> = { linear: 'Linear', figma: 'Figma', mail: 'Mail', notes: 'Notes' }
-  const eventOf = (slug: string, event: 'connected' | 'declined') => ({ event, name: names[slug] ?? slug, slug })
+  const eventOf = (slug: string, event: 'connected' | 'declined' | 'failed') => ({ event, name: names[slug] ?? slug, slug })
   const apps: AskedApps = {
     command: 'tesselwick app',
     maySignIn: () => true,
@@ -356,6 +356,14 @@ test('one card asks for several apps, and a "Not now" settles what is left of it
     expect.objectContaining({ event: 'connected', slug: 'linear' }),
   ])
   expect(await notes()).toEqual([expect.objectContaining({ data: expect.objectContaining({ ask: card?.id, events }) })])
+
+  // One that failed before the last was answered is not told as the person's no.
+  Object.assign(standings, { linear: 'failed', figma: 'waiting' })
+  await callTool(ConnectApp, { slugs: ['linear', 'figma'] }, { sessionId })
+  standings.figma = 'connected'
+  await driver.settleSignIns(eventOf('figma', 'connected'))
+  await settle(driver, () => turns.length === 2)
+  expect((await notes()).at(-1)).toMatchObject({ data: { events: [{ event: 'connected' }, { event: 'failed', slug: 'linear' }] } })
 })
 
 test.each([

@@ -77,7 +77,7 @@ export type AskedApps = {
   decline(slug: string): Promise<void>
   /** The app's row as its connection stands; nothing once the app or its connection is gone. */
   progress(slug: string): Promise<SignInProgress[number] | undefined>
-  eventOf(slug: string, event: 'connected' | 'declined'): Promise<AppEvent>
+  eventOf(slug: string, event: 'connected' | 'declined' | 'failed'): Promise<AppEvent>
 }
 
 /** The apps of a Mac, and what macOS itself lets this app into. Absent on every other system. */

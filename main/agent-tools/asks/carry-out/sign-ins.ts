@@ -62,7 +62,8 @@ async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Prom
   const others = rows.filter(({ slug }) => slug !== event?.slug)
   const told = await Promise.all(
     others.map(async ({ account, name, slug, standing }): Promise<AppEvent> => {
-      const kind = standing === 'connected' ? 'connected' : 'declined'
+      // Of one that failed, the person never said that they don't want it.
+      const kind = standing === 'waiting' ? 'declined' : standing
       const found = (await askedApps()?.eventOf(slug, kind)) ?? { event: kind, name, slug }
       return kind === 'connected' && account && !found.account ? { ...found, account } : found
     }),

@@ -1,4 +1,5 @@
 import { rpcClient } from '../../rpc/client.ts'
+import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 import { toast } from '../ui/toast/index.ts'
 
 /** Has the main process ask for a place, and write everything there as one table. */
@@ -6,10 +7,7 @@ export const exportActivity = (): void =>
   void rpcClient.activity.export.call({ actions: true, requests: true }).then(
     (ended) => {
       if (ended.status === 'canceled') return
-      const { path: filepath } = ended
-      toast('Exported your activity', {
-        action: { label: 'Show', onClick: () => void rpcClient.utils.showFileInFolder.call({ filepath }) },
-      })
+      toast('Exported your activity', { action: { label: 'Show', onClick: () => showInFileManager(ended.path) } })
     },
     (cause: unknown) => toast.error('Couldn’t export your activity', { cause }),
   )

@@ -2,6 +2,7 @@ import { useContext } from 'react'
 import { osConventions } from '../../../shared/os-conventions.ts'
 import { folderHref } from '../../../shared/screen-routes.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { toast } from '../ui/toast/index.ts'
 import { WindowContext } from '../window/context.ts'
 
@@ -16,4 +17,6 @@ export function useOpenInFiles(): ((hostPath: string) => void) | undefined {
 }
 
 export const showInFileManager = (filepath: string): void =>
-  void rpcClient.utils.showFileInFolder.call({ filepath }).catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause }))
+  void rpcClient.utils.showFileInFolder
+    .call({ filepath })
+    .catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause, description: reasonOf(cause) || undefined }))

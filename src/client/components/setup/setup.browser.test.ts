@@ -70,7 +70,13 @@ test('the pages of the first picture fly into the folder: in the first frame eac
 
 test('the folder is what the person picked: one of its own among other files, an old one, or their home where Documents is locked', async () => {
   const page = await openScene(import.meta.url, 'LockedDocuments')
-  await page.getByRole('button', { name: 'Get started' }).click()
+  await page.getByRole('button', { name: 'Get started' }).focus()
+  // Held down for long: the next page waits for a press of its own.
+  for (let repeats = 0; repeats < 10; repeats++) {
+    await page.keyboard.down('Enter')
+    await page.waitForTimeout(30)
+  }
+  await page.keyboard.up('Enter')
   const location = page.getByRole('region', { name: 'Location' })
   await location.getByText('Documents is locked').waitFor()
   await location.getByRole('button', { name: 'Change' }).click()
@@ -88,7 +94,7 @@ test('the folder is what the person picked: one of its own among other files, an
 test('Back and Not now lead through the steps, the theme holds at once, and the app is there after the last one', async () => {
   const page = await openScene(import.meta.url, 'WithoutAI', { reducedMotion: true })
   await page.getByText('One is running here, with 4 models').waitFor()
-  await page.getByRole('button', { name: 'Not now' }).click()
+  await page.getByRole('button', { name: 'Not now' }).dblclick()
   // A page that leaves without moving would lie over the next one until its time is up.
   const isStuck = (leaving: Element[]) => leaving.some((frame) => getComputedStyle(frame).animationName === 'none')
   expect(await page.locator('[data-setup-leaving]').evaluateAll(isStuck)).toBe(false)

@@ -1,5 +1,6 @@
 import { FolderOpen } from 'lucide-react'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
@@ -9,7 +10,7 @@ export const ShowButton = ({ path }: { path: string }) => (
     onClick={() =>
       void rpcClient.utils.openFolder
         .call({ folderPath: path })
-        .catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause }))
+        .catch((cause: unknown) => toast.error('Couldn’t show this folder', { cause, description: reasonOf(cause) || undefined }))
     }
     size="xs"
     type="button"

@@ -1,6 +1,6 @@
 import type { SetupFacts, SetupState } from '@tesselwick/shared/setup.ts'
 import { useAtom, useSetAtom } from 'jotai'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type SyntheticEvent } from 'react'
 import { setupUpAtom } from '../../../atoms/setup-up.ts'
 import { useHoldWindow } from '../../../hooks/use-hold-window.ts'
 import { cn } from '../../../lib/cn.ts'
@@ -57,6 +57,8 @@ export function SetupHost() {
       )}
       data-setup
       inert={!isUp}
+      onClickCapture={leaveOutSecond}
+      onKeyDownCapture={leaveOutHeld}
     >
       <BarRow />
       <SetupScreen
@@ -68,6 +70,14 @@ export function SetupHost() {
       />
     </div>
   )
+}
+
+/** The next page's way on stands where this one's did. A double click, or Enter held down, would answer that page unseen. */
+const leaveOutSecond = (event: MouseEvent) => event.detail > 1 && leaveOut(event)
+const leaveOutHeld = (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && leaveOut(event)
+function leaveOut(event: SyntheticEvent) {
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 /** What is shown, and for a moment more what was. */

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useReducer, useState } from 'react'
 import { folderOf } from '../../../../../shared/host-path.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { STAYED_OPEN } from '../../destination/destination-words.ts'
 import { showRefusal } from '../../destination/show-refusal.ts'
@@ -204,7 +205,7 @@ async function failing(title: string, run: () => Promise<unknown>, after?: () =>
   try {
     await run()
   } catch (cause) {
-    toast.error(title, { cause })
+    toast.error(title, { cause, description: reasonOf(cause) || undefined })
     after?.()
   }
 }

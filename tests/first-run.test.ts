@@ -82,9 +82,11 @@ test('a person comes from the first picture to the first answer by the keyboard 
   await window.getByRole('region', { name: 'Messages' }).getByText('Good to meet you.').waitFor()
 })
 
-test('a server on the computer is enough; who quits at the last page finds setup again, and who finished does not', async () => {
+test('a server on the computer is enough, also one that wakes later; who quits at the last page finds setup again, and who finished does not', async () => {
   const provider = await startProvider()
   onTestFinished(() => provider.stop())
+  let isAsleep = true
+  provider.answerWhen(({ method }) => isAsleep && method === 'GET', { status: 503 })
   const home = mkdtempSync(path.join(tmpdir(), 'first-run-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
   const start = async () => {
@@ -101,7 +103,9 @@ test('a server on the computer is enough; who quits at the last page finds setup
   await press(window, 'Connect a server on this computer')
   await window.locator('[data-setup]').getByLabel('Base URL').fill(`${provider.address}/v1`)
   await press(window, 'Continue')
+  await press(window, 'Save anyway')
   await heading(window, 'Pick your main model')
+  await window.getByText('Couldn’t load models from Ollama').waitFor()
   await press(window, 'Continue')
   await heading(window, 'Pick a theme')
   await press(window, 'Continue')
@@ -113,6 +117,9 @@ test('a server on the computer is enough; who quits at the last page finds setup
   await press(second.window, 'Continue')
   await press(second.window, 'Open Tesselwick')
   await second.window.getByRole('textbox', { name: 'New chat' }).click()
+  isAsleep = false
+  await second.window.getByRole('button', { name: 'Retry' }).click()
+  await second.window.getByRole('button', { name: 'Model: Model Large' }).waitFor()
   await second.app.stop()
 
   const third = await start()

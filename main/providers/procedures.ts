@@ -142,6 +142,8 @@ export const gateway = {
         captureException: captureFor('ai-gateway'),
         modelCache: diskModelCache,
       })
+      // Of a connection that nobody could ask as it was added, no model was taken for new chats.
+      afterChange()
     }),
   },
 }

@@ -14,7 +14,6 @@ import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
 import { createPageTitles } from '../../lib/links/page-titles.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib/provider-connect/connect-providers.ts'
 import { onDemand } from '../../lib/on-demand.ts'
-import { locateTypedPath, missedPathNotice } from '../../lib/typed-path/locate-typed-path.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
@@ -139,6 +138,7 @@ const linkServices: LinkServices = {
 const commandMenuServices: CommandMenuServices = {
   usePages: useCompletionPages,
   async locatePath(path, onSlow) {
+    const { locateTypedPath, missedPathNotice } = await import('../../lib/typed-path/locate-typed-path.ts')
     const located = await locateTypedPath(path, { onSlow })
     return located.kind === 'missing' || located.kind === 'failed' ? { kind: located.kind, notice: missedPathNotice(located) } : located
   },

@@ -6,7 +6,7 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished } from 'vitest'
+import { afterAll, expect, onTestFinished } from 'vitest'
 import { startProvider, type Provider } from '../provider/start-provider.ts'
 import { answerAsides, connectProvider, forgetEndedBrowser, sizedWindow, type Asides } from './chat-app.ts'
 import { runApp, type App } from './run-app.ts'
@@ -15,8 +15,10 @@ type Kept = { app: App; home: App; provider?: Provider; asides: Asides }
 
 let kept: Kept | undefined
 
-/** After each file of tests. */
-export async function endKept(): Promise<void> {
+// For the file that imports this. An app that is left would go on working until the whole run is over, and after it.
+afterAll(endKept)
+
+async function endKept(): Promise<void> {
   const ended = kept
   kept = undefined
   await ended?.app.end()
@@ -61,10 +63,13 @@ async function clearedWindow(app: App): Promise<Page> {
   const [window, ...others] = await app.windows()
   for (const other of others) await other.close()
   await sizedWindow(app)
+  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
+  const before = await tabs.count()
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+t')
+  // The one that was up may have been a new one too.
+  await expect.poll(() => tabs.count(), { interval: 20 }).toBeGreaterThan(before)
   await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
-  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
   for (let count = await tabs.count(); count > 1; count--) {
     await tabs.first().click({ button: 'middle' })
     await expect.poll(() => tabs.count(), { interval: 20 }).toBeLessThan(count)

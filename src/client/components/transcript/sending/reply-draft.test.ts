@@ -47,6 +47,21 @@ test('another window shows what is written here until somebody writes there, and
   expect(kept().toSorted()).toEqual(['Mine', 'Yours'])
 })
 
+test('each of many replies that were begun can be brought back, one after the other', async () => {
+  const { boxes, store } = twoBoxes()
+  for (const [box, prompt] of [
+    [boxes[0], 'One'],
+    [boxes[1], 'Two'],
+    [createReplyDraft({ chatId, store }), 'Three'],
+  ] as const) {
+    box.keep(words(prompt))
+    await vi.runAllTimersAsync()
+  }
+  const [box] = boxes
+  const seen = [1, 2, 3].map(() => box.swapInReplyDraft(box.others()[0].id)?.prompt)
+  expect(seen.toSorted()).toEqual(['One', 'Three', 'Two'])
+})
+
 test('a box that was emptied shows again what is written elsewhere, but not what was put aside before', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes

@@ -147,12 +147,12 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       if (!draft) return bound === undefined ? undefined : bind(undefined)
       return draft.id === bound && isSame(contentOf(draft), agreed) ? undefined : bind(draft)
     },
-    /** Other replies that were begun in this chat, the newest first. */
+    /** Other replies that were begun in this chat: those older than the one on show, and then the newer ones, so that each has its turn. */
     others(): Draft[] {
       const shown = toShow()?.id
-      return unsent()
-        .filter((draft) => draft.id !== shown && !isEmpty(contentOf(draft)))
-        .toReversed()
+      const all = unsent().toReversed()
+      const at = all.findIndex(({ id }) => id === shown)
+      return [...all.slice(at + 1), ...all.slice(0, Math.max(0, at))].filter((draft) => !isEmpty(contentOf(draft)))
     },
 
     /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */

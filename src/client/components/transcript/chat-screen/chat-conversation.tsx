@@ -19,7 +19,7 @@ import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../comp
 import type { SentWords } from '../contexts.ts'
 import { ChatNotes } from '../developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
-import { ChatFind, type ChatFindHandle } from '../find/chat-find.tsx'
+import type { ChatFindHandle } from '../find/chat-find.tsx'
 import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
 import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '../permission-asks/index.ts'
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
@@ -46,6 +46,7 @@ import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 
 const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
+const ChatFind = late(async () => (await import('../find/chat-find.tsx')).ChatFind)
 const ContextRing = late(async () => (await import('./context-ring.tsx')).ContextRing)
 
 export type ChatConversationProps = {

@@ -3,6 +3,7 @@ import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
 import { keepKeys } from '@tesselwick/desktop/page/lent-keys.ts'
+import { filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { createApi } from './create-api.ts'
 import { prepareFirstFrame } from './first-frame.ts'
@@ -16,6 +17,7 @@ const api = createApi({
   openPort,
   askSync,
   pathOfFile,
+  filesAtHand,
   keys: globalThis,
   keepKeys: () => void keepKeys(document.documentElement, true),
 })

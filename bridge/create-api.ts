@@ -16,6 +16,8 @@ export type PageServices = {
   /** Stands still until the main process answers, and throws what it throws. */
   askSync: (name: string, value: unknown) => unknown
   pathOfFile: (file: File) => Promise<string | undefined>
+  /** The files that the main process has handed to the page under a key. */
+  filesAtHand?: (key: number) => readonly File[]
   /** Where the window's keys are heard. */
   keys?: KeyTarget
   /** Keeps the person's next keys until the main process has answered a chord. */
@@ -23,7 +25,7 @@ export type PageServices = {
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
-export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keepKeys, keys }: PageServices): Api {
+export function createApi({ boot, isReload, openPort, askSync, filesAtHand = () => [], pathOfFile, keepKeys, keys }: PageServices): Api {
   const ask = (name: string, value?: unknown) => {
     try {
       return askSync('bridge', { name, value })
@@ -70,6 +72,8 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keepK
     })
   link.onMessage('setup-up', (isUp) => chords?.setSetupUp(isUp === true))
 
+  /** Tells the drag that may begin now from those before. */
+  let dragKey = 0
   const systemRegion = text('systemRegion')
   const windowType = text('windowType')
   return {
@@ -99,8 +103,11 @@ export function createApi({ boot, isReload, openPort, askSync, pathOfFile, keepK
     },
     recordAction: (action) => void link.send('record-action', action),
     rendererLog: (entry) => void link.send('renderer-log', entry),
+    prepareFileDrag: (files) => void link.send('prepare-drag', { key: ++dragKey, files }),
     startFileDrag(files, carrier) {
-      for (const [type, data] of Object.entries(objectOf(ask('drag-files', files)))) carrier.setData(type, String(data))
+      const texts = Object.entries(objectOf(ask('drag-files', files)))
+      for (const [type, data] of texts) carrier.setData(type, String(data))
+      if (texts.length) for (const file of filesAtHand(dragKey)) carrier.items.add(file)
     },
     platform: text('platform') ?? '',
     ...(windowType !== undefined && { windowType }),

@@ -49,8 +49,10 @@ export type Api = {
   recordAction(action: { kind: string; [field: string]: unknown }): void
   /** Read in development builds alone. */
   rendererLog(entry: { level: string; args: unknown[] }): void
+  /** The person presses something that they may drag: has these files ready by then. */
+  prepareFileDrag(files: string[]): void
   /** Lets the drag that begins now carry files out of the window, by their paths: for a `dragstart` event's `dataTransfer`. */
-  startFileDrag(files: string[], carrier: Pick<DataTransfer, 'setData'>): void
+  startFileDrag(files: string[], carrier: Pick<DataTransfer, 'items' | 'setData'>): void
   /** The name of the system as a process platform, such as "darwin". */
   platform: string
   /** "app" for an app window. */

@@ -7,6 +7,7 @@ import { serveDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { registerFileDragHandler } from '../../files/actions/drag-out.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
+import { appViewRule } from '../app-view-rule.ts'
 import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { setupState } from '../setup/setup.ts'
@@ -31,7 +32,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
   }))
   bridge.provide('setup', () => (hasWorkspaceRun() ? setupState() : undefined))
   bridge.provide('isUpgrading', () => upgradeProgress() !== undefined)
-  registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop })
+  registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop, viewRule: appViewRule })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
   if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
   return bridge

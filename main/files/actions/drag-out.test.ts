@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { runProgram } from '../../base/run-program.ts'
 import { createDisk, type Disk } from '../disk/disk.ts'
 import { registerFileDragHandler } from './drag-out.ts'
@@ -20,12 +20,19 @@ afterAll(() => {
 function dragsWith(disk: Disk, lookMs = 20_000) {
   const { origin } = createMemoryDesktop()
   const system = createSystem({ run: runProgram, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] })
+  const handFiles = vi.fn<(key: number, paths: string[]) => Promise<void>>()
   let drag: (value: unknown) => unknown = () => {}
+  let press: (value: unknown) => unknown = () => {}
   registerFileDragHandler(
-    { answerSync: (_, handler) => (drag = handler) },
-    { disk, desktop: () => ({ origin, capabilities: { system } }), lookMs },
+    { answerSync: (_, handler) => (drag = handler), hear: (_, handler) => (press = (value) => handler(value, { window: { handFiles } })) },
+    {
+      disk,
+      desktop: () => ({ origin, capabilities: { system } }),
+      lookMs,
+      viewRule: () => ({ refused: [at('own')], viewable: [], work: [] }),
+    },
   )
-  return { drag, origin }
+  return { drag, handFiles, origin, press }
 }
 
 test('a drag carries what is still there, and a copy of a single file', async () => {
@@ -39,6 +46,16 @@ test('a drag carries what is still there, and a copy of a single file', async ()
   })
   expect(await drag([at('folder')])).toEqual({ 'text/plain': at('folder') })
   for (const nothing of [[at('gone.txt')], [], 'a', [1]]) expect(await drag(nothing)).toEqual({})
+})
+
+test('a page has the files themselves before their drag begins, and none of the app’s own', async () => {
+  const { handFiles, press } = dragsWith(thisDisk)
+  mkdirSync(at('own/keys'), { recursive: true })
+  symlinkSync(at('own/keys'), at('way'))
+  writeFileSync(at('d.txt'), '')
+  await press({ key: 1, files: [at('own/keys'), at('way'), at('gone.txt')] })
+  await press({ key: 2, files: [at('d.txt'), at('own/keys'), folder] })
+  expect(handFiles.mock.calls).toEqual([[2, [at('d.txt'), folder]]])
 })
 
 test('a disk that does not answer holds up no drag', async () => {

@@ -1,29 +1,56 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { z } from 'zod'
 import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { Disk } from '../disk/disk.ts'
+import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 
 /** What a window asks as a drag of files begins; it stands still until the answer comes. */
 export const START_FILE_DRAG_CHANNEL = 'drag-files'
 /** The paths, the dragged one first. */
 const StartFileDragSchema = z.array(z.string())
+/** What it says as the person presses something that they may drag. */
+const PREPARE_CHANNEL = 'prepare-drag'
+const PrepareDragSchema = z.object({ key: z.number(), files: StartFileDragSchema })
 
 /** A disk that takes longer is not waited for: what it holds is taken along unseen. */
 const LOOK_MS = 1500
 
 type DragServices = {
   disk: Disk
+  /** Which files are the app's own data, of which a page gets none. */
+  viewRule: () => ViewRule
   desktop: () => Pick<Desktop, 'origin'> & { capabilities: Pick<Desktop['capabilities'], 'system'> }
   platform?: NodeJS.Platform
   lookMs?: number
 }
 
-/** Answers what a drag carries out of a window, by type: the files that are there at this moment. Nothing where there are none. */
+type DragBridge = {
+  answerSync: (name: string, handler: (value: unknown) => unknown) => void
+  hear: (name: string, handler: (value: unknown, from: { window: Pick<AppWindow, 'handFiles'> }) => unknown) => void
+}
+
+/**
+ * Answers what a drag carries out of a window, by type: the files that are there at this moment. Nothing where there are none. The
+ * window's page has the files themselves by then, which other programs take where they take no text.
+ */
 export function registerFileDragHandler(
-  { answerSync }: { answerSync: (name: string, handler: (value: unknown) => unknown) => void },
-  { desktop, disk, lookMs = LOOK_MS, platform = process.platform }: DragServices,
+  { answerSync, hear }: DragBridge,
+  { desktop, disk, lookMs = LOOK_MS, platform = process.platform, viewRule }: DragServices,
 ): void {
+  hear(PREPARE_CHANNEL, async (value, { window }) => {
+    const { files, key } = PrepareDragSchema.parse(value)
+    const rule = viewRule()
+    const isOpen = async (at: string) => {
+      const real = await disk.look('realPath', { at }).catch(() => undefined)
+      return real !== undefined && ![at, real].some((one) => isRefusedByName(one, rule, platform))
+    }
+    const open = await Promise.all(files.map(isOpen))
+    const here = files.filter((_, index) => open[index])
+    if (here.length) await window.handFiles(key, here)
+  })
+
   const kindOf = (at: string) =>
     Promise.race([
       disk.look('regularFile', { at }).then(

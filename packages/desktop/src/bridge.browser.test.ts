@@ -76,6 +76,11 @@ test('a file that the person brings has its path, one that the page made has non
   await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
   expect(await window.run('pathOfFile(given.files[0])')).toBe(file)
   expect(await window.run(`pathOfFile(new File(['x'], 'a.txt')).then((path) => path ?? 'none')`)).toBe('none')
+  // A drag takes such files out of the window.
+  await window.handFiles(3, [file, path.dirname(file)])
+  const carried = `(() => { const { items } = new DataTransfer(); for (const one of filesAtHand(3)) items.add(one); return items.length })()`
+  expect(await window.run(`Promise.all(filesAtHand(3).map(pathOfFile))`)).toEqual([file, path.dirname(file)])
+  expect([await window.run(carried), await window.run('filesAtHand(2).length')]).toEqual([2, 0])
 })
 
 test('the private host answers parts, streams and pictures to the page', async () => {

@@ -312,6 +312,17 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async reload() {
       await session.send('Page.reload')
     },
+    async handFiles(key, files) {
+      // Only a field for files has the browser give a page some.
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: `Object.assign(document.createElement('input'), { type: 'file', multiple: true })`,
+      })
+      const { objectId = '' } = result
+      await session.send('DOM.setFileInputFiles', { files, objectId })
+      const functionDeclaration = `function (key) { ${LINK_NAME}.atHand = { key, files: Array.from(this.files) } }`
+      await session.send('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: [{ value: key }] })
+      session.tell('Runtime.releaseObject', { objectId })
+    },
     async paste() {
       // A key that the page knows nothing of, with the command that a paste's keys stand for.
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] })

@@ -187,6 +187,7 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
       await loaded
       news.publish('ready', undefined)
     },
+    handFiles: async () => {},
     paste: async () => {},
     openDeveloperTools: async () => {},
     close,

@@ -11,7 +11,12 @@ export type PageLink = {
 }
 
 /** The link as the page finds it, with what the main process has told it so far. */
-export type LivePageLink = PageLink & { untaken: [name: string, value: unknown][]; take(told: [name: string, value: unknown]): void }
+export type LivePageLink = PageLink & {
+  untaken: [name: string, value: unknown][]
+  take(told: [name: string, value: unknown]): void
+  /** What the main process handed over last (`handFiles`). */
+  atHand?: { key: number; files: File[] }
+}
 
 export const LINK_NAME = 'tesselwickDesktop'
 

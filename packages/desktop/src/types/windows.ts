@@ -54,6 +54,11 @@ export type AppWindow = {
   /** The values for the page's next load. */
   setBootValues(values: BootValues): Promise<void>
   reload(): Promise<void>
+  /**
+   * Hands the page files and folders of this computer, which it finds by the key (`filesAtHand`). On a drag of its own they reach other
+   * programs as themselves.
+   */
+  handFiles(key: number, paths: string[]): Promise<void>
   /** Has the page hear a "paste" with what is on the clipboard, files too, as from the person's keys. */
   paste(): Promise<void>
   /** Shows the browser's tools for the window's page, in a window of their own. */

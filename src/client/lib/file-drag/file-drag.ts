@@ -19,6 +19,8 @@ type FileDragBindings = {
   onPointerDown: (event: PointerEvent) => void
 }
 
+const pathsOf = ({ hostPath, others = [] }: DraggedFile) => [hostPath, ...others]
+
 const canDrag = () => api?.startFileDrag !== undefined
 
 /** Makes one element the handle of a file: it drags out of the window as from the system's own file manager. */
@@ -68,6 +70,7 @@ export function useDragGesture({ isRows = false } = {}) {
         end()
         if (!file || event.button !== 0) return
         const stopped = new AbortController()
+        api?.prepareFileDrag?.(pathsOf(file))
         const options = { capture: true, signal: stopped.signal }
         pressed.current = { file, stop: () => stopped.abort() }
         window.addEventListener('pointerup', end, options)
@@ -77,7 +80,7 @@ export function useDragGesture({ isRows = false } = {}) {
         const file = pressed.current?.file
         end()
         if (!file) return event.preventDefault()
-        const paths = [file.hostPath, ...(file.others ?? [])]
+        const paths = pathsOf(file)
         trackSelfFileDrag(paths, { isRows, ...(file.folders && { folders: file.folders }) })
         wasDragged.current = true
         event.dataTransfer.effectAllowed = 'all'

@@ -1,7 +1,7 @@
 import { APICallError, simulateReadableStream, streamText } from 'ai'
 import { MockLanguageModelV4 } from 'ai/test'
 import { expect, test } from 'vitest'
-import { activityRecorder } from './activity-telemetry.ts'
+import { activityRecorder, activityTelemetry } from './activity-telemetry.ts'
 
 const usage = { inputTokens: { total: 9, noCache: 4, cacheRead: 5, cacheWrite: 0 }, outputTokens: { total: 2, text: 2, reasoning: 0 } }
 const said = [
@@ -34,7 +34,7 @@ async function recorded(chunks: readonly unknown[] | Error, signal?: AbortSignal
     maxRetries: 0,
     abortSignal: signal,
     onError: () => {},
-    telemetry: { integrations: [recorder] },
+    telemetry: { ...activityTelemetry({ purpose: 'chat' }), integrations: [recorder] },
   })
   for await (const _ of stream);
   return rows

@@ -1,5 +1,6 @@
 import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { LanguageModelUsage, Telemetry, TelemetryOptions } from 'ai'
 import { recordActivity, type RequestCall, type RequestEntry } from './record-activity.ts'
 
@@ -10,32 +11,41 @@ export const activityTelemetry = (call: RequestCall): TelemetryOptions => ({
   recordOutputs: false,
 })
 
-export function activityRecorder(call: RequestCall, record = recordActivity): Telemetry {
-  const underWay = new Map<string, { startedAt: number; modelId: string }>()
+type Begun = { startedAt: number; modelId: string; refusal?: unknown }
 
-  const settle = (callId: string, end: (modelRequested: string | undefined) => Omit<RequestEntry, 'startedAt'>) => {
+export function activityRecorder(call: RequestCall, record = recordActivity): Telemetry {
+  const underWay = new Map<string, Begun>()
+
+  const settle = (callId: string, end: (begun: Begun) => Omit<RequestEntry, 'startedAt'>) => {
     const begun = underWay.get(callId)
     if (!begun) return
     underWay.delete(callId)
     const { startedAt, modelId } = begun
-    record(call, { durationMs: Date.now() - startedAt, modelRequested: modelId, startedAt, ...end(modelId) })
+    record(call, { durationMs: Date.now() - startedAt, modelRequested: modelId, startedAt, ...end(begun) })
   }
-  /** The client hands over a failure of a step, and then that of the whole call. */
-  const fail = (event: unknown) => {
-    const { callId, error } = event as { callId: string; error: unknown }
-    settle(callId, () => failureOf(error))
-  }
+  /** The client tells of a failure of a step, and then of that of the whole call. */
+  const fail = (event: unknown) => settle((event as { callId: string }).callId, ({ refusal }) => failureOf(refusal))
 
   return {
+    // Where no words are recorded, the events below keep the reason of a failure to themselves.
+    async executeLanguageModelCall({ callId, execute }) {
+      try {
+        return await execute()
+      } catch (error) {
+        const begun = underWay.get(callId)
+        if (begun) begun.refusal = error
+        throw error
+      }
+    },
     onLanguageModelCallStart({ callId, modelId }) {
       underWay.set(callId, { startedAt: Date.now(), modelId })
     },
-    onStepEnd({ callId, finishReason, model, response, usage }) {
-      settle(callId, (modelRequested = model.modelId) => ({
+    onStepEnd({ callId, finishReason, response, usage }) {
+      settle(callId, ({ modelId }) => ({
         // An error in the middle of the stream ends the step like any other.
         status: finishReason === 'error' ? 'failed' : 'finished',
         finishReason,
-        modelServed: response.modelId && !namesSameModel(modelRequested, response.modelId) ? response.modelId : null,
+        modelServed: response.modelId && !namesSameModel(modelId, response.modelId) ? response.modelId : null,
         responseId: response.id,
         ...usageColumns(usage),
       }))
@@ -46,10 +56,12 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
   }
 }
 
+/** Of a stream that broke off, no reason is known. */
 function failureOf(error: unknown): Pick<RequestEntry, 'error' | 'status'> {
+  if (error === undefined) return { status: 'failed' }
   if (error instanceof Error && error.name === 'AbortError') return { status: 'stopped' }
   const status = classifyProviderError(error).kind === 'usage-limit' ? 'limited' : 'failed'
-  return { status, error: error instanceof Error ? error.message : String(error) }
+  return { status, error: redactSecrets(error instanceof Error ? error.message : String(error)) }
 }
 
 export function usageColumns(usage: LanguageModelUsage | undefined) {

@@ -10,6 +10,7 @@ import { placeOf } from '../row-places.ts'
 import { actionText } from '../row-words.ts'
 import type { ActionEntry } from '../timeline/timeline.ts'
 import { AddressFact, FolderFact, OwnInfo, Section, WhenRow } from './facts.tsx'
+import { isGone } from './is-gone.ts'
 import { OpenButton } from './open-button.tsx'
 
 type Words = { did: string; open?: string }
@@ -61,17 +62,12 @@ function pathOf(action: PersonAction): string | undefined {
 }
 
 function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
-  const isRead = useComputerFolder(folderOf(path)).data !== undefined
+  const read = useComputerFolder(folderOf(path))
   const item = useFileItem(path)
   const { action, at } = entry
   const { did, open = 'Open' } = WORDS[action.kind]
-  if (!isRead) return null
-  if (!item)
-    return (
-      <OtherDetails entry={entry}>
-        <FolderFact label="Was in" path={folderOf(path)} />
-      </OtherDetails>
-    )
+  if (read.isPending) return null
+  if (!item) return <OtherDetails entry={entry} goneFrom={isGone(path, read) ? folderOf(path) : undefined} />
   return (
     <>
       {item.kind === 'folder' ? <FolderInfo item={item} key={path} /> : <FileInfo item={item} key={path} />}
@@ -83,20 +79,22 @@ function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
   )
 }
 
-function OtherDetails({ children, entry }: { children?: ReactNode; entry: ActionEntry }) {
+/** `goneFrom`: the folder that the file or folder has gone from. */
+function OtherDetails({ entry, goneFrom }: { entry: ActionEntry; goneFrom?: string | undefined }) {
   const { action, at } = entry
   const { context, title } = actionText(action, osConventions())
   const { did, open = 'Open' } = WORDS[action.kind]
+  const isThere = goneFrom === undefined
   return (
     <>
       <OwnInfo
-        end={children === undefined && <OpenButton label={open} target={placeOf(action)} />}
+        end={isThere && <OpenButton label={open} target={placeOf(action)} />}
         entry={entry}
-        sub={children === undefined ? context : 'No longer there'}
+        sub={isThere ? context : 'No longer there'}
         title={title}
       >
         <WhenRow at={at} did={did} />
-        {children}
+        {!isThere && <FolderFact label="Was in" path={goneFrom} />}
         <Facts action={action} />
       </OwnInfo>
       <Names action={action} />

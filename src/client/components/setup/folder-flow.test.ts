@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contentsLine, folderName, refusalToast } from './destination/destination-words.ts'
+import { contentsLine, folderName, refusalNote, refusalToast } from './destination/destination-words.ts'
 import { destinationStep, folderFlowStep, initialFolderFlow, type Destination, type FolderFlowEvent } from './folder-flow.ts'
 
 const free: Destination = { contents: 'new', path: '/home/ann/Documents/Tesselwick', verdict: { kind: 'movable' } }
@@ -35,6 +35,8 @@ test('words name a folder as the person knows it', () => {
   const current = { path: '/work/Tesselwick', reason: 'current' } as const
   expect(refusalToast({ ...current, current: '/work/Tesselwick' }).description).toBe('It’s in “work”.')
   expect(refusalToast(current).description).toBe('It’s the folder that you use now.')
+  const refused = (reason: 'newer' | 'missing') => refusalNote({ ...free, verdict: { kind: 'refused', reason } })?.line
+  expect([refused('newer'), refused('missing')]).toEqual(['A newer Tesselwick has used it. Update this one first.', undefined])
   const volumes = [{ kind: 'drive', name: 'Backup disk', path: '/media/backup' }]
   expect(['/media/backup', '/media/backup/Choir'].map((path) => folderName(path, { volumes }))).toEqual(['Backup disk', '“Choir”'])
 })

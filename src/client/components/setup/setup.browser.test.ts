@@ -85,10 +85,14 @@ test('the folder is what the person picked: one of its own among other files, an
   await page.evaluate(() => script.setPicked('/disk/Tesselwick'))
   await page.getByRole('button', { name: 'I have a Tesselwick folder already' }).click()
   await location.getByText('Tesselwick folder with 12 chats').waitFor()
+  await page.evaluate(() => script.setPlaceAnswer({ kind: 'unreachable', reason: 'damaged' }))
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByText('is damaged or hasn’t arrived whole').waitFor()
+  await page.evaluate(() => script.setPlaceAnswer({ kind: 'on-next-launch' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
   // This app can't start itself again.
   await page.getByRole('button', { name: 'Quit Tesselwick' }).waitFor()
-  expect(await asked(page)).toEqual(['place /disk/Tesselwick'])
+  expect(await asked(page)).toEqual(['place /disk/Tesselwick', 'place /disk/Tesselwick'])
 })
 
 test('Back and Not now lead through the steps, the theme holds at once, and the app is there after the last one', async () => {

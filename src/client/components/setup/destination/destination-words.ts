@@ -57,6 +57,13 @@ export function refusalToast({ current, path, reason }: { current?: string; path
   }
 }
 
+/** Why the folder that is offered can't be used. One that can't be written to, or isn't there, gives way to another by itself. */
+export function refusalNote({ path, verdict }: Destination): { line: string; title: string } | undefined {
+  if (verdict.kind !== 'refused' || verdict.reason === 'unwritable' || verdict.reason === 'missing') return undefined
+  const { description, title } = refusalToast({ path, reason: verdict.reason })
+  return { line: description, title }
+}
+
 /** What a folder holds already, in a few words; nothing of a new or an empty one. `chats` is counted for a Tesselwick folder. */
 export function contentsLine({ contents, verdict }: Destination, chats = 0): string | undefined {
   if (verdict.kind === 'workspace') return chats ? `Tesselwick folder with ${chats} ${chats === 1 ? 'chat' : 'chats'}` : 'Tesselwick folder'

@@ -1,6 +1,7 @@
 import { FolderX, Lock } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { AlertDialog, AlertDialogContent } from '../../../ui/alert-dialog.tsx'
+import { refusalNote } from '../../destination/destination-words.ts'
 import { FolderLocation, FolderNote } from '../../destination/folder-location.tsx'
 import { MakeQuestion } from '../../destination/make-question.tsx'
 import type { FolderFlowNote } from '../../folder-flow.ts'
@@ -30,7 +31,7 @@ export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
   const { answerQuestion, flow, goOn, isBusy, offered, pickFolder, question, suggestion } = controls
   const shown = flow.picked ?? suggestion
   const opens = shown?.verdict.kind === 'workspace'
-  const note = flow.note && NOTES[flow.note]
+  const note = flow.note ? NOTES[flow.note] : shown && refusalNote(shown)
   return (
     <SetupPage
       align="center"

@@ -16,6 +16,7 @@ import {
   type FolderFlowEvent,
   type RefusalReason,
 } from '../../folder-flow.ts'
+import { LOST_WORDS } from './lost-words.ts'
 
 /** What is begun stands on screen before the main process is busy with it. */
 const PAGE_SHOWN_MS = 350
@@ -96,7 +97,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
           case 'refused':
             return refuse(path, placed.reason)
           case 'unreachable':
-            toast.error('Tesselwick can’t read that folder right now')
+            toast.error('Tesselwick can’t read that folder right now', { description: LOST_WORDS[placed.reason].line })
             return send({ type: 'moveEnded' })
         }
       },

@@ -1,4 +1,5 @@
 import { rpcClient } from '../../rpc/client.ts'
+import { reasonOf } from '../../rpc/reason-of.ts'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 import { toast } from '../ui/toast/index.ts'
 
@@ -9,5 +10,5 @@ export const exportActivity = (): void =>
       if (ended.status === 'canceled') return
       toast('Exported your activity', { action: { label: 'Show', onClick: () => showInFileManager(ended.path) } })
     },
-    (cause: unknown) => toast.error('Couldn’t export your activity', { cause }),
+    (cause: unknown) => toast.error('Couldn’t export your activity', { cause, description: reasonOf(cause) || undefined }),
   )

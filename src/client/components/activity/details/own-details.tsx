@@ -1,5 +1,4 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import type { ReactNode } from 'react'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'

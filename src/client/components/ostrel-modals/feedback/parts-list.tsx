@@ -30,6 +30,9 @@ export function PartsList({ hasCaptures, hasFailed, lastViewed, loading, onRetry
         {parts.map(({ item, ...part }) => (
           <PartRow {...part} key={item.id} onView={() => onView(item.id)} takesFocus={lastViewed === item.id} />
         ))}
+        {Array.from({ length: loading }, (_, index) => (
+          <PartRowLoading key={index} />
+        ))}
         {hasCaptures && (
           <PartRow
             line="When and where in the window each was taken."
@@ -38,9 +41,6 @@ export function PartsList({ hasCaptures, hasFailed, lastViewed, loading, onRetry
             title="Window captures"
           />
         )}
-        {Array.from({ length: loading }, (_, index) => (
-          <PartRowLoading key={index} />
-        ))}
         {hasFailed && (
           <li className="flex items-center justify-between gap-3 px-3 py-2" role="alert">
             <span className="text-destructive-ink">Couldn’t gather the rest, so it won’t go along.</span>

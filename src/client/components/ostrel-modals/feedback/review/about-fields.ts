@@ -13,6 +13,8 @@ const ABOUT_LABELS: Readonly<Record<string, string>> = {
   'os.platform': 'System',
   'os.release': 'System release',
   'os.version': 'System version',
+  'versions.chrome': 'Browser',
+  'versions.node': 'Node.js',
 }
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' }
 const YES_OR_NO: Readonly<Record<string, string>> = { true: 'Yes', false: 'No' }

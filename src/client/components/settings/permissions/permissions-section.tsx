@@ -3,6 +3,7 @@ import { FolderPlus } from 'lucide-react'
 import { useState } from 'react'
 import { displayPath, nameOf } from '../../../../shared/host-path.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -36,7 +37,8 @@ export function PermissionsSection() {
   )
 }
 
-const changing = (failure: string, change: Promise<unknown>) => change.catch((cause: unknown) => toast.error(failure, { cause }))
+const changing = (failure: string, change: Promise<unknown>) =>
+  change.catch((cause: unknown) => toast.error(failure, { cause, description: reasonOf(cause) || undefined }))
 const changingAccess = (name: string, change: Promise<unknown>) => changing(`Couldn’t change the access for “${name}”`, change)
 
 type ListRow = { kind: 'place'; place: Parameters<typeof PlaceRow>[0]['place'] } | { kind: 'folder'; folder: FolderRule; isNested: boolean }

@@ -1,5 +1,6 @@
+import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
 import { isSecretName, redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
-import { sizeMark, valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
+import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
 
 export type Scrubber = {
   /** The home folder read as "~". */
@@ -39,15 +40,6 @@ const CHAT_FIELDS_OF_MODEL_ERRORS = new Set(['chunk', 'content', 'data', 'respon
 export const holdsChatWords = (field: string, value: unknown, errorName = ''): boolean =>
   (typeof value === 'string' || (typeof value === 'object' && value !== null)) &&
   (CHAT_FIELDS.has(field) || (errorName.startsWith('AI_') && CHAT_FIELDS_OF_MODEL_ERRORS.has(field)))
-
-/** The same words within such an error's message. A value stands there as JSON, on one line. */
-export const withoutChatWords = (text: string): string =>
-  text
-    .replace(/((?:validation failed[^\n]{0,300}?: Value|Invalid response data): )([^\n]+)/g, sizeOfWords)
-    .replace(/(JSON parsing failed: Text: )([\s\S]+(?=\nError message: )|[\s\S]+)/g, sizeOfWords)
-const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : sizeMark(words.length))
-/** It was taken out before. */
-const SIZED = /^<\d+ chars>$/
 
 /** Every way in which texts spell the home folder: with either slash, doubled in JSON, escaped in an address. */
 export function homeSpellings(home: string | undefined): string[] {

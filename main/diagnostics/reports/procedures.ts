@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
 import { z } from 'zod'
 import { CaptureMetaSchema, type CaptureMeta } from '../../../src/shared/captures.ts'
 import type { ExceptionEvent } from '../../../src/shared/problem-reports/exception-event.ts'
@@ -8,7 +9,6 @@ import { machinePreferencesIn, workspacePreferences } from '../../base/preferenc
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
 import { capturesReportFile } from '../captures/capture-words.ts'
 import { describeCondition } from '../../notices/list-notices.ts'
-import { withoutChatWords } from '../exceptions/scrubber.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { clearPendingProblem } from '../pending-problems/problems-store.ts'
 import { describeProblemBetween } from './describe-problem.ts'

@@ -1,9 +1,11 @@
+import { countOfWords } from '@tesselwick/shared/chat-words.ts'
+
 /**
  * What stands in a report where a text was left out: its length, and, where that helps, what it was. The one who redacts writes these
  * marks, and the one who shows a report finds them again, so both use this file.
  */
 export function sizeMark(characters: number, label?: SizeLabel): string {
-  return label ? `<${label}, ${characters} chars>` : `<${characters} chars>`
+  return label ? `<${label}, ${characters} chars>` : countOfWords(characters)
 }
 
 /** The mark of a value that is no text. */

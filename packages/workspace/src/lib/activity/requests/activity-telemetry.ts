@@ -1,6 +1,5 @@
 import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
-import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { LanguageModelUsage, Telemetry, TelemetryOptions } from 'ai'
 import { recordActivity, type RequestCall, type RequestEntry } from './record-activity.ts'
 
@@ -61,7 +60,7 @@ function failureOf(error: unknown): Pick<RequestEntry, 'error' | 'status'> {
   if (error === undefined) return { status: 'failed' }
   if (error instanceof Error && error.name === 'AbortError') return { status: 'stopped' }
   const status = classifyProviderError(error).kind === 'usage-limit' ? 'limited' : 'failed'
-  return { status, error: redactSecrets(error instanceof Error ? error.message : String(error)) }
+  return { status, error: error instanceof Error ? error.message : String(error) }
 }
 
 export function usageColumns(usage: LanguageModelUsage | undefined) {

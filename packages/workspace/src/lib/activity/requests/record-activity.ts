@@ -1,5 +1,8 @@
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import { ulid } from 'ulid'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { insertRow, openStore, report } from './activity-index.ts'
@@ -46,6 +49,7 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
       kind: entry.kind,
       purpose: entry.purpose,
       status: entry.status,
+      error: entry.error == null ? null : keptError(entry.error),
       device: deviceId,
       durationMs: entry.durationMs == null ? null : Math.round(entry.durationMs),
       id: ulid(startedAt),
@@ -58,6 +62,11 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
     report(error)
   }
 }
+
+const MAX_ERROR_LENGTH = 2000
+/** A provider can refuse with a whole page, with the key, or with what was asked and answered. The log goes to all of the person's computers. */
+const keptError = (error: string) =>
+  startOfText(redactSecrets(withoutChatWords(startOfText(error, 50 * MAX_ERROR_LENGTH))), MAX_ERROR_LENGTH)
 
 const NOTHING_KNOWN = {
   error: null,

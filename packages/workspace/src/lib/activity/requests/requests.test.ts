@@ -57,6 +57,18 @@ test('the index is only what the files hold: without it the list is the same', a
   expect(csv).toContain('"No, ""never"""')
 })
 
+test('a failure is told without the key, the words of the chat, and most of a page', async () => {
+  const key = `sk-ant-${'a1'.repeat(20)}`
+  ask(MARCH, { error: `No such key: ${key}`, status: 'failed' })
+  ask(MARCH + 1, { error: 'Type validation failed: Value: {"text":"My secret"}.\nError message: []', status: 'failed' })
+  ask(MARCH + 2, { error: '<html>'.repeat(10_000), status: 'failed' })
+  const kept = readFileSync(monthOf(HERE, '2026-03'), 'utf8')
+  expect(kept).not.toMatch(/sk-ant|My secret/)
+  const errors = (await listActivity({ limit: 9 })).map(({ error }) => error)
+  expect(errors.slice(1)).toEqual([expect.stringMatching(/Value: <\d+ chars>\nError/), 'No such key: [secret removed]'])
+  expect(errors[0]).toHaveLength(2000)
+})
+
 test('another computer’s file is followed as it grows, shrinks, or was cleared and written on', async () => {
   write(other('1', 'a') + other('2', 'b').slice(0, 20))
   expect(await list()).toEqual(['a'])

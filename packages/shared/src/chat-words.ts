@@ -1,0 +1,15 @@
+/** What stands where the words of a chat were taken out. */
+export const countOfWords = (characters: number): string => `<${characters} chars>`
+
+/**
+ * An error of a request to a model can repeat what the model was told or said: no log or report is to hold a chat. A value stands there as
+ * JSON, on one line.
+ */
+export const withoutChatWords = (text: string): string =>
+  text
+    .replace(/((?:validation failed[^\n]{0,300}?: Value|Invalid response data): )([^\n]+)/g, sizeOfWords)
+    .replace(/(JSON parsing failed: Text: )([\s\S]+(?=\nError message: )|[\s\S]+)/g, sizeOfWords)
+
+const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : countOfWords(words.length))
+/** It was taken out before. */
+const SIZED = /^<\d+ chars>$/

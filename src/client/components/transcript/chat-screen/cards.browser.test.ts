@@ -56,6 +56,14 @@ test('a question in a small window has one scrollbar, its last answer within rea
   await expect.poll(() => isInView(docked.getByRole('button', { name: 'Skip' }))).toBe(true)
   await docked.getByRole('textbox', { name: 'Your own answer' }).focus()
   await expect.poll(() => isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
+
+  // However many there are, each can be told from the others.
+  await page.evaluate(() => {
+    const card = Array.from({ length: 14 }, (_, at) => ({ header: `Room ${at + 1}`, question: 'Who sleeps here?', choices: [] }))
+    window.main.asks([window.question('c', 3, { card })])
+  })
+  const name = docked.getByRole('button', { name: 'Room 14' }).locator('span')
+  await expect.poll(() => name.evaluate((words) => words.scrollWidth <= words.clientWidth)).toBe(true)
 })
 
 test('a choice’s number pressed in the empty reply box answers the card, and begins a reply when more is typed', async () => {

@@ -119,7 +119,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
       role="group"
     >
       {(questions.length > 1 || place) && (
-        <div className="mb-2 flex min-h-6 shrink-0 items-center gap-1">
+        <div className="mb-2 flex min-h-6 shrink-0 flex-wrap items-center gap-1">
           {questions.length > 1 &&
             questions.map(({ header }, at) => (
               <QuestionTab
@@ -257,7 +257,7 @@ const QuestionTab = ({ children, isOnShow, isSettled, onClick }: QuestionTabProp
   <button
     aria-current={isOnShow ? 'step' : undefined}
     className={cn(
-      'flex h-6 min-w-0 items-center gap-1 rounded-sm px-2 text-xs transition-colors first:-ml-2',
+      'flex h-6 max-w-40 min-w-0 items-center gap-1 rounded-sm px-2 text-xs transition-colors first:-ml-2',
       isOnShow ? 'bg-accent font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
     )}
     onClick={onClick}

@@ -1,7 +1,7 @@
 import { useIsFetching, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo, useState } from 'react'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
-import type { ChatCommand } from './chat-commands.ts'
+import { inTheirPlaces, type ChatCommand } from './chat-commands.ts'
 
 const { backgroundProcesses } = rpcClient.workspace.chats
 const NONE: never[] = []
@@ -25,11 +25,11 @@ export function useTaskBackgroundProcesses(chatId: string | undefined, sessionId
 /** The news itself streams: reading it anew would only tell once more what is known. */
 const isNoStream = ({ queryKey }: { queryKey: readonly unknown[] }) => !JSON.stringify(queryKey[0]).includes('"events"')
 
-/** Every command that a chat and its tasks started and that is still known of, those that run first. */
+/** Every command that a chat and its tasks started and that is still known of, the oldest first. */
 export function useChatCommands(chatId: string | undefined): ChatCommand[] {
   const running = useTaskBackgroundProcesses(chatId)
   const { data: ended } = useQuery(backgroundProcesses.ended.queryOptions({ input: { id: chatId ?? '' }, enabled: chatId !== undefined }))
-  const known = useMemo(() => [...running, ...(ended ?? [])], [ended, running])
+  const known = useMemo(() => inTheirPlaces(running, ended), [ended, running])
   // One that has just ended is in neither list until both were read again.
   const isReading = useIsFetching({ queryKey: backgroundProcesses.key(), predicate: isNoStream }) > 0
   const [settled, setSettled] = useState(known)

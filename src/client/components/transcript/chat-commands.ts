@@ -13,7 +13,11 @@ export type ChatCommand = {
   dueAt?: number
 }
 
-/** The commands of the chat and its tasks, those that run first. The chat's screen provides them (`useChatCommands`). */
+/** In the order of their start, which none leaves as it ends: the next one's Stop stays where the person sees it. */
+export const inTheirPlaces = (running: readonly ChatCommand[], ended: readonly ChatCommand[] = []): ChatCommand[] =>
+  [...running, ...ended].toSorted((one, other) => one.startedAt - other.startedAt)
+
+/** The commands of the chat and its tasks, the oldest first. The chat's screen provides them (`useChatCommands`). */
 export const ChatCommandsContext = createContext<readonly ChatCommand[]>([])
 export const useTranscriptCommands = (): readonly ChatCommand[] => useContext(ChatCommandsContext)
 

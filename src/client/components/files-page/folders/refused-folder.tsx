@@ -2,6 +2,7 @@ import { Lock } from 'lucide-react'
 import type { RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
 import { nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
@@ -47,7 +48,14 @@ export function NotPermitted({ onGranted, refused: { path, reason } }: NotPermit
         <p className="mt-1 text-muted-foreground">{ADVICE[reason]}</p>
       </div>
       {reason === 'system' && (
-        <Button onClick={() => void choose().catch((cause: unknown) => toast.error('Couldn’t choose a folder', { cause }))} size="sm">
+        <Button
+          onClick={() =>
+            void choose().catch((cause: unknown) =>
+              toast.error('Couldn’t choose a folder', { cause, description: reasonOf(cause) || undefined }),
+            )
+          }
+          size="sm"
+        >
           Choose folder…
         </Button>
       )}

@@ -69,6 +69,18 @@ test('one undo brings back all that went to the trash at once, and nothing that 
   expect((await undo()).paths).toEqual([at('a')])
 })
 
+test('of many things that went at once, all come back but the one whose name is taken', async () => {
+  const { actions, undo } = createTestActions()
+  const names = Array.from({ length: 120 }, (_, index) => `${index}`)
+  const at = fillFolder(temporaryFolder(), ...names)
+  for (const name of names) await actions.trash({ path: at(name), act: 'all' })
+  writeFileSync(at('60'), 'new')
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('60') as string })
+  expect(names.filter((name) => !existsSync(at(name)))).toEqual([])
+  rmSync(at('60'))
+  expect((await undo()).paths).toEqual([at('60')])
+})
+
 test('of two things of one name in the trash, the right one comes back', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'one/plan é.md', 'two/plan é.md')

@@ -28,7 +28,9 @@ export type FileJournal = {
   remove(id: string): void
 }
 
-const MOST_ENTRIES = 100
+const MOST_ACTS = 100
+
+const actOf = ({ act, id }: JournalEntry) => act ?? id
 
 /** What can be taken back, for as long as the app runs. */
 export function createFileJournal({ now = Date.now, makeId = randomUUID as () => string } = {}): FileJournal {
@@ -36,7 +38,10 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
   return {
     record(action, act) {
       const entry = { ...action, id: makeId(), at: now(), act }
-      kept = [...kept, entry].slice(-MOST_ENTRIES)
+      kept = [...kept, entry]
+      const acts = new Set(kept.map(actOf))
+      // The oldest one goes whole: half of it would not be taken back.
+      if (acts.size > MOST_ACTS) kept = kept.filter((one) => actOf(one) !== actOf(kept[0]))
       return entry
     },
     latest: () => kept.at(-1) ?? null,

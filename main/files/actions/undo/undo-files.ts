@@ -39,46 +39,62 @@ export type UndoFiles = (asked?: { journalId?: string }) => Promise<UndoAnswer>
 export function createUndoFiles(services: FileActionServices): UndoFiles {
   let last: Promise<unknown> = Promise.resolve()
   return (asked = {}) => {
-    const undone = last.then(() => (asked.journalId === undefined ? undoAct(services) : undoFiles(asked.journalId, services)))
+    const undone = last.then(() => (asked.journalId === undefined ? undoNewest(services) : undoNamed(asked.journalId, services)))
     last = undone.catch(() => {}) // Told to whoever asked for it.
     return undone
   }
 }
 
-/** What one press did, one press takes back. */
-async function undoAct(services: FileActionServices): Promise<UndoAnswer> {
-  const { journal } = services
-  const before = journal.entries()
-  const undone = await undoFiles(undefined, services)
-  const act = before.find(({ id }) => id === undone.journalId)?.act
-  for (let next = journal.latest(); act !== undefined && next?.act === act; next = journal.latest()) {
-    const { journalId, paths } = await undoFiles(next.id, services)
-    undone.journalIds.push(journalId)
-    undone.paths.push(...paths)
-  }
-  return undone
-}
-
-async function undoFiles(journalId: string | undefined, services: FileActionServices): Promise<UndoAnswer> {
+/** What one press did, one press takes back: all that can be, before it is told why the rest can't. */
+async function undoNewest(services: FileActionServices): Promise<UndoAnswer> {
   const { journal } = services
   for (;;) {
-    const entry = journalId === undefined ? journal.latest() : journal.byId(journalId)
-    if (!entry) throw new NotUndoneError('NOTHING_TO_UNDO')
-    await whenDisksAnswer([...takenAwayByUndo(entry), ...placesOf(entry)], services.disk).catch(() => {
-      throw new NotUndoneError('CANNOT_UNDO', 'The disk does not answer.')
-    })
-    refuseKept(entry, journal, services)
-    refuseBusyNow(entry, services)
-    const { already, path } = await takeBack(entry, services)
-    journal.remove(entry.id)
+    const newest = journal.latest()
+    if (!newest) throw new NotUndoneError('NOTHING_TO_UNDO')
+    const ofAct = newest.act === undefined ? [newest] : journal.entries().filter(({ act }) => act === newest.act)
+    await untilDisksAnswer(ofAct, services)
+    const answers: UndoAnswer[] = []
+    const refusals: unknown[] = []
+    for (const entry of ofAct.toReversed()) {
+      try {
+        const { already, answer } = await undoEntryOf(entry, services)
+        if (!already) answers.push(answer)
+      } catch (error) {
+        refusals.push(error)
+      }
+    }
+    if (refusals.length) throw refusals[0]
+    const [first] = answers
     // Somebody had put it back by hand, and means the action before it.
-    if (already && journalId === undefined) continue
-    if (entry.kind === 'rename') await followMove(entry.to, entry.from)
-    if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
-    const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
-    const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
-    return { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, isFolder }
+    if (!first) continue
+    return { ...first, journalIds: answers.flatMap(({ journalIds }) => journalIds), paths: answers.flatMap(({ paths }) => paths) }
   }
+}
+
+async function undoNamed(journalId: string, services: FileActionServices): Promise<UndoAnswer> {
+  const entry = services.journal.byId(journalId)
+  if (!entry) throw new NotUndoneError('NOTHING_TO_UNDO')
+  await untilDisksAnswer([entry], services)
+  return (await undoEntryOf(entry, services)).answer
+}
+
+async function undoEntryOf(entry: JournalEntry, services: FileActionServices): Promise<{ already: boolean; answer: UndoAnswer }> {
+  refuseKept(entry, services.journal, services)
+  refuseBusyNow(entry, services)
+  const { already, path } = await takeBack(entry, services)
+  services.journal.remove(entry.id)
+  if (entry.kind === 'rename') await followMove(entry.to, entry.from)
+  if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
+  const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
+  const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
+  return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, isFolder } }
+}
+
+async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: FileActionServices) {
+  const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
+  await whenDisksAnswer(places, disk).catch(() => {
+    throw new NotUndoneError('CANNOT_UNDO', 'The disk does not answer.')
+  })
 }
 
 /** Where things come back to. */

@@ -58,6 +58,6 @@ export function noteKindOf(action: LoggedAction | PersonAction): Row['kind'] | u
 }
 
 function countOf(action: LoggedAction | PersonAction): number {
-  if (action.kind === 'copy' || action.kind === 'move') return action.names.length
-  return action.kind === 'trash' ? action.paths.length : 1
+  if (action.kind === 'copy' || action.kind === 'move') return action.names.length + (action.more ?? 0)
+  return action.kind === 'trash' ? action.paths.length + (action.more ?? 0) : 1
 }

@@ -187,7 +187,7 @@ test('what the person did is told without names, the newest rows only', () => {
     [
       { kind: 'chat', id: 'this', title: '', ...before(9) },
       { ...moved, names: ['x', 'y'], ...before(8) },
-      { ...moved, names: ['z'], ...before(5) },
+      { ...moved, names: ['z'], more: 20, ...before(5) },
       { kind: 'screen', name: 'files', ...before(4) },
       { kind: 'app', name: 'Mail', did: 'signed in', ...before(3) },
       { kind: 'chat', id: 'other', title: '', ...before(0) },
@@ -195,7 +195,7 @@ test('what the person did is told without names, the newest rows only', () => {
     { chatId: 'this', sentAt },
   )
   expect(rows).toEqual([
-    { count: 3, kind: 'move', minutes: 5 },
+    { count: 23, kind: 'move', minutes: 5 },
     { count: 1, kind: 'app-signed-in', minutes: 3 },
     { count: 1, kind: 'chat', minutes: 0 },
   ])

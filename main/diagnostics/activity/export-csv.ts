@@ -1,5 +1,6 @@
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import { csvCell } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
+import { listed } from './reading/sentences.ts'
 
 type Cells = { what: string; item?: string; from?: string; to?: string; address?: string; details?: string }
 
@@ -82,7 +83,7 @@ function actionCells(action: PersonAction): string[] {
 function cellsOf(action: PersonAction): Cells {
   switch (action.kind) {
     case 'folder':
-      return { what: 'Opened a folder', item: action.path, details: action.selected && `Selected: ${action.selected.join(', ')}` }
+      return { what: 'Opened a folder', item: action.path, details: action.selected && `Selected: ${listed(action.selected, action.more)}` }
     case 'file':
       return { what: 'Opened a file', item: action.path }
     case 'open-with':
@@ -91,11 +92,16 @@ function cellsOf(action: PersonAction): Cells {
       return { what: 'Edited a file', item: action.path }
     case 'move':
     case 'copy':
-      return { what: action.kind === 'move' ? 'Moved' : 'Copied', item: action.names.join(', '), from: action.from, to: action.to }
+      return {
+        what: action.kind === 'move' ? 'Moved' : 'Copied',
+        item: listed(action.names, action.more),
+        from: action.from,
+        to: action.to,
+      }
     case 'rename':
       return { what: 'Renamed', from: action.from, to: action.to }
     case 'trash':
-      return { what: 'Moved to the trash', item: action.paths.join(', ') }
+      return { what: 'Moved to the trash', item: listed(action.paths, action.more) }
     case 'new-folder':
       return { what: 'Made a folder', item: action.path }
     case 'chat':

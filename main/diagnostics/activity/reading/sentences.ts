@@ -16,7 +16,7 @@ export const actionSentence = (action: PersonAction, shellPath: ShellPath = ofTh
 function words(action: PersonAction, at: ShellPath): string {
   switch (action.kind) {
     case 'folder':
-      return `opened the folder ${at(action.path)} in Files${action.selected?.length ? `, with ${action.selected.join(', ')} selected` : ''}`
+      return `opened the folder ${at(action.path)} in Files${action.selected?.length ? `, with ${listed(action.selected, action.more)} selected` : ''}`
     case 'file':
       return `opened ${at(action.path)}`
     case 'open-with':
@@ -24,13 +24,13 @@ function words(action: PersonAction, at: ShellPath): string {
     case 'edit':
       return `edited and saved ${at(action.path)}`
     case 'move':
-      return `moved ${action.names.join(', ')} from ${at(action.from)} into ${at(action.to)}`
+      return `moved ${listed(action.names, action.more)} from ${at(action.from)} into ${at(action.to)}`
     case 'copy':
-      return `copied ${action.names.join(', ')} from ${at(action.from)} into ${at(action.to)}`
+      return `copied ${listed(action.names, action.more)} from ${at(action.from)} into ${at(action.to)}`
     case 'rename':
       return `renamed ${at(action.from)} to ${at(action.to)}`
     case 'trash':
-      return `moved ${action.paths.map(at).join(', ')} to the Trash`
+      return `moved ${listed(action.paths.map(at), action.more)} to the Trash`
     case 'new-folder':
       return `made the folder ${at(action.path)}`
     case 'chat':
@@ -60,6 +60,9 @@ function words(action: PersonAction, at: ShellPath): string {
         : `(${action.dropped} more ${action.of} actions were left out here, past the log's limit)`
   }
 }
+
+/** A long list is kept in part. */
+export const listed = (names: readonly string[], more = 0): string => [...names, ...(more ? [`and ${more} more`] : [])].join(', ')
 
 const APP_WORDS = { 'signed in': 'signed in to', disconnected: 'disconnected', 'failed to sign in': "couldn't sign in to" }
 

@@ -29,7 +29,7 @@ export function actionsFeedback(
 export function redactedAction(action: PersonAction): PersonAction {
   switch (action.kind) {
     case 'folder': {
-      const { selected: _, ...rest } = action
+      const { more: _more, selected: _selected, ...rest } = action
       return { ...rest, path: A_FOLDER }
     }
     case 'new-folder':

@@ -26,6 +26,7 @@ test.each<Told>([
   [{ kind: 'copy', from: '/a', names: [], to: '/b' }, ' | Copied to b', '/files?root=%2Fb', '/b'],
   [{ kind: 'rename', from: '/a/1', to: '/a/2' }, '2 | Renamed from 1', '/files?root=%2Fa&select=2', '/a'],
   [{ kind: 'trash', paths: ['/a/1'] }, '1 | Moved to the Trash'],
+  [{ kind: 'trash', paths: ['/a/1', '/a/2', '/a/3'], more: 9 }, '1, 2, 3, and 9 more | Moved to the Trash'],
   [{ kind: 'chat', id: CHAT, title: 'Plans' }, 'Plans | Chat', `/chats/${CHAT}`, 'Plans'],
   [
     { kind: 'permission', id: '../x', title: 'Plans', did: 'refused', app: 'Mail' },

@@ -14,10 +14,10 @@ export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(
 
 const NAMES_SHOWN = 3
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
-/** Several names in a line. */
-export function namesOf(paths: readonly string[]): string {
+/** Several names in a line; `more` were not kept. */
+export function namesOf(paths: readonly string[], more = 0): string {
   const names = paths.map(nameOf)
-  const rest = names.length - NAMES_SHOWN
+  const rest = names.length + more - NAMES_SHOWN
   return LIST.format(rest > 1 ? [...names.slice(0, NAMES_SHOWN), `${rest} more`] : names)
 }
 
@@ -35,11 +35,14 @@ export function actionText(action: PersonAction, { trash }: SystemWords): RowWor
       return { title: nameOf(action.path), context: 'Edited' }
     case 'move':
     case 'copy':
-      return { title: namesOf(action.names), context: `${action.kind === 'move' ? 'Moved' : 'Copied'} to ${nameOf(action.to)}` }
+      return {
+        title: namesOf(action.names, action.more),
+        context: `${action.kind === 'move' ? 'Moved' : 'Copied'} to ${nameOf(action.to)}`,
+      }
     case 'rename':
       return { title: nameOf(action.to), context: `Renamed from ${nameOf(action.from)}` }
     case 'trash':
-      return { title: namesOf(action.paths), context: `Moved to the ${trash}` }
+      return { title: namesOf(action.paths, action.more), context: `Moved to the ${trash}` }
     case 'new-folder':
       return { title: nameOf(action.path), context: 'New folder' }
     case 'chat':

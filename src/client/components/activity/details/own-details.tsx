@@ -135,16 +135,19 @@ function Facts({ action }: { action: PersonAction }) {
 
 /** Each of several things that were put somewhere together. */
 function Names({ action }: { action: PersonAction }) {
-  const names = action.kind === 'trash' ? action.paths.map(nameOf) : action.kind === 'move' || action.kind === 'copy' ? action.names : []
+  if (action.kind !== 'trash' && action.kind !== 'move' && action.kind !== 'copy') return null
+  const { more = 0 } = action
+  const names = action.kind === 'trash' ? action.paths.map(nameOf) : action.names
   if (names.length < 2) return null
   return (
-    <Section title={`${names.length} things`}>
+    <Section title={`${names.length + more} things`}>
       <ul className="text-[13px]/[18px]">
         {names.map((name, index) => (
           <li className="py-0.5 wrap-anywhere select-text" key={`${index} ${name}`}>
             {name}
           </li>
         ))}
+        {more > 0 && <li className="py-0.5 text-muted-foreground">and {more} more</li>}
       </ul>
     </Section>
   )

@@ -2,6 +2,7 @@ import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSy
 import { readFile } from 'node:fs/promises'
 import { replaceFileSync } from '../../files/replace-file.ts'
 import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } from './day-files.ts'
+import { keptAction } from './kept-action.ts'
 import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './person-action.ts'
 
 /** Half a year of busy days, a few hundred bytes an action. */
@@ -52,8 +53,9 @@ export class ActionLog {
     this.#onError = onError
   }
 
-  record(action: ActionToLog): void {
+  record(done: ActionToLog): void {
     try {
+      const action = keptAction(done)
       const now = this.#now()
       this.#rollMinute(now)
       const same = JSON.stringify(action)

@@ -3,19 +3,21 @@ import { z } from 'zod'
 const text = z.string()
 const filled = text.min(1)
 const names = z.array(text)
+/** How many further names a long list had. */
+const more = z.int().positive().optional()
 const when = { at: z.iso.datetime({ precision: 3 }) }
 
 /** What the action log itself keeps, each kind with its own fields. */
 const LOGGED = {
-  folder: { path: filled, selected: names.min(1).optional() },
+  folder: { path: filled, selected: names.min(1).optional(), more },
   chat: { id: filled, title: text },
   screen: { name: filled },
   error: { message: filled, where: text.optional() },
   edit: { path: text },
-  copy: { from: text, names, to: text },
-  move: { from: text, names, to: text },
+  copy: { from: text, names, more, to: text },
+  move: { from: text, names, more, to: text },
   rename: { from: text, to: text },
-  trash: { paths: names },
+  trash: { paths: names, more },
   'new-folder': { path: text },
   setting: { name: text, value: text },
   app: { name: text, did: z.enum(['signed in', 'disconnected', 'failed to sign in']) },

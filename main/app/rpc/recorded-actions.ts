@@ -78,8 +78,43 @@ let record: RecordAction = () => {}
 export const installActionRecorder = (given: RecordAction): void => {
   record = given
 }
-export const recordAction: RecordAction = (action) => record(action)
+export const recordAction: RecordAction = (action) => {
+  tellGathered()
+  record(action)
+}
+
+const ofAnAct = z.object({ act: z.string() })
 
 export function recordProcedure(procedure: string, input: unknown, output: unknown): void {
-  for (const action of ROUTES.get(procedure)?.(input, output) ?? []) recordAction(action)
+  const act = ofAnAct.safeParse(input).data?.act
+  for (const action of ROUTES.get(procedure)?.(input, output) ?? []) {
+    if (act === undefined) recordAction(action)
+    else gather(act, action)
+  }
+}
+
+/** What is done to several things in one act comes call by call, and is one thing that the person did. */
+let gathered: { act: string; action: ProcedureAction; timer: NodeJS.Timeout } | undefined
+/** The next call of the act comes sooner, unless the file before it is huge. */
+const ACT_PAUSE_MS = 500
+
+function gather(act: string, action: ProcedureAction) {
+  if (gathered?.act === act && takesIn(gathered.action, action)) return void gathered.timer.refresh()
+  tellGathered()
+  gathered = { act, action, timer: setTimeout(tellGathered, ACT_PAUSE_MS) }
+}
+
+function tellGathered() {
+  if (!gathered) return
+  const { action, timer } = gathered
+  gathered = undefined
+  clearTimeout(timer)
+  record(action)
+}
+
+/** Adds what another call did to the action, where it is more of the same. */
+function takesIn(action: ProcedureAction, next: ProcedureAction): boolean {
+  if (action.kind === 'trash' && next.kind === 'trash') return action.paths.push(...next.paths) > 0
+  const isSameCopy = action.kind === 'copy' && next.kind === 'copy' && action.from === next.from && action.to === next.to
+  return isSameCopy && action.names.push(...next.names) > 0
 }

@@ -150,7 +150,7 @@ test('what a window does to files and settings is in the log of the person’s a
   await files.newFolder({ folder: own, name: 'new' })
   await files.copyInto({ folder: at('to'), paths: [at('b'), at('d')] })
   await files.moveInto({ folder: at('to'), paths: [at('c')] })
-  await files.trash({ path: copy.path })
+  for (const file of [copy.path, at('to', 'b'), at('to', 'c')]) await files.trash({ act: 'one', path: file })
   const { version } = await files.read({ path: at('b') })
   await files.write({ path: at('b'), content: 'new', baseVersion: version })
   await dictation.setSounds({ on: false })
@@ -162,7 +162,7 @@ test('what a window does to files and settings is in the log of the person’s a
     { kind: 'new-folder', path: at('new') },
     { kind: 'copy', from: own, names: ['b', 'd'], to: at('to') },
     { kind: 'move', from: own, names: ['c'], to: at('to') },
-    { kind: 'trash', paths: [copy.path] },
+    { kind: 'trash', paths: [copy.path, at('to', 'b'), at('to', 'c')] },
     { kind: 'edit', path: at('b') },
     { kind: 'setting', name: 'Dictation sounds', value: 'Off' },
     { kind: 'setting', name: 'Ask for feedback', value: 'Off' },

@@ -34,8 +34,9 @@ test('a failure that the agent tries again by itself is told only once it has gi
 test('find opens the folds that hold its matches, and leaves the one open in which the reader stands', async () => {
   const { page } = await openChat()
   await page.keyboard.press('Control+f')
-  await page.keyboard.type('read the letter')
   const row = page.getByRole('search')
+  await row.waitFor()
+  await page.keyboard.type('read the letter')
   await row.getByText('1 of 1').waitFor()
   const step = page.getByText('Read the letter', { exact: true })
   expect(await step.isVisible()).toBe(true)
@@ -51,6 +52,7 @@ test.each(['LongChat', 'LongZoomedChat'])(
     const { page } = await openChat(scene)
     await page.keyboard.press('Control+f')
     const row = page.getByRole('search')
+    await row.waitFor()
     await page.keyboard.type('question')
     await row.getByText('of 238').waitFor()
     await page.evaluate(() => {
@@ -125,12 +127,11 @@ test('a chat that the list lacks and that cannot be read says so until it can', 
   await page.getByRole('textbox', { name: 'Reply' }).waitFor()
 })
 
-test('a chat that is gone is called so after a while, and can be closed', async () => {
+test('a chat that goes while it is on screen is called gone after a while, and can be closed', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
-  await page.evaluate(() => {
-    window.main.lookup.answer = () => ({})
-    window.openTab(true)
-  })
+  await page.evaluate(() => window.openTab(true))
+  await page.getByRole('textbox', { name: 'Reply' }).waitFor()
+  await page.evaluate(() => (window.main.lookup.answer = () => ({})))
   await page.getByRole('button', { name: 'Close' }).click()
   await expect.poll(() => page.getByText('Closed').count()).toBe(1)
 })

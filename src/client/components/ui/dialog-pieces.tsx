@@ -5,7 +5,7 @@ import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { cn } from '../../lib/cn.ts'
-import { useDialogWindowHold, usePanelListeners } from './dialog-window.tsx'
+import { useDialogWindowHold, useKeyboardBack, usePanelListeners } from './dialog-window.tsx'
 import { openness, withAttributes, type PartProps } from './primitive.tsx'
 
 const FADES = 'transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
@@ -42,6 +42,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
     useDialogWindowHold(onEscapeKeyDown)
     usePanelListeners({ onEscapeKeyDown, onExitComplete })
     const room = useRef<HTMLDivElement>(null)
+    useKeyboardBack(room)
     return (
       <Portal>
         <Overlay />

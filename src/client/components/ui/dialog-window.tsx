@@ -1,5 +1,5 @@
 // What dialogs and alert dialogs share with the window: one way to open and close, and the hold on the window while they are open.
-import { createContext, useContext, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { createContext, useContext, useEffect, useId, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { useHoldWindow } from '../../hooks/use-hold-window.ts'
 
@@ -61,6 +61,19 @@ export function useDialogWindowHold(onEscapeKeyDown?: (event: KeyboardEvent) => 
       return true
     },
   })
+}
+
+/** Whoever types on after closing a dialog does not type into it while it fades: the keyboard is back before it is gone. */
+export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
+  const open = useContext(DialogWindowContext)?.open
+  const before = useRef<Element>(null)
+  useLayoutEffect(() => {
+    if (open) before.current = document.activeElement
+  }, [open])
+  useEffect(() => {
+    if (open || !room.current?.contains(document.activeElement)) return
+    if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true })
+  }, [open, room])
 }
 
 /** Lets the enclosing dialog's root tell its panel what it hears. */

@@ -42,9 +42,11 @@ test('one Escape closes one thing, and the focus goes back step by step', async 
   expect(await dialog.count()).toBe(1)
   await expect.poll(() => focused(page)).toBe('Delete')
 
+  // Whoever types on does not wait until it has faded.
+  await page.addStyleTag({ content: '* { transition-duration: 60s !important }' })
   await page.keyboard.press('Escape')
-  await expect.poll(() => dialog.count()).toBe(0)
   await expect.poll(() => focused(page)).toBe('Edit')
+  expect(await dialog.count()).toBe(1)
 })
 
 test('dialogs hold the window outermost first, and only in the tab that is up', async () => {

@@ -16,6 +16,8 @@ export type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStop
 /** A chat that is being made, or synced, may be found a moment later. */
 export const MISSING_GRACE_MS = 3000
 const ASK_AGAIN_MS = 1000
+/** A chat can go while it is on screen, deleted in another window or on another computer. */
+const KNOWN_FOR_MS = 2000
 
 /** One chat, whole. Another chat is another screen: nothing of the one before stays. */
 export const ChatScreen = (props: ChatScreenProps) => <FoundChat key={props.chatId} {...props} />
@@ -29,15 +31,18 @@ function FoundChat(props: ChatScreenProps) {
       enabled: listed === undefined,
       // It is asked again anyway, and a failure that lasts is to be told soon.
       retry: false,
-      refetchInterval: ({ state }) => (state.data?.sessionId ? false : ASK_AGAIN_MS),
-      staleTime: ({ state }) => (state.data?.sessionId ? Infinity : 0),
+      refetchInterval: ({ state }) => (state.data?.sessionId ? KNOWN_FOR_MS : ASK_AGAIN_MS),
+      staleTime: ({ state }) => (state.data?.sessionId ? KNOWN_FOR_MS : 0),
     }),
   )
-  const sessionId = listed ?? data?.sessionId
-  const isGone = useStaysMissing(data !== undefined && !sessionId && sentPrompt === undefined)
+  const found = listed ?? data?.sessionId
+  const [sessionId, setSessionId] = useState(found)
+  if (found && found !== sessionId) setSessionId(found)
+  const isGone = useStaysMissing(data !== undefined && !found && sentPrompt === undefined)
   // By the count: each new try takes the error itself away.
   const isUnreadable = useStaysMissing(data === undefined && !sessionId && errorUpdateCount > 0)
-  if (sessionId) return <ChatScreenOfRecord {...props} sessionId={sessionId} />
+  // What is on screen stays there until it is certain.
+  if (sessionId && !isGone) return <ChatScreenOfRecord {...props} sessionId={sessionId} />
   if (isGone)
     return (
       <Notice words="This chat no longer exists.">

@@ -63,7 +63,7 @@ async function clearedWindow(app: App): Promise<Page> {
   const [window, ...others] = await app.windows()
   for (const other of others) await other.close()
   await sizedWindow(app)
-  const tabs = window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
+  const tabs = window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
   const before = await tabs.count()
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+t')

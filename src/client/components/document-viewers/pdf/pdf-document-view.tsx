@@ -33,8 +33,9 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
   const onCopy = useCallback(() => {
     if (isWhole)
-      wholeText()
-        .then((text) => navigator.clipboard.writeText(text))
+      // The browser takes what comes long after the press only where it was promised by it.
+      navigator.clipboard
+        .write([new ClipboardItem({ 'text/plain': wholeText() })])
         .catch((cause: unknown) => toast.error('Couldn’t copy from this PDF', { cause }))
     else if (canCopy()) selection?.copyToClipboard(documentId)
     return canCopy()

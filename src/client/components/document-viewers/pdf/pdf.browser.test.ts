@@ -24,7 +24,9 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   // All of it is copied, however long it is.
   await page.evaluate(() => {
     const copies = Object.assign(window, { copies: [] as string[] }).copies
-    Object.defineProperty(navigator, 'clipboard', { value: { writeText: async (text: string) => void copies.push(text) } })
+    Object.defineProperty(navigator, 'clipboard', {
+      value: { write: async ([item]: ClipboardItem[]) => void copies.push(await (await item.getType('text/plain')).text()) },
+    })
   })
   await page.locator('[data-pdf-page-index="40"]').click()
   await page.keyboard.press('Control+a')

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -147,11 +147,13 @@ test('an event that the store holds is not counted again', () => {
 test('a damaged store starts empty, and the next problem is kept', () => {
   const folder = newFolder()
   writeFileSync(path.join(folder, 'exceptions.json'), '{"events": [{')
-  writeFileSync(path.join(folder, 'exceptions.recent.jsonl'), '{"torn')
+  const recent = path.join(folder, 'exceptions.recent.jsonl')
+  writeFileSync(recent, '{"torn'.repeat(1.4e6))
   const store = createExceptionStore(folder)
   expect(store.list()).toEqual([])
   captureServerException(new Error('next'))
   store.record(last()!)
+  expect(existsSync(recent)).toBe(false)
   store.flush()
   expect(createExceptionStore(folder).list()).toHaveLength(1)
   expect(readdirSync(folder).some((name) => name.startsWith('exceptions.json.unreadable-'))).toBe(true)

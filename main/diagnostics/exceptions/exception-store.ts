@@ -76,7 +76,13 @@ export function createExceptionStore(folder: string): ExceptionStore {
         attempt(() => {
           mkdirSync(folder, { recursive: true })
           append(last?.since ? collapseEvent([last.since], event)[0] : event, now)
-          if (statSync(recentFile).size > MAX_RECENT_BYTES) takeIn()
+          if (statSync(recentFile).size <= MAX_RECENT_BYTES) return
+          try {
+            takeIn()
+          } finally {
+            // Where the store's own file can't be written, this one must not grow instead.
+            rmSync(recentFile, { force: true })
+          }
         })
       }
       for (const listener of Array.from(listeners)) attempt(listener)

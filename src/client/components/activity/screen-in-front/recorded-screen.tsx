@@ -1,15 +1,17 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { useAtomValue } from 'jotai'
-import { useCallback } from 'react'
+import { useCallback, useEffect } from 'react'
 import { chatOfHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { settingsModalAtom, shownSettingsTabAtom } from '../../../atoms/settings-modal.ts'
 import { setupUpAtom } from '../../../atoms/setup-up.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { recordWindowAction } from '../../../lib/window-logger.ts'
+import { provideToastServices } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../../window/app-tabs/app-tabs-atom.ts'
 import { useAppsBySlug } from '../../window/apps/apps-by-slug.ts'
 import { tabSurfaceAtom, type TabSurface } from '../../window/tab-surface.ts'
-import { screenActionOf, type ShownView } from './screen-action-of.ts'
+import { placeOf, screenActionOf, type ShownView } from './screen-action-of.ts'
 import { useRecordScreen } from './use-record-screen.ts'
 
 /** Has the action log know which screens the person looks at in this window. */
@@ -31,6 +33,11 @@ export function RecordedScreen() {
     view: viewOf(href, surface),
   })
   useRecordScreen(isSetupUp ? null : action)
+  const where = isSetupUp ? undefined : placeOf(action)
+  useEffect(
+    () => provideToastServices({ recordWindowAction: (error) => recordWindowAction({ ...error, ...(where && { where }) }) }),
+    [where],
+  )
   return null
 }
 

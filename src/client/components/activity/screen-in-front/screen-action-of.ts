@@ -56,3 +56,10 @@ export function screenActionOf({ appName, chatTitle, folderPath, href, settingsT
       return null
   }
 }
+
+/** Where an error was shown, without the titles of chats and tasks: feedback tells it too. */
+export function placeOf(action: ScreenAction | null): string | undefined {
+  if (action?.kind === 'chat') return 'a chat'
+  if (action?.kind === 'folder') return 'Files'
+  return action?.name.startsWith(`Tasks${SCREEN_SEPARATOR}`) ? 'Tasks' : action?.name
+}

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { screenActionOf } from './screen-action-of.ts'
+import { placeOf, screenActionOf } from './screen-action-of.ts'
 import { createScreenSettler } from './screen-settler.ts'
 
 const CHAT = '2026-10-14-plans-x1'
@@ -30,6 +30,21 @@ test.each<[Partial<Parameters<typeof screenActionOf>[0]>, unknown]>([
   [{}, null],
 ])('the log keeps %j as %j', (inFront, action) => {
   expect(screenActionOf({ ...named, ...inFront })).toEqual(action)
+})
+
+test('where an error was shown is told without titles', () => {
+  const shown = [
+    { href: `/chats/${CHAT}` },
+    { view: { kind: 'screen', screen: 'task', task: { title: 'Compare' } } },
+    { settingsTab: 'Memory' },
+    {},
+  ] as const
+  expect(shown.map((inFront) => placeOf(screenActionOf({ ...named, ...inFront })))).toEqual([
+    'a chat',
+    'Tasks',
+    'Settings › Memory',
+    undefined,
+  ])
 })
 
 beforeEach(() => void vi.useFakeTimers())

@@ -67,7 +67,11 @@ export function FeatureCard({ feature: { line, media, title }, isWaiting = false
       )}
       <div>
         <h3 className="text-base font-semibold">{title}</h3>
-        {line && <p className="text-pretty text-soft-foreground">{line}</p>}
+        {line && (
+          <Prose className="text-pretty text-soft-foreground" headings="session" size="sm">
+            <Markdown markdown={line} />
+          </Prose>
+        )}
       </div>
     </section>
   )

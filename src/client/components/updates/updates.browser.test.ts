@@ -65,6 +65,7 @@ test('the page of release notes begins with what is ready, and with all that is 
   const headings = () => page.getByRole('heading', { level: 2 }).allTextContents()
   await page.getByText('New since version 2.0.0').waitFor()
   await page.getByText(/ · Your version$/).waitFor()
+  await page.locator('code', { hasText: 'Ctrl+Z' }).waitFor()
   expect(await page.getByRole('article').count()).toBe(2)
   const folded = page.getByRole('button', { name: 'Version 2.0.0' })
   await folded.click()

@@ -113,7 +113,7 @@ export const RELEASES: Release[] = [
     body: `## What’s new
 - **Drawings** Sketch beside a chat, and ask about what you drew.
   <!-- picture: https://media.example/whats-new/drawings.png -->
-- **Undo for files** Take back what a reply changed.
+- **Undo for files** Take back what a reply changed, with \`Ctrl+Z\`.
 
 ## Better
 - Search finds what you meant in **Settings** too.

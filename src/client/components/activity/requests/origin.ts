@@ -6,6 +6,7 @@ import type { ListedRequest } from '../timeline/timeline.ts'
 /** The places of the app that ask models for themselves, by the names under which requests are kept. */
 const SURFACES: Readonly<Record<string, { label: string; href?: string }>> = {
   agent: { label: 'Apps', href: APPS_HREF },
+  apps: { label: 'Apps', href: APPS_HREF },
   inbox: { label: 'Your chats', href: INBOX_HREF },
   projects: { label: 'Projects' },
   settings: { label: 'Settings', href: pathOf(LINK_ADDRESSES.setting, { name: 'General' }) },

@@ -34,15 +34,24 @@ const isolationVariables = (platform: NodeJS.Platform): GitEnvironment => ({
   GIT_AUTHOR_NAME: GIT_AGENT_NAME,
   GIT_COMMITTER_EMAIL: GIT_AGENT_EMAIL,
   GIT_COMMITTER_NAME: GIT_AGENT_NAME,
-  GIT_CONFIG_COUNT: '1',
+  // Without a name for them, git reads the person's own lists of ignored files and attributes.
+  ...configurationOf({ 'core.longpaths': 'true', 'core.excludesFile': '', 'core.attributesFile': '' }),
   GIT_CONFIG_GLOBAL: '',
-  GIT_CONFIG_KEY_0: 'core.longpaths',
-  GIT_CONFIG_VALUE_0: 'true',
   ...(platform !== 'win32' && { GIT_CONFIG_NOSYSTEM: '1' }),
   GIT_EDITOR: 'false',
   GIT_SEQUENCE_EDITOR: 'false',
   GIT_TERMINAL_PROMPT: '0',
   SSH_ASKPASS: '',
+})
+
+const configurationOf = (settings: Record<string, string>): GitEnvironment => ({
+  GIT_CONFIG_COUNT: String(Object.keys(settings).length),
+  ...Object.fromEntries(
+    Object.entries(settings).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
 })
 
 /** Every other setting that git reads from the environment, named so that it is taken away. */

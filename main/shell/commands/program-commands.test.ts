@@ -187,8 +187,14 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
 test('git works in the agent’s folders, writes nothing when it only looks, and makes no changes elsewhere', async () => {
   const { disk, run } = openShell()
   disk.write(path.join(disk.work, 'repo/a-long-name.txt'), 'x\n')
+  // The person's own lists say nothing here, and git doesn't complain that they are closed to it.
+  for (const list of ['ignore', 'attributes']) disk.write(disk.at('.config/git', list), '*.txt binary\n*.txt\n')
   const made = await run('cd repo && git init -q && git add . && git commit -qm "/first .. words" && git log --stat --format=%an')
-  expect(made).toMatchObject({ exitCode: 0, stdout: 'Tesselwick agent\n\n a-long-name.txt | 1 +\n 1 file changed, 1 insertion(+)\n' })
+  expect(made).toMatchObject({
+    exitCode: 0,
+    stderr: '',
+    stdout: 'Tesselwick agent\n\n a-long-name.txt | 1 +\n 1 file changed, 1 insertion(+)\n',
+  })
   expect((await run('git -C repo log -1 --format=%s | cat; git -C repo branch new && git -C repo branch | wc -l')).stdout).toBe(
     '/first .. words\n2\n',
   )

@@ -27,23 +27,39 @@ test('a chat that comes to rest is told of where the person is elsewhere, and it
   const revealed: string[] = []
   let isInFront = false
   let mode: string | undefined
-  const chats: Record<string, object> = {
-    a: { latest: { kind: 'reply', text: 'The coach costs € 96.' }, title: 'Tour' },
-    b: { latest: { kind: 'reply', text: 'Which one?' }, title: '' },
-    silent: { title: 'Nothing said' },
+  const at = new Date(5)
+  const by = (role: string) => (text: string) => ({ metadata: { createdAt: at }, parts: [{ text, type: 'text' }], role })
+  const [asked, said] = [by('user'), by('assistant')]
+  const chats: Record<string, { latest?: object; messages: object[]; title: string }> = {
+    a: {
+      // A card that waits beside the reply.
+      latest: { at: 9, kind: 'question', text: 'Which colour?' },
+      messages: [asked('How much?'), said('The coach costs € 96.')],
+      title: 'Tour',
+    },
+    b: { latest: { at: 9, kind: 'question', text: 'Which one?' }, messages: [asked('Book it'), said('')], title: '' },
+    failed: {
+      latest: { at: 2, kind: 'reply', text: 'Before' },
+      messages: [asked('One'), said('Before'), asked('Two'), said('')],
+      title: 'F',
+    },
+    silent: { messages: [], title: 'Nothing said' },
   }
   const readChat = (async (id: string) => chats[id]) as unknown as CompletionServices['readChat']
+  const readMessages = (async ({ chatId }: { chatId: string }) =>
+    ok(chats[chatId]?.messages ?? [])) as unknown as CompletionServices['readMessages']
   onTestFinished(
     startAgentCompletionNotifications({
       canRevealChat: () => true,
       isAppInFront: () => isInFront,
       mode: () => mode,
       readChat,
+      readMessages,
       revealChat: (id) => revealed.push(id),
       system: () => system,
     }),
   )
-  for (const id of ['a', 'silent', 'b', 'gone']) settle(id)
+  for (const id of ['a', 'silent', 'failed', 'b', 'gone']) settle(id)
   settle('a', 'person')
   await vi.waitFor(() => expect(shown).toHaveLength(2))
   expect(shown).toMatchObject([
@@ -86,5 +102,8 @@ test('the system’s own settings are found where they can be opened', () => {
   writeFileSync(command, '')
   chmodSync(command, 0o755)
   expect([on('ubuntu:GNOME'), on('KDE')]).toEqual([{ args: ['notifications'], command }, undefined])
+  expect(notificationSettingsTarget({ environment: {}, platform: 'darwin' })).toEqual({
+    url: 'x-apple.systempreferences:com.apple.preference.notifications?id=com.tesselwick.app',
+  })
   expect(notificationSettingsTarget({ platform: 'win32' })).toEqual({ url: 'ms-settings:notifications' })
 })

@@ -1,19 +1,22 @@
 import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
+import { APP_BUNDLE_ID } from '../../files/open-with/curate-candidates.ts'
 
 /** Where the system keeps the person's choice of notifications: an address to open, or a program to run. */
 export type SettingsTarget = { url: string } | { command: string; args: string[] }
 
 export function notificationSettingsTarget({
-  bundleId,
   environment = process.env,
   platform = process.platform,
 }: {
-  bundleId?: string
   environment?: NodeJS.ProcessEnv
   platform?: NodeJS.Platform
 }): SettingsTarget | undefined {
-  if (platform === 'darwin') return { url: `x-apple.systempreferences:com.apple.preference.notifications?id=${bundleId ?? ''}` }
+  if (platform === 'darwin') {
+    // The system tells each app that it opens by which name it goes, and lists the app's notifications by it.
+    const id = environment.__CFBundleIdentifier || APP_BUNDLE_ID
+    return { url: `x-apple.systempreferences:com.apple.preference.notifications?id=${encodeURIComponent(id)}` }
+  }
   if (platform === 'win32') return { url: 'ms-settings:notifications' }
   if (platform !== 'linux') return undefined
   // That program refuses to start under any other desktop.

@@ -1,5 +1,6 @@
 import { osConventionsFor } from '../../src/shared/os-conventions.ts'
 import type { NoticesServices } from '../notices/from-above.ts'
+import { websiteBaseUrl } from './launch/platform-api.ts'
 import { getMoveNotMade, getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
 import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
@@ -12,6 +13,7 @@ export const noticesFromAbove = (): NoticesServices => ({
   channel: getChannel,
   isBrowserSandboxOff,
   isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
+  sandboxHelpUrl: websiteBaseUrl() && `${websiteBaseUrl()}/download`,
   startedOver: getOpenedWithoutRecords,
   moveNotMade: getMoveNotMade,
   trashName: osConventionsFor(process.platform).trash,

@@ -5,6 +5,7 @@ A file `release` in the install folder says which release of every package is th
 """
 import compileall
 import os
+import re
 import shutil
 import subprocess
 import sys
@@ -68,7 +69,10 @@ elif args == ["--version"]:
     print("uv fixture")
 elif args[0] == "export":
     with open(os.path.join(after("--project"), "uv.lock")) as opened:
-        print("# exported\n" + opened.read())
+        lock = opened.read()
+    if re.findall('^exclude-newer = "(.+)"\n', lock) != [os.environ[name] for name in ["UV_EXCLUDE_NEWER"] if name in os.environ]:
+        fail("The lockfile needs to be updated, but `--locked` was provided.")
+    print("# exported\n" + re.sub("^exclude-newer.*", "", lock))
 elif "--require-hashes" in args:
     find = "import sysconfig; print(sysconfig.get_path('purelib'))"
     packages = subprocess.run([after("--python"), "-c", find], check=True, capture_output=True, text=True).stdout.strip()

@@ -8,6 +8,7 @@ import { MANAGED_PYTHON_VERSION } from '../../python/overlay.ts'
 import { failureOf, runUvCommand, type UvCommandRun } from '../../python/run-uv.ts'
 import { hasUsableVenv, venvPython } from '../../python/virtual-env.ts'
 import { untilAborted } from '../../until-aborted.ts'
+import { startOfFile } from '../package/start-of-file.ts'
 import { BUILD_TIMEOUT_MS, buildEnvironment, environmentDir, environmentsDir } from './environment.ts'
 import { ensureSiteLayer } from './site-layer.ts'
 import { shippedSkill } from './trusted-skill.ts'
@@ -62,21 +63,34 @@ async function buildPythonEnvironment(
   const missing = await ensureManagedPython()
   if (missing) return missing
   const signal = AbortSignal.timeout(BUILD_TIMEOUT_MS)
-  const run = (args: string[], more: Pick<UvCommandRun, 'input'> = {}) => {
-    // What a chat changes in its cache must not change here.
-    const env = { UV_LINK_MODE: 'copy' }
+  const run = (args: string[], { env, input }: Pick<UvCommandRun, 'env' | 'input'> = {}) => {
     const held = { buildFolders: isShipped, lockfilePinned: true, writable: [folder] }
-    return runUvCommand({ args, chatId, cwd: environmentsDir(), env, signal, ...held, ...more })
+    // What a chat changes in its cache must not change here.
+    return runUvCommand({ args, chatId, cwd: environmentsDir(), env: { UV_LINK_MODE: 'copy', ...env }, input, signal, ...held })
   }
   const made = await run(['venv', '--relocatable', '--python', MANAGED_PYTHON_VERSION, folder])
   if (made.exitCode !== 0) return failureOf(made)
-  const locked = await run(['export', '--locked', '--no-dev', '--no-emit-project', '--project', skillDir])
+  const env = await lockedLimit(skillDir)
+  const locked = await run(['export', '--locked', '--no-dev', '--no-emit-project', '--project', skillDir], { env })
   if (locked.exitCode !== 0) return failureOf(locked)
   if (!hasRequirements(locked.stdout)) return undefined
   // No chat may write the environment, so that Python could not keep what it compiles later.
   const into = ['pip', 'install', '--compile-bytecode', '--python', venvPython(folder)]
   const installed = await run([...into, '--require-hashes', '--requirement', '-'], { input: locked.stdout })
   return installed.exitCode === 0 ? undefined : failureOf(installed)
+}
+
+/** The settings of a lockfile stand before its packages. */
+const MAX_SETTINGS_BYTES = 64 * 1024
+
+/**
+ * The limit on new releases with which the skill was locked, as every lockfile is that agents make. Under another one, or none, uv
+ * takes the lockfile to be out of date.
+ */
+async function lockedLimit(skillDir: string): Promise<Record<string, string>> {
+  const settings = await startOfFile(path.join(skillDir, LOCKFILE), MAX_SETTINGS_BYTES)
+  const limit = /^exclude-newer-span = "(.+)"/m.exec(settings) ?? /^exclude-newer = "(.+)"/m.exec(settings)
+  return limit ? { UV_EXCLUDE_NEWER: limit[1] } : {}
 }
 
 /** Whether any line is more than a comment or an option. */

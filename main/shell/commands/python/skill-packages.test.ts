@@ -34,7 +34,7 @@ function openSkills() {
 test('a skill’s scripts run with its locked packages, and the agent’s own packages with its own', async () => {
   const { disk, runtime, shell, skill } = openSkills()
   const files = { 'pyproject.toml': '', 'run.py': 'import alpha; print(alpha.release)' }
-  const report = skill('report', { ...files, 'uv.lock': 'alpha==1 --hash=sha256:0' })
+  const report = skill('report', { ...files, 'uv.lock': 'exclude-newer = "2026-12-01T00:00:00Z"\nalpha==1 --hash=sha256:0' })
   symlinkSync(report, disk.at('linked'))
   const { exec } = await shell(report)
   const runs = await Promise.all([exec(`python -I ${report}/run.py`), exec(`python3 ${disk.at('linked/run.py')}`)])

@@ -10,10 +10,17 @@ import { useDrafts } from '../drafts/use-drafts.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
 import { newDraft } from '../openers/begin-draft.ts'
 
-/** Takes a conversation into a small window over the others, and back. */
+/** Takes a conversation into a small window over the others, and back. It shows while the pointer is over its head, or on the way of Tab. */
 export const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip label={isOut ? 'Bring back' : 'Pop out'}>
-    <Button aria-pressed={isOut} onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">
+    <Button
+      aria-pressed={isOut}
+      className={isOut ? 'text-brand-ink' : 'opacity-0 transition-opacity focus-visible:opacity-100 in-[header:hover]:opacity-100'}
+      onClick={onToggle}
+      size="icon"
+      type="button"
+      variant="ghost-toolbar"
+    >
       <PictureInPicture2 size={16} />
     </Button>
   </ToolbarTooltip>

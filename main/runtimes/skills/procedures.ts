@@ -3,7 +3,7 @@ import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { deleteSkill } from './delete-skill.ts'
 import { lookForSkills } from './discovery/find-skills.ts'
-import { setSkillFolderLoaded } from './discovery/guarded-folders.ts'
+import { loadSkillFolder } from './discovery/guarded-folders.ts'
 import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
 import type { SkillRecord } from './skill-record.ts'
 import { getSkillSources } from './skill-sources.ts'
@@ -32,8 +32,7 @@ export const skillProcedures = {
   }),
   /** Folders that macOS would ask the person about, so that nobody has looked into them yet. */
   skipped: procedure.handler(async () => (await look()).skipped),
-  /** From now on reads such a folder, for which macOS then asks. */
-  loadFolder: procedure.input(z.object({ folder: z.string().min(1) })).handler(({ input }) => setSkillFolderLoaded(input.folder, true)),
+  loadFolder: procedure.input(z.object({ folder: z.string().min(1) })).handler(({ input }) => loadSkillFolder(input.folder)),
   delete: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input }) => {
     const deleted = await deleteSkill(getWorkspaceConfig(), input.name)
     if (!deleted.ok) throw toProcedureError(deleted.error, errors)

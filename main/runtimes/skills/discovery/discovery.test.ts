@@ -21,7 +21,7 @@ import { getSkillRuntime } from '../runtime-needs.ts'
 import { listSkillFiles } from '../skill-content.ts'
 import { getSkillSources } from '../skill-sources.ts'
 import { findSkills, lookForSkills } from './find-skills.ts'
-import { loadedFolders, setSkillFolderLoaded } from './guarded-folders.ts'
+import { loadedFolders, loadSkillFolder, setSkillFolderLoaded } from './guarded-folders.ts'
 import { lookWithin } from './patient-look.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
 
@@ -135,6 +135,15 @@ test('on a Mac, folders that the system would ask about wait for the person', as
     loaded: [at('Documents/a'), at('Documents/skills')],
   })
   expect(await found()).toEqual([['claude:pdf', 'cursor:near'], ['Documents/own']])
+
+  const answer = Promise.withResolvers<void>()
+  const loading = loadSkillFolder(at('Documents/own'), () => answer.promise)
+  expect(await found()).toEqual([['claude:pdf', 'cursor:near'], ['Documents/own']])
+  answer.resolve()
+  expect([await loading, await found()]).toEqual(['loaded', [['claude:pdf', 'cursor:near', 'cursor:one'], []]])
+  const refuse = () => Promise.reject(Object.assign(new Error('Operation not permitted'), { code: 'EPERM' }))
+  expect(await loadSkillFolder(at('Documents/b'), refuse)).toBe('refused')
+  expect(await loadedFolders()).not.toContain(at('Documents/b'))
 })
 
 test('500 skills are found and named', async () => {

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -43,6 +44,23 @@ export async function setSkillFolderLoaded(folder: string, loaded: boolean): Pro
   })
 }
 
+/**
+ * Has such a folder read from now on. macOS asks as it is first looked into, and the person takes their time: only once they have
+ * answered are there skills to list. It asks no second time, and refuses by itself from then on.
+ */
+export async function loadSkillFolder(folder: string, list: (folder: string) => Promise<unknown> = readdir): Promise<'loaded' | 'refused'> {
+  try {
+    await list(folder)
+  } catch (error) {
+    if (isRefusal(error)) return 'refused'
+    throw error
+  }
+  await setSkillFolderLoaded(folder, true)
+  return 'loaded'
+}
+
+const isRefusal = (error: unknown) => ['EACCES', 'EPERM'].includes(codeOf(error) ?? '')
+
 /** What this computer's system asks about. `workspaceDir` is read anyway. */
 export async function guardOfThisComputer(workspaceDir: string): Promise<Guard> {
   const { platform } = process
@@ -65,7 +83,7 @@ export async function skillFolderToSkip(
 
 /** Where the system refuses a folder after all, the person is asked again instead of every pass failing. */
 export async function forgetRefusedFolder(error: unknown, folder: string, { open, platform }: Guard): Promise<void> {
-  if (platform !== 'darwin' || !['EACCES', 'EPERM'].includes(codeOf(error) ?? '')) return
+  if (platform !== 'darwin' || !isRefusal(error)) return
   const real = await realPathByLinks(folder)
   const refused = open.filter((read) => isAtOrIn(read, real, platform))
   await Promise.all(refused.map((each) => setSkillFolderLoaded(each, false))).catch((cause: unknown) =>

@@ -3,6 +3,7 @@ import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { BlockedByMacos } from '../permissions/blocked-by-macos.tsx'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
 
 /** Folders that macOS asks about, which nobody has looked into yet. Nothing stands here while there are none. */
@@ -23,7 +24,17 @@ export function SkippedSkillFolders() {
     <SettingsSection title="Not loaded yet">
       <SettingsRows>
         {folders.map(({ folder }) => (
-          <SettingRow help="Your Mac may ask whether Tesselwick can use this folder." key={folder} title={folder}>
+          <SettingRow
+            help={
+              load.data === 'refused' && load.variables === folder ? (
+                <BlockedByMacos pane="FilesAndFolders" />
+              ) : (
+                'Your Mac may ask whether Tesselwick can use this folder.'
+              )
+            }
+            key={folder}
+            title={folder}
+          >
             <Button disabled={load.isPending} onClick={() => load.mutate(folder)} size="sm" type="button" variant="outline">
               Load
             </Button>

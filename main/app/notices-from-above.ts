@@ -13,7 +13,7 @@ export const noticesFromAbove = (): NoticesServices => ({
   channel: getChannel,
   isBrowserSandboxOff,
   isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
-  sandboxHelpUrl: websiteBaseUrl() && `${websiteBaseUrl()}/download`,
+  downloadUrl: websiteBaseUrl() && `${websiteBaseUrl()}/download`,
   startedOver: getOpenedWithoutRecords,
   moveNotMade: getMoveNotMade,
   trashName: osConventionsFor(process.platform).trash,

@@ -3,7 +3,7 @@ import type { OwnNoticesFacts } from './own-notices.ts'
 
 export type NoticesServices = Pick<
   OwnNoticesFacts,
-  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'sandboxHelpUrl' | 'trashName'
+  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'trashName'
 > & {
   /** The release channel that the person chose. */
   channel: () => string | undefined

@@ -64,6 +64,8 @@ test('what was dismissed comes back with the next version while its cause is the
 
 test('an update that nobody read of is told with the next one, which ends the word of a failed install', () => {
   noteInstallFailed({ from: '1.0.0', to: '1.1.0' }, 1)
+  const downloadUrl = 'https://app.example/download'
+  expect(listed({ downloadUrl, version: '1.0.0' })).toMatchObject([{ action: { url: downloadUrl }, id: 'install-failed-1.1.0-1' }])
   noteUpdate({ from: '1.0.0', to: '1.1.0' }, 2)
   noteUpdate({ asked: true, from: '1.1.0', to: '2.0.0' }, 3)
   expect(listed()).toMatchObject([

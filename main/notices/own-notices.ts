@@ -14,8 +14,8 @@ export type OwnNoticesFacts = {
   allowsProgramsWithoutSandbox: boolean
   /** Pages of the web run without the browser's own sandbox. */
   isBrowserSandboxOff: boolean
-  /** A page that tells where to get a build that keeps it; absent where there is none. */
-  sandboxHelpUrl?: string
+  /** A page with builds to install by hand; none where there is no website. */
+  downloadUrl?: string
   /** The connection of the default model, and that model's name. */
   defaultModel?: { providerConfigId?: string; name?: string }
   /** What this system calls the place of deleted files. */
@@ -33,7 +33,7 @@ export function ownNotices(
   const { sandboxOff, version } = facts
   return [
     ...(updated?.to === version ? [updatedNotice(updated)] : []),
-    ...(installFailed?.from === version ? [installFailedNotice(installFailed)] : []),
+    ...(installFailed?.from === version ? [installFailedNotice(installFailed, facts)] : []),
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
     ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
     ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
@@ -60,13 +60,14 @@ function updatedNotice(update: Update): Notice {
   }
 }
 
-const installFailedNotice = ({ at, from, to }: NonNullable<NoticesState['installFailed']>): Notice => ({
+const installFailedNotice = ({ at, from, to }: NonNullable<NoticesState['installFailed']>, { downloadUrl }: OwnNoticesFacts): Notice => ({
   id: `install-failed-${to}-${at}`,
   kind: 'update',
   severity: 'important',
   title: `Tesselwick couldn’t update to ${to}`,
   body: `You’re still on version ${from}. Tesselwick tries again with the next update.`,
   publishedAt: iso(at),
+  ...(downloadUrl && { action: { label: 'Download manually', url: downloadUrl } }),
 })
 
 const OPEN_PERMISSIONS = { label: 'Open Settings', settings: 'Permissions' } as const
@@ -95,14 +96,14 @@ const windowsSandboxOffNotice = ({ launchedAt, version }: OwnNoticesFacts): Noti
   action: OPEN_PERMISSIONS,
 })
 
-const browserSandboxOffNotice = ({ launchedAt, sandboxHelpUrl, version }: OwnNoticesFacts): Notice => ({
+const browserSandboxOffNotice = ({ launchedAt, downloadUrl, version }: OwnNoticesFacts): Notice => ({
   id: `browser-sandbox-off-${version}`,
   kind: 'security',
   severity: 'important',
   title: 'Web pages run with less protection',
   body: 'This computer keeps the browser’s own sandbox from working in this build of Tesselwick.',
   publishedAt: iso(launchedAt),
-  ...(sandboxHelpUrl && { action: { label: 'Learn more', url: sandboxHelpUrl } }),
+  ...(downloadUrl && { action: { label: 'Learn more', url: downloadUrl } }),
 })
 
 const chatsLeftBehindNotice = ({ at, count }: NonNullable<NoticesState['chatsLeftBehind']>): Notice => ({

@@ -25,7 +25,14 @@ async function recorded(chunks: readonly unknown[] | Error, signal?: AbortSignal
     modelId: 'maker/model-1.5',
     doStream: async () => {
       if (chunks instanceof Error) throw chunks
-      return { stream: simulateReadableStream({ chunks: [...chunks] as never[], chunkDelayInMs: 5 }) }
+      const stream = simulateReadableStream({ chunks: [...chunks] as never[], chunkDelayInMs: 5 })
+      const breaksOff = new TransformStream<never, never>({
+        transform(chunk: unknown, controller) {
+          if (chunk instanceof Error) controller.error(chunk)
+          else controller.enqueue(chunk as never)
+        },
+      })
+      return { stream: stream.pipeThrough(breaksOff) }
     },
   })
   const { stream } = streamText({
@@ -36,7 +43,7 @@ async function recorded(chunks: readonly unknown[] | Error, signal?: AbortSignal
     onError: () => {},
     telemetry: { ...activityTelemetry({ purpose: 'chat' }), integrations: [recorder] },
   })
-  for await (const _ of stream);
+  await Array.fromAsync(stream).catch(() => [])
   return rows
 }
 
@@ -62,7 +69,12 @@ test('an answered request tells its model only where another one answered', asyn
 test.each([
   ['refused', refusal(401, 'No such key'), { status: 'failed', error: 'No such key' }],
   ['out of allowance', refusal(429, 'You exceeded your current quota'), { status: 'limited', error: 'You exceeded your current quota' }],
-  ['broken in the middle', [...said, { type: 'error', error: new Error('Overloaded') }, finish('error')], { status: 'failed' }],
+  [
+    'broken in the middle',
+    [...said, { type: 'error', error: new Error('Overloaded') }, finish('error')],
+    { status: 'failed', error: 'Overloaded' },
+  ],
+  ['cut off', [...said, new Error('Connection lost')], { status: 'failed', error: 'Connection lost' }],
 ])('a request that is %s is recorded once, as what it was', async (_, chunks, row) => {
   expect(await recorded(chunks)).toMatchObject([row])
 })

@@ -1,5 +1,6 @@
 import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import { normalize } from '@tesselwick/shared/serialize-error.ts'
 import type { LanguageModelUsage, Telemetry, TelemetryOptions } from 'ai'
 import { recordActivity, type RequestCall, type RequestEntry } from './record-activity.ts'
 
@@ -10,7 +11,12 @@ export const activityTelemetry = (call: RequestCall): TelemetryOptions => ({
   recordOutputs: false,
 })
 
-type Begun = { startedAt: number; modelId: string; refusal?: unknown }
+type Begun = {
+  startedAt: number
+  modelId: string
+  /** What went wrong last. A later attempt may still succeed. */
+  failure?: unknown
+}
 
 export function activityRecorder(call: RequestCall, record = recordActivity): Telemetry {
   const underWay = new Map<string, Begun>()
@@ -23,16 +29,18 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
     record(call, { durationMs: Date.now() - startedAt, modelRequested: modelId, startedAt, ...end(begun) })
   }
   /** The client tells of a failure of a step, and then of that of the whole call. */
-  const fail = (event: unknown) => settle((event as { callId: string }).callId, ({ refusal }) => failureOf(refusal))
+  const fail = (event: unknown) => settle((event as { callId: string }).callId, ({ failure }) => failureOf(failure))
 
   return {
     // Where no words are recorded, the events below keep the reason of a failure to themselves.
     async executeLanguageModelCall({ callId, execute }) {
+      const begun = underWay.get(callId)
       try {
-        return await execute()
+        const answer = await execute()
+        if (begun) watchStream(answer, (failure) => (begun.failure = failure))
+        return answer
       } catch (error) {
-        const begun = underWay.get(callId)
-        if (begun) begun.refusal = error
+        if (begun) begun.failure = error
         throw error
       }
     },
@@ -40,9 +48,9 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
       underWay.set(callId, { startedAt: Date.now(), modelId })
     },
     onStepEnd({ callId, finishReason, response, usage }) {
-      settle(callId, ({ modelId }) => ({
+      settle(callId, ({ failure, modelId }) => ({
         // An error in the middle of the stream ends the step like any other.
-        status: finishReason === 'error' ? 'failed' : 'finished',
+        ...(finishReason === 'error' ? failureOf(failure) : { status: 'finished' }),
         finishReason,
         modelServed: response.modelId && !namesSameModel(modelId, response.modelId) ? response.modelId : null,
         responseId: response.id,
@@ -55,12 +63,26 @@ export function activityRecorder(call: RequestCall, record = recordActivity): Te
   }
 }
 
-/** Of a stream that broke off, no reason is known. */
+type Part = { type: string; error?: unknown }
+
+/** Tells what goes wrong once the answer has begun: an error among its parts, or a connection that breaks off. */
+function watchStream(answer: unknown, tell: (failure: unknown) => void) {
+  const streamed = answer as { stream?: ReadableStream<Part> }
+  const watching = {
+    transform(part: Part, controller: TransformStreamDefaultController<Part>) {
+      if (part.type === 'error') tell(part.error)
+      controller.enqueue(part)
+    },
+    cancel: tell,
+  }
+  streamed.stream &&= streamed.stream.pipeThrough(new TransformStream(watching))
+}
+
 function failureOf(error: unknown): Pick<RequestEntry, 'error' | 'status'> {
   if (error === undefined) return { status: 'failed' }
   if (error instanceof Error && error.name === 'AbortError') return { status: 'stopped' }
   const status = classifyProviderError(error).kind === 'usage-limit' ? 'limited' : 'failed'
-  return { status, error: error instanceof Error ? error.message : String(error) }
+  return { status, error: error instanceof Error ? error.message : typeof error === 'string' ? error : JSON.stringify(normalize(error)) }
 }
 
 export function usageColumns(usage: LanguageModelUsage | undefined) {

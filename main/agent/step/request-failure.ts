@@ -1,6 +1,7 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
 import type { PreparedMessages } from '../contracts.ts'
@@ -11,7 +12,7 @@ import { isStorageFullError } from './storage-full.ts'
 const MAX_BODY_CHARS = 20_000
 const MAX_CAUSES = 5
 
-/** What a step's message keeps of a failure. */
+/** What a step's message keeps of a failure. Providers that refuse a key may repeat it, and chats are read by agents and other computers. */
 export type StepFailure = { error: MessageError; refusedMedia?: string[] }
 
 /** A write of the step itself failed: its parts or its message could not be kept. */
@@ -20,7 +21,7 @@ export class StepWriteError extends Error {}
 export class RepetitionError extends Error {}
 
 export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
-  const message = messageOf(thrown)
+  const message = redactSecrets(messageOf(thrown))
   if (thrown instanceof StepWriteError) {
     if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
@@ -44,7 +45,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
       message,
       classification,
       ...(statusCode !== undefined && { statusCode }),
-      ...(responseBody && { responseBody: startOfText(responseBody, MAX_BODY_CHARS) }),
+      ...(responseBody && { responseBody: redactSecrets(startOfText(responseBody, MAX_BODY_CHARS)) }),
       ...(shouldRetry !== undefined && { shouldRetry }),
       ...(retryAfterMs !== undefined && { retryAfterMs }),
       ...(url && { url: url.split('?', 1)[0] }),
@@ -86,5 +87,5 @@ function causeOf(thrown: unknown): { cause?: string } {
     causes.push(typeof code === 'string' ? `${code}: ${link.message}` : link.message)
     link = link.cause
   }
-  return causes.length ? { cause: causes.join('; ') } : {}
+  return causes.length ? { cause: redactSecrets(causes.join('; ')) } : {}
 }

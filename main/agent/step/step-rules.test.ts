@@ -115,6 +115,18 @@ test('a refused file stays out together with those refused before it', () => {
   expect(failureOf(refusal).refusedMedia).toBeUndefined()
 })
 
+test('a key that a provider refuses and repeats is in no chat', () => {
+  const message = `Incorrect API key: sk-ant-${'a1'.repeat(20)}`
+  const refusal = new APICallError({
+    message,
+    requestBodyValues: {},
+    responseBody: JSON.stringify({ message }),
+    statusCode: 401,
+    url: 'http://x',
+  })
+  expect(JSON.stringify(failureOf(refusal))).not.toContain('sk-ant')
+})
+
 test('a growing input is parsed at once, and then only now and then', () => {
   expect(inputParseDue({ parsedAt: -Infinity, unparsed: 1 }, 0)).toBe(true)
   expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1100)).toBe(false)

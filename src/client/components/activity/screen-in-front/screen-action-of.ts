@@ -1,4 +1,5 @@
 import type { ActionToLog } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { matchScreen } from '../../../../shared/screen-routes.ts'
 
 /** What the action log keeps of a screen that the person looks at. */
@@ -35,7 +36,7 @@ export function screenActionOf({ appName, chatTitle, folderPath, href, settingsT
   if (view?.kind === 'file') return null
   if (view?.kind === 'folder') {
     const { display, selected } = view
-    return { kind: 'folder', path: folderPath ?? display, ...(selected.length > 0 && { selected: Array.from(selected) }) }
+    return { kind: 'folder', path: folderPath ?? display, ...(selected.length > 0 && { selected: selected.map(nameOf) }) }
   }
   if (view?.screen === 'apps') return view.app ? screen('Apps', view.app.name) : screen('Apps')
   if (view?.task) return screen('Tasks', view.task.title)

@@ -18,7 +18,7 @@ test.each<[Partial<Parameters<typeof screenActionOf>[0]>, unknown]>([
     { view: { kind: 'folder', display: '~/a', selected: [] }, folderPath: '/home/ann/a' },
     { kind: 'folder', path: '/home/ann/a' },
   ],
-  [{ view: { kind: 'folder', display: '~/a', selected: ['b'] } }, { kind: 'folder', path: '~/a', selected: ['b'] }],
+  [{ view: { kind: 'folder', display: '~/a', selected: ['/home/ann/a/b'] } }, { kind: 'folder', path: '~/a', selected: ['b'] }],
   [{ view: { kind: 'screen', screen: 'apps', app: { name: 'Post' } } }, { kind: 'screen', name: 'Apps › Post' }],
   [{ view: { kind: 'screen', screen: 'task', task: { title: 'Compare' } } }, { kind: 'screen', name: 'Tasks › Compare' }],
   [{ href: '/apps/mail' }, { kind: 'screen', name: 'Apps › Mail' }],

@@ -82,13 +82,11 @@ test('who turns on editing and types at once has their words in the file, and no
   await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')
   expect(await readFile(file, 'utf8')).toBe(changed)
   // By the keyboard alone, the way leads right into the words.
-  await edit.click({ trial: true })
   await edit.press('Enter')
   await window.keyboard.type('Our ')
   await expect.poll(() => readFile(file, 'utf8')).toBe(changed.replace('b你', 'Our b你'))
   await edit.click()
   await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')
-  await edit.click({ trial: true })
   await window.getByRole('textbox', { name: 'Reply' }).focus()
   await window.keyboard.press('Control+e')
   await window.keyboard.type('All ')

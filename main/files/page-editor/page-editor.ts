@@ -206,7 +206,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         if (edit && !isWithinPage) pageEdits.end(guest)
         if (isWithinPage || !isPageEditAddress(address)) return
         setImmediate(() => {
-          if (guest.state().address === address) replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
+          if (guest.state().address === address && !pageEdits.of(guest)) replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
         })
       })
     },

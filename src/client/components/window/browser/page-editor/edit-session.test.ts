@@ -46,6 +46,7 @@ function createStage(path: string, { isReady = true } = {}) {
     },
     hear: (next) => void (listener = next),
     takeEarly: () => [],
+    hasEarlyWords: () => false,
     onReady: vi.fn<() => void>(),
     onSaved: vi.fn<EditSessionServices['onSaved']>(),
     onSaveFailed: vi.fn<() => void>(),
@@ -134,6 +135,19 @@ test('nothing waits for an editor that has not begun', async () => {
   await left.session.begin()
   expect(await left.session.end()).toBe(true)
   expect(left.told).toEqual(['stopped 1'])
+})
+
+test('words that wait for an editor are saved also where editing ends before it is there', async () => {
+  const { say, services, told } = createStage('/typed.html', { isReady: false })
+  services.hasEarlyWords = () => true
+  const session = createEditSession(services)
+  await session.begin()
+  const end = session.end()
+  await new Promise(setImmediate)
+  expect(told).toEqual([])
+  say({ type: 'ready' })
+  expect(await end).toBe(true)
+  expect(told).toContain('finish')
 })
 
 test('what the person did in the page’s place goes to the editor, and then the page is theirs again', async () => {

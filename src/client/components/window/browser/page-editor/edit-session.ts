@@ -31,6 +31,8 @@ export type EditSessionServices = {
   onSaveFailed: () => void
   /** What the person did in the page's place since it was last asked for. */
   takeEarly: () => EarlyWords
+  /** Whether any of it is to change the page. */
+  hasEarlyWords: () => boolean
   /** The editor has the mouse and the keyboard from now on. */
   onReady: () => void
   /** Another writer's text came in. */
@@ -198,8 +200,9 @@ export function createEditSession(services: EditSessionServices) {
     /** Saves all, and gives the page back. Answers whether the file has everything. */
     async end(): Promise<boolean> {
       await opening
-      // An editor that only begins has nothing to save, unless it goes on from another.
-      if (starting?.held) await Promise.race([starting.isReady.promise, new Promise((resolve) => setTimeout(resolve, ANSWER_WITHIN_MS))])
+      // An editor that only begins has nothing to save, unless it goes on from another or words wait for it.
+      if (starting && (starting.held || services.hasEarlyWords()))
+        await Promise.race([starting.isReady.promise, new Promise((resolve) => setTimeout(resolve, ANSWER_WITHIN_MS))])
       const [last, held] = [generation, starting?.held]
       if (held) unwritten.set(path, held)
       try {

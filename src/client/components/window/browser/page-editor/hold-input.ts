@@ -114,6 +114,8 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       words = []
       return taken
     },
+    /** Presses and the way into the page change nothing. */
+    hasWords: () => words.some(({ text }) => text.replaceAll('\t', '') !== ''),
     /** The page has the mouse and the keyboard again. */
     end,
     /** Nobody asks for more. */

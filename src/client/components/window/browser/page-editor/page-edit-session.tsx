@@ -18,16 +18,13 @@ import { useUpdatedNote } from '../../../document-viewers/states/use-updated-not
 import { toast } from '../../../ui/toast/index.ts'
 import { createEditSession, type EditSession } from './edit-session.ts'
 import { createHeldInput } from './hold-input.ts'
-import { howEditBegan, usePageEdit } from './page-edits.ts'
+import { editEnds, howEditBegan, usePageEdit } from './page-edits.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
 const HeldSchema = z.object({ text: z.string(), state: z.unknown() })
 /** Editors of the text itself have words of their own for what they left. */
 const leftName = (path: string) => `page editor: ${path}`
-
-/** By tab, the end of the last session there: the next one begins with the page as that leaves it. */
-const ends = new Map<string, Promise<void>>()
 
 type PageEditSessionProps = { isShown: boolean; path: string; tabId: string; target: BrowserTargetId }
 
@@ -53,6 +50,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       return guest ? keepingScroll(guest, load) : load()
     }
     const { isByKeyboard, since } = howEditBegan(tabId)
+    const edited = { since, until: since }
     const input = createHeldInput(
       () => pooledGuest(target),
       () => void next.passOn(),
@@ -64,7 +62,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       keeper: createEditKeeper(leftName(path)),
       async load(before) {
         const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, since, ...before })
-        await Promise.allSettled([input.begin(), ends.get(tabId)])
+        await Promise.allSettled([input.begin(), editEnds.get(target)])
         try {
           // An editor that is loaded again knows where it was.
           return (await (before ? load() : inPlace(load))).generation
@@ -74,8 +72,12 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         }
       },
       takeEarly: () => input.take(),
+      hasEarlyWords: () => input.hasWords(),
       onReady: () => input.end(),
-      stop: (generation) => inPlace(() => pageEditor.stopEditingPage.call({ targetId: target, generation })),
+      stop(generation) {
+        edited.until = Date.now()
+        return inPlace(() => pageEditor.stopEditingPage.call({ targetId: target, generation }))
+      },
       tell: (generation, message) => pageEditor.tell.call({ targetId: target, generation, message }),
       hear: (listener, signal) =>
         void followStream({
@@ -123,12 +125,12 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       stopHearing?.()
       const end = next.end().then((isSaved) => {
         release()
-        if (ends.get(tabId) === end) ends.delete(tabId)
-        if (isSaved) return
+        if (isSaved) return edited
         if (getGuest(target)) goOn()
         else toast.error('Your changes aren’t saved', { description: `They are there when you next edit “${nameOf(path)}”.` })
+        return edited
       })
-      ends.set(tabId, end)
+      editEnds.set(target, end)
     }
   }, [path, tabId, target])
   usePullOnDiskChange(path, session, { enabled: isShown })

@@ -1,6 +1,7 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useAtomValue, useSetAtom } from 'jotai'
 import { useCallback, useEffect, useEffectEvent } from 'react'
+import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { pageEditTabsAtom } from './edited-pages.ts'
 
@@ -16,6 +17,12 @@ type TurnedOn = {
 }
 const turnedOn = new Map<string, TurnedOn>()
 export const howEditBegan = (tabId: string): TurnedOn => turnedOn.get(tabId) ?? { since: Date.now(), isByKeyboard: false }
+
+/**
+ * The end of the last editing of each page, for which whatever loads it next waits. By then, the page shows what became of its file in the
+ * time that is told.
+ */
+export const editEnds = new Map<BrowserTargetId, Promise<{ since: number; until: number }>>()
 
 /** Whether a tab's page is being edited, and the switch for it. */
 export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean, isByKeyboard?: boolean) => void } {

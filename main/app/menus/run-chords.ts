@@ -14,7 +14,10 @@ export type ChordServices = {
   openMenu: (window: AppWindow) => Promise<void>
 }
 
-/** Runs what a chord means, and settles when that is done; without a window, only chords that open one do anything. */
+/**
+ * Runs what a chord means, and settles when that is done: the person's next keys wait for it. Without a window, only chords that open one
+ * do anything.
+ */
 export type RunChord = (chord: ChordId, window: AppWindow | undefined) => Promise<void> | void
 
 /**
@@ -42,7 +45,8 @@ export function createChordRunner(services: ChordServices): RunChord {
       case 'quit':
         return quit()
       case 'showMenu':
-        return openMenu(window)
+        // The person's next keys are for the menu, which is done once they have picked something.
+        return void openMenu(window).catch(captureFor('menus'))
       case 'toggleFullScreen':
         return window.setState((await window.state()) === 'fullscreen' ? 'normal' : 'fullscreen')
       case 'reloadApp':

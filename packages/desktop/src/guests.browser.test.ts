@@ -242,6 +242,10 @@ test('what a person types right after a chord in a page goes to what the app bri
   const answered = window.answerChord(() => shown.promise)
   await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
   for (const key of 'jkl') await press(key)
+  // Letters that an input method makes come without their keys, which it has to hear.
+  await window.run('void (own.onkeydown = ({ keyCode }) => (own.title += keyCode))')
+  await byHand(window).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+  expect(await window.run('own.title')).toBe('229')
   await window.run(`document.querySelector('[data-guest]').focus()`)
   for (const key of 'mno') await press(key)
   shown.resolve()

@@ -29,6 +29,8 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
   keeper.hold ??= (event) => {
     // The app may have answered it already. Keys that nobody asks for any more are kept no longer.
     if (!event.isTrusted || event.defaultPrevented || performance.now() - (keeper.since ?? 0) > 3000) return
+    // What an input method makes of its keys comes to the field anyway.
+    if (event.keyCode === 229) return
     if (document.activeElement !== keeper && !keeper.isSettling) return
     event.preventDefault()
     event.stopImmediatePropagation()

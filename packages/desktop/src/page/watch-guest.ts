@@ -7,6 +7,8 @@ export type GuestWatch = {
    * called with nothing.
    */
   lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
+  /** The person pressed a chord elsewhere in the window: their keys may be for what the app brings up by it, until `lend` is called. */
+  keep(): void
 }
 
 export type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
@@ -32,6 +34,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       isLent = keys !== undefined && isBorrowed
       isAppActing = keys !== undefined
       keptUntil = 0
+    },
+    keep() {
+      keptUntil = performance.now() + keysKeptMs
     },
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
@@ -69,7 +74,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       if (isAppActing) return
       keptUntil = event.timeStamp + keysKeptMs
       tell({ kind: 'chord' })
-    } else if (!isOwn && (isLent || event.timeStamp < keptUntil)) stray(event)
+      // What an input method makes of its keys, all of them 229, comes to the page anyway.
+    } else if (!isOwn && (isLent || (event.timeStamp < keptUntil && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
       tellInput('key', event)
       if (chord === 'Escape') tellEscape(event)

@@ -3,39 +3,39 @@ import { KEYS_KEPT_MS } from '../../page/guest-news.ts'
 import { focusMoved, keepKeys, settleKeys } from '../../page/lent-keys.ts'
 import type { OwnWindow } from '../app-window.ts'
 import { isActing } from './lent-focus.ts'
-import { handOver, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
+import { handOver, noteTyping, runInFrames, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
 
 /** An app that takes longer to answer a chord gets the keys after it where they are pressed. */
 const CHORD_WITHIN_MS = 1000
 
 /** The person pressed a chord, and their next keys are kept until the app has answered it. */
 export function noteChord(window: OwnWindow) {
-  const now = Date.now()
-  Object.assign(typingIn(window), { typedAt: now, keptUntil: now + KEYS_KEPT_MS })
+  noteTyping(window)
+  const typing = typingIn(window)
+  clearTimeout(typing.keeping)
+  typing.keeping = setTimeout(endKeeping, KEYS_KEPT_MS, window).unref()
 }
-
-/** How many chords the app is answering for each window, and when that keeps the keys after them. */
-const answering = new WeakMap<OwnWindow, { chords: number; keeping: Promise<unknown> }>()
+function endKeeping(window: OwnWindow) {
+  const typing = typingIn(window)
+  clearTimeout(typing.keeping)
+  typing.keeping = undefined
+  handOver(window)
+}
 
 /** Brings what the person types after a chord, in the window's own page or a guest, to what the app brings up by it. */
 export async function passChord(window: OwnWindow, answer: () => Promise<void>): Promise<void> {
-  const now = answering.get(window) ?? { chords: 0, keeping: keepAll(window) }
-  answering.set(window, now)
-  now.chords++
+  const typing = typingIn(window)
+  typing.chords++
   noteChord(window)
-  try {
-    // By waiting for the same, chords are answered in the order in which they were pressed.
-    await now.keeping
-    await Promise.race([answer(), wait(CHORD_WITHIN_MS)])
-    const moved = await runInWindow(window, focusMoved, undefined)
-    if (now.chords === 1) await collect(window, moved)
-  } catch {
-    // The chord closed the window.
-  }
-  if (--now.chords) return
-  answering.delete(window)
-  typingIn(window).keptUntil = 0
-  handOver(window)
+  // By waiting for the same, chords are answered in the order in which they were pressed.
+  await keepAll(window)
+  // Whoever answers tells of what fails.
+  await Promise.race([answer(), wait(CHORD_WITHIN_MS)]).catch(() => {})
+  // The chord may have closed the window.
+  const moved = await runInWindow(window, focusMoved, undefined).catch(() => ({}))
+  // Of several, the last one gives the keys out.
+  if (typing.chords === 1) await collect(window, moved)
+  if (--typing.chords === 0) endKeeping(window)
 }
 
 /** Where the app itself acts, it looks after the person's keys. */
@@ -43,7 +43,7 @@ const guestsOf = (window: OwnWindow) => Array.from(typingIn(window).guests).filt
 
 /** Any of the guests may get the focus by the chord, and the person's keys before those that are on their way here. */
 function keepAll(window: OwnWindow): Promise<unknown> {
-  for (const one of guestsOf(window)) void tellWatch(one, [], true)
+  for (const one of guestsOf(window)) void runInFrames(one, 'tesselwickGuest.keep()')
   // A window that is just closing has its chords too.
   return runInWindow(window, keepKeys, undefined, true).catch(() => {})
 }
@@ -57,6 +57,7 @@ async function collect(window: OwnWindow, { from, to }: { from?: string; to?: st
   }
   for (const one of guestsOf(window)) if (one.id !== from && one.id !== to) void tellWatch(one)
   if (from !== to) await ask(from)
-  strays.push(...(await runInWindow(window, settleKeys, undefined, strays.splice(0))))
+  const left = await runInWindow(window, settleKeys, undefined, strays.splice(0)).catch(() => []) // It closed.
+  strays.push(...left)
   await ask(to)
 }

@@ -15,15 +15,17 @@ type Typing = {
   /** Keys that came to a page for which they were not meant. */
   strays: StrayKey[]
   typedAt: number
-  /** Until when they wait for the app to answer a chord. */
-  keptUntil: number
+  /** How many chords the app is answering. */
+  chords: number
+  /** While keys wait for the answer to a chord: ends that where none comes. */
+  keeping?: NodeJS.Timeout
   /** The app has the focus for itself. */
   isLent: boolean
   guests: Set<HeldGuest>
 }
 const typings = new WeakMap<OwnWindow, Typing>()
 export function typingIn(window: OwnWindow): Typing {
-  const typing = typings.get(window) ?? { strays: [], typedAt: 0, keptUntil: 0, isLent: false, guests: new Set() }
+  const typing = typings.get(window) ?? { strays: [], typedAt: 0, chords: 0, isLent: false, guests: new Set() }
   typings.set(window, typing)
   return typing
 }
@@ -39,11 +41,11 @@ export function takeStray(window: OwnWindow, key: StrayKey) {
   handOver(window)
 }
 export function handOver(window: OwnWindow) {
-  const { keptUntil, isLent, strays } = typingIn(window)
-  if (isLent || Date.now() < keptUntil) return
+  const { keeping, isLent, strays } = typingIn(window)
+  if (isLent || keeping) return
   const keys = strays.splice(0).toSorted((one, other) => one.at - other.at)
   for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of keys) {
-    const isPlain = !(modifiers & ~SHIFT) && isDown
+    const isPlain = !(modifiers & ~LETTER_MODIFIERS) && isDown
     const text = !isPlain ? undefined : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : undefined
     const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
     const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
@@ -51,8 +53,11 @@ export function handOver(window: OwnWindow) {
     window.session.tell('Input.dispatchKeyEvent', press)
   }
 }
+const ALT = 1
 const META = 4
 const SHIFT = 8
+/** On macOS, Option types letters too. */
+const LETTER_MODIFIERS = process.platform === 'darwin' ? ALT | SHIFT : SHIFT
 /** On macOS, the system and not the page knows what these keys do. */
 const MAC_COMMANDS: Record<string, string[]> = { a: ['selectAll'], c: ['copy'], v: ['paste'], x: ['cut'], z: ['undo'] }
 
@@ -68,9 +73,12 @@ export const runInWindow = <Given extends unknown[], Value>(
   return runExpression(window.session, `(${work.toString()})(${[keeper, ...texts].join()})`) as Promise<Value>
 }
 
-/** Which keys are ours, told to our script in each of the page's frames; nothing once they all may be the person's again. */
-export async function tellWatch(one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs = PAGE_AWAITED_MS) {
-  const expression = `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`
+/** Which keys are ours; nothing once they all may be the person's again. */
+export const tellWatch = (one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs?: number) =>
+  runInFrames(one, `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`, withinMs)
+
+/** Told to our script in each of the page's frames. */
+export async function runInFrames(one: HeldGuest, expression: string, withinMs = PAGE_AWAITED_MS) {
   const tell = ({ session, worlds }: GuestPart) =>
     Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
   const [page, ...others] = Array.from(one.parts.values(), tell)

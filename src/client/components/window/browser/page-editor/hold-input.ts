@@ -43,6 +43,8 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
     if (!words.length) words.push({ text: '' })
     words[words.length - 1].text += text
   }
+  /** Words that come at once. A tab among them is no key, which would lead elsewhere. */
+  const addWords = (text: string) => add(text.replace(/\s*[\r\n]\s*|\t/g, ' '))
   function type(event: KeyboardEvent) {
     const letter = EARLY_KEYS[event.key] ?? event.key
     if (event.ctrlKey || event.metaKey || event.isComposing || letter.length !== 1) return
@@ -55,12 +57,12 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
   function input(event: InputEvent) {
     if (event.isComposing) return
     event.preventDefault()
-    add((event.data ?? event.dataTransfer?.getData('text/plain') ?? '').replace(/\s*[\r\n]\s*/g, ' '))
+    addWords(event.data ?? event.dataTransfer?.getData('text/plain') ?? '')
   }
   function composed({ data }: CompositionEvent) {
     const isAwaited = composition?.isAwaited
     composition = undefined
-    add(data)
+    addWords(data)
     if (!isAwaited) return
     end()
     keyCame()

@@ -12,6 +12,7 @@ const failed = (code: string) => ({ error: new ORPCError(code, { defined: true }
 test.each([
   ['it is not in its folder any more', '/home/ann/a.md', listing(), true],
   ['its folder has gone with it', '/home/ann/a.md', failed('NOT_FOUND'), true],
+  ['its folder went after it was read', '/home/ann/a.md', { ...listing({ truncated: true }), ...failed('NOT_FOUND') }, true],
   ['its folder can’t be read', '/home/ann/a.md', failed('FILE_SYSTEM_ERROR'), false],
   ['its folder is shown in part', '/home/ann/a.md', listing({ truncated: true }), false],
   ['it is a drive', '/', listing({ path: '/' }), false],

@@ -7,7 +7,8 @@ type FolderRead = { data?: FolderListing | undefined; error: unknown }
 
 /** Whether that shows that the thing is no longer there. A folder that can't be read, or only in part, doesn't, nor is a drive in one. */
 export function isGone(path: string, { data: folder, error }: FolderRead): boolean {
-  if (folder?.kind === 'listing')
-    return !folder.truncated && folderOf(path) !== path && folder.entries.every(({ path: listed }) => listed !== path)
-  return !folder && isDefinedError(error) && (error as { code?: unknown }).code === 'NOT_FOUND'
+  // What was read of a folder before it went stays at hand.
+  if (isDefinedError(error) && (error as { code?: unknown }).code === 'NOT_FOUND') return true
+  if (folder?.kind !== 'listing' || folder.truncated || folderOf(path) === path) return false
+  return folder.entries.every(({ path: listed }) => listed !== path)
 }

@@ -66,7 +66,8 @@ function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
   const { action, at } = entry
   const { did, open = 'Open' } = WORDS[action.kind]
   if (read.isPending) return null
-  if (!item) return <OtherDetails entry={entry} goneFrom={isGone(path, read) ? folderOf(path) : undefined} />
+  const goneFrom = isGone(path, read) ? folderOf(path) : undefined
+  if (!item || goneFrom !== undefined) return <OtherDetails entry={entry} goneFrom={goneFrom} />
   return (
     <>
       {item.kind === 'folder' ? <FolderInfo item={item} key={path} /> : <FileInfo item={item} key={path} />}

@@ -111,6 +111,8 @@ function tellGathered() {
   clearTimeout(timer)
   record(action)
 }
+// Who tidies up and quits did that too.
+process.once('exit', tellGathered)
 
 /** Adds what another call did to the action, where it is more of the same. */
 function takesIn(action: ProcedureAction, next: ProcedureAction): boolean {

@@ -52,6 +52,16 @@ test('a task has a card that tells what it does, and a page beside the chat from
   const told = provider.requests.filter(({ text }) => text.includes('What is this one doing?') && !isOfTask({ text }))
   expect(told.some(({ text }) => text.includes('(id t1), which is working now, on \\"Counting the questions\\"'))).toBe(true)
 
+  // Whoever reads the task searches the task, not the chat beside it, also for what it was told of that.
+  await page(window).getByText('I look through the letters.').click()
+  await window.keyboard.press('Control+f')
+  const search = page(window).getByRole('search')
+  await search.waitFor()
+  await say(window, 'evening ready')
+  await search.getByText('1 of 1').waitFor()
+  await page(window).getByText('Get the parents’ evening ready').waitFor()
+  await window.keyboard.press('Escape')
+
   const stop = page(window).getByRole('button', { name: 'Stop this task' })
   await stop.click()
   await page(window).getByText('You stopped this task.').waitFor()

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
-import { memo, useMemo, type ReactNode } from 'react'
+import { memo, useMemo, useRef, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { WindowGestures } from '../../hooks/open-files/use-gestures-for.ts'
 import { useAgentSessionStatus } from '../../hooks/use-agent-session-status.ts'
@@ -11,11 +11,11 @@ import {
   JumpToLatest,
   LoadingMessages,
   NoMessages,
-  TRANSCRIPT_COLUMN,
   TranscriptTopFade,
 } from '../transcript/chat-screen/around-transcript.tsx'
 import { LiveTranscript } from '../transcript/chat-screen/live-transcript.tsx'
 import { useTurnSettleWindow } from '../transcript/chat-screen/running-signs.ts'
+import { useTranscriptFind } from '../transcript/chat-screen/use-transcript-find.tsx'
 import { ChatNotes } from '../transcript/developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../transcript/feed-query-hooks.tsx'
 import {
@@ -26,6 +26,7 @@ import {
   MessageScrollerViewport,
 } from '../transcript/message-scroller/index.ts'
 import { Transcript } from '../transcript/turn/transcript.tsx'
+import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
 import { useWindow, WindowContext } from '../window/context.ts'
 import { useRowOfScreen } from '../window/row-slots.ts'
 import { StopTask } from './stop-task.tsx'
@@ -47,11 +48,18 @@ const STOPPED_BY: Readonly<Record<Stopper, string>> = {
 /** What a task says and does, to look on. What it does is changed from its chat alone. */
 export function TaskPage({ chat, sessionId }: TaskPageProps) {
   const task = useChildTask(chat, sessionId)
+  const surface = useRef<HTMLDivElement>(null)
   return (
     <OpensAsTask chat={chat}>
-      <div className="@container flex h-full min-h-0 flex-col bg-background" data-slot="task-page">
+      <div className="@container flex h-full min-h-0 flex-col bg-background" data-find-surface="" data-slot="task-page" ref={surface}>
         <HeadOfTask chat={chat} sessionId={sessionId} />
-        <TaskTranscript chat={chat} sessionId={sessionId} stoppedBy={task?.stoppedBy} waits={task?.status.kind === 'waiting'} />
+        <TaskTranscript
+          chat={chat}
+          sessionId={sessionId}
+          stoppedBy={task?.stoppedBy}
+          surface={surface}
+          waits={task?.status.kind === 'waiting'}
+        />
         {task && <FootOfTask task={task} />}
       </div>
     </OpensAsTask>
@@ -90,15 +98,24 @@ function HeadOfTask({ chat, sessionId }: TaskPageProps) {
   )
 }
 
-type TaskTranscriptProps = TaskPageProps & { stoppedBy?: Stopper; waits: boolean }
+type TaskTranscriptProps = TaskPageProps & { stoppedBy?: Stopper; surface: RefObject<HTMLDivElement | null>; waits: boolean }
+
+const takeKeyboard = (element: HTMLElement | null) => element?.focus({ preventScroll: true })
 
 /** The task itself changes with every step. */
-const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy, waits }: TaskTranscriptProps) {
+const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy, surface, waits }: TaskTranscriptProps) {
   const feed = useTranscriptFeed({ id: chat, sessionId })
   const { isAgentAlive, isAgentRunning } = useAgentSessionStatus({ id: chat, sessionId })
   const isRunning = isAgentRunning || isAgentAlive
   const isSettling = useTurnSettleWindow(isAgentAlive)
   const { data, error, isError, isLoadingOlder, isPending, loadOlder, loadOlderThrough, refetch } = feed
+  const { column, findRow, folds, view, wantedTurns } = useTranscriptFind({
+    anchor: surface,
+    chatId: chat,
+    loadOlderThrough,
+    onClosed: takeKeyboard,
+    sessionId,
+  })
   const failure = isError && <FailedMessages error={error} onRetry={() => void refetch()} />
   const rows = () => {
     if (isPending) return <LoadingMessages />
@@ -116,6 +133,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
           messages={data.messages}
           onLoadOlder={() => void loadOlder()}
           sessionId={sessionId}
+          wantedTurns={wantedTurns}
         />
         {stoppedBy && (
           <MessageScrollerItem>
@@ -130,14 +148,15 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
     <LiveTranscript chatId={chat}>
       <MessageScrollerProvider autoScroll={isRunning || isSettling || waits}>
         <MessageScroller className="flex-1">
-          <MessageScrollerViewport className={TRANSCRIPT_COLUMN}>
-            <MessageScrollerContent className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)]">
-              {rows()}
+          <MessageScrollerViewport {...view}>
+            <MessageScrollerContent {...column}>
+              <FoldsOpenedByFind value={folds}>{rows()}</FoldsOpenedByFind>
             </MessageScrollerContent>
             <ChatNotes chatId={chat} sessionId={sessionId} />
           </MessageScrollerViewport>
           <TranscriptTopFade />
           <JumpToLatest busy={isRunning} waiting={waits} />
+          {findRow}
         </MessageScroller>
       </MessageScrollerProvider>
     </LiveTranscript>

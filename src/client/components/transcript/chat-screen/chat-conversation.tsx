@@ -3,10 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
-import { useElement } from '../../../hooks/use-element.ts'
 import { useAgentSessionStatus } from '../../../hooks/use-agent-session-status.ts'
-import { useFindTarget } from '../../../lib/find-target.ts'
-import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { FileDropRegion } from '../../composer/drop-region.tsx'
@@ -19,7 +16,6 @@ import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../comp
 import type { SentWords } from '../contexts.ts'
 import { ChatNotes } from '../developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
-import type { ChatFindHandle } from '../find/chat-find.tsx'
 import { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } from '../message-scroller/index.ts'
 import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '../permission-asks/index.ts'
 import { NextStepsContext } from '../reply-footer/next-steps.tsx'
@@ -32,7 +28,6 @@ import {
   LoadingMessages,
   NoMessages,
   SentPrompt,
-  TRANSCRIPT_COLUMN,
   TranscriptTopFade,
 } from './around-transcript.tsx'
 import { ChatComposer, useReplyDraft } from './chat-composer.tsx'
@@ -44,9 +39,9 @@ import { TranscriptStream } from './transcript-stream.tsx'
 import { useBranchChat } from './use-branch-chat.ts'
 import { useConversationModel } from './use-conversation-model.ts'
 import { usePendingPrompts } from './use-pending-prompts.ts'
+import { useTranscriptFind } from './use-transcript-find.tsx'
 
 const AccountNotes = late(async () => (await import('../errors/account-notes.tsx')).AccountNotes)
-const ChatFind = late(async () => (await import('../find/chat-find.tsx')).ChatFind)
 const ContextRing = late(async () => (await import('./context-ring.tsx')).ContextRing)
 
 export type ChatConversationProps = {
@@ -64,7 +59,6 @@ export type ChatConversationProps = {
 
 const NO_MESSAGES: readonly TranscriptMessage[] = []
 const NO_LINES: readonly string[] = []
-const NO_FOLDS: ReadonlySet<string> = new Set()
 
 /** One session of a chat: its transcript, what it waits on, and the box in which the person replies. */
 export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendContext, sentPrompt, sessionId }: ChatConversationProps) {
@@ -128,26 +122,20 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   }
 
   const conversation = useConversationHeight()
-  const [viewport, viewportRef] = useElement()
-  const [content, contentRef] = useElement()
-  const find = useRef<ChatFindHandle>(null)
-  const [isFinding, setFinding] = useState(false)
-  const [folds, setFolds] = useState(NO_FOLDS)
-  const [foundTurns, setFoundTurns] = useState<readonly string[]>()
-  const openFind = () => (isFinding ? find.current?.focus() : setFinding(true))
-  useFindTarget({
+  // A card that goes asks for it while the box itself is being drawn.
+  const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
+  const { column, findRow, folds, view, viewport, wantedTurns } = useTranscriptFind({
     anchor: conversation,
-    enabled: isUp,
-    findAgain: (isForward) => (isFinding ? find.current?.step(isForward) : setFinding(true)),
-    openFind,
+    chatId,
+    isUp,
+    loadOlderThrough: feed.loadOlderThrough,
+    onClosed: focusReplyBox,
+    sessionId,
   })
-  useStillView(viewport, content)
 
   const lines = services.nextSteps?.(chatId) ?? NO_LINES
   const { onSend } = sends
   const nextSteps = useMemo(() => ({ isBoxEmpty: reply.isEmpty, lines, onSend }), [lines, onSend, reply.isEmpty])
-  // A card that goes asks for it while the box itself is being drawn.
-  const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
 
   const rows = (): ReactNode => {
     if (sentPrompt && opening && !stored.length && !hasPending) return <SentPrompt chatId={chatId} message={opening} />
@@ -174,7 +162,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             onRunAgain={sends.onRunAgain}
             sessionId={sessionId}
             slideToSentRef={slideToSentRef}
-            wantedTurns={foundTurns}
+            wantedTurns={wantedTurns}
           />
         </FoldsOpenedByFind>
         {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}
@@ -193,36 +181,13 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         <LiveTranscript chatId={chatId} onRetry={onRetry}>
           <MessageScrollerProvider autoScroll={isRunning || isSettling || hasCard}>
             <MessageScroller className="flex-1">
-              <MessageScrollerViewport className={cn(TRANSCRIPT_COLUMN, isFinding && 'scroll-pt-14')} ref={viewportRef}>
-                <MessageScrollerContent
-                  className="py-4 [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)] data-finding:pt-16"
-                  data-finding={isFinding ? '' : undefined}
-                  ref={contentRef}
-                >
-                  {rows()}
-                </MessageScrollerContent>
+              <MessageScrollerViewport {...view}>
+                <MessageScrollerContent {...column}>{rows()}</MessageScrollerContent>
                 <ChatNotes chatId={chatId} sessionId={sessionId} />
               </MessageScrollerViewport>
               <TranscriptTopFade />
               <JumpToLatest busy={isRunning} waiting={hasCard} />
-              {isFinding && (
-                <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
-                  <ChatFind
-                    chatId={chatId}
-                    content={content}
-                    loadOlderThrough={feed.loadOlderThrough}
-                    onClose={() => {
-                      setFinding(false)
-                      focusReplyBox()
-                    }}
-                    onFolds={setFolds}
-                    onTurns={setFoundTurns}
-                    ref={find}
-                    sessionId={sessionId}
-                    viewport={viewport}
-                  />
-                </div>
-              )}
+              {findRow}
             </MessageScroller>
           </MessageScrollerProvider>
         </LiveTranscript>
@@ -315,24 +280,4 @@ function useConversationHeight() {
     return () => observer.disconnect()
   }, [])
   return conversation
-}
-
-/** The row of the search takes room above the transcript. What the reader looks at stays where it is. */
-function useStillView(viewport: HTMLElement | null, content: HTMLElement | null): void {
-  const inset = useRef<number>(undefined)
-  // Where the view stood before: near the end, the browser moves it too as the room goes.
-  const top = useRef(0)
-  useLayoutEffect(() => {
-    const note = () => void (top.current = viewport?.scrollTop ?? 0)
-    note()
-    viewport?.addEventListener('scroll', note, { passive: true })
-    return () => viewport?.removeEventListener('scroll', note)
-  }, [viewport])
-  useLayoutEffect(() => {
-    if (!viewport || !content) return
-    const now = Number.parseFloat(getComputedStyle(content).paddingTop)
-    const change = now - (inset.current ?? now)
-    inset.current = now
-    if (change && top.current > 0) viewport.scrollTo({ top: top.current + change, behavior: 'instant' })
-  })
 }

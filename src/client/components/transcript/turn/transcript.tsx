@@ -58,6 +58,8 @@ export function Transcript(props: TranscriptProps) {
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
   const [isHistoryOpen, setHistoryOpen] = useState(false)
+  // What is looked for may stand in there.
+  if (!isHistoryOpen && turns.slice(0, inherited).some(({ id }) => wantedTurns.includes(id))) setHistoryOpen(true)
   const returning = useReturningTurn(turns, loadOlderThrough)
   const pieces = useDrawnTurns(
     inherited ? turns.slice(inherited) : turns,

@@ -14,6 +14,9 @@ export type PlaceTarget = Exclude<OpenTarget, { kind: 'path' }>
 const screen = (href: string): PlaceTarget => ({ kind: 'screen', href })
 const setting = (name: string) => screen(pathOf(LINK_ADDRESSES.setting, { name }))
 
+/** It is kept like a setting, but chosen in a new chat. */
+const MODEL_OF_NEW_CHATS = 'Default model'
+
 /** Where an action's row leads; nowhere for what is gone or was only seen. */
 export function placeOf(action: PersonAction): PlaceTarget | undefined {
   switch (action.kind) {
@@ -38,7 +41,7 @@ export function placeOf(action: PersonAction): PlaceTarget | undefined {
     case 'page':
       return /^https?:\/\//i.test(action.url) ? { kind: 'page', url: action.url } : undefined
     case 'setting':
-      return setting(action.name)
+      return action.name === MODEL_OF_NEW_CHATS ? undefined : setting(action.name)
     case 'screen': {
       const [place, part = 'General'] = action.name.split(SCREEN_SEPARATOR)
       if (place === 'Settings') return setting(part)

@@ -38,6 +38,7 @@ test.each<Told>([
   [{ kind: 'page', url: 'javascript:alert(1)', title: 'X' }, 'X | javascript:alert(1)', undefined, 'javascript:alert(1)'],
   [{ kind: 'error', message: 'Couldn’t save..' }, 'Couldn’t save. | Error'],
   [{ kind: 'update', from: '1', to: '2' }, 'Tesselwick 2 | Updated', '/release-notes'],
+  [{ kind: 'setting', name: 'Default model', value: 'm/x' }, 'Default model | Changed to m/x'],
   [{ kind: 'screen', name: 'Settings' }, 'Settings | ', '/settings/General'],
   [{ kind: 'screen', name: 'Settings › Memory' }, 'Settings › Memory | ', '/settings/Memory'],
   [{ kind: 'screen', name: 'Apps › Mail' }, 'Apps › Mail | ', '/apps'],

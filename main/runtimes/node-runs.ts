@@ -75,9 +75,11 @@ type PnpmSettings = Pick<PnpmRun, 'buildFolders' | 'env' | 'pnpmConfig' | 'pnpmL
 
 export function pnpmEnvironment({ buildFolders, env, pnpmConfig, pnpmLogLevel }: PnpmSettings): Environment {
   const { runtimeDir } = getWorkspaceConfig()
-  const { buildCaches, caches } = runtimeLayout(runtimeDir)
+  const { buildCaches, buildConfig, caches, config } = runtimeLayout(runtimeDir)
   return {
     ...env,
+    // The person's own settings of pnpm are mostly closed to the chat, and it stops at a file that it can't read.
+    XDG_CONFIG_HOME: buildFolders ? buildConfig : config,
     ...(buildFolders ? nodeBuildEnvFor(runtimeDir) : nodeToolsEnv()),
     ...compileCacheIn(buildFolders ? buildCaches : caches),
     pnpm_config_reporter: 'append-only',

@@ -85,7 +85,7 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
   const env = {
     ...pnpmEnvironment({
       buildFolders: true,
-      env: { ...(process.env['HOME'] && { HOME: process.env['HOME'] }), XDG_CONFIG_HOME: buildConfig },
+      env: process.env['HOME'] ? { HOME: process.env['HOME'] } : {},
       pnpmLogLevel: 'error',
       pnpmConfig: {
         // The server may change its files, and they must not be those of the cache.

@@ -2,11 +2,9 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { programSearchPath } from '../../../shell/launch/command-context.ts'
 import { failureFrom, type FailureRecord } from '../../build-once.ts'
 import { runPnpmCommand } from '../../node-runs.ts'
-import { runtimeLayout } from '../../runtime-layout.ts'
 import { untilAborted } from '../../until-aborted.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { copySkillFiles } from './copy-skill-files.ts'
@@ -50,18 +48,12 @@ async function buildNodeEnvironment(
 ): Promise<FailureRecord | undefined> {
   const failure = await copySkillFiles(chatId, skillDir, folder)
   if (failure) return failure
-  const { buildConfig, config } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const { exitCode, stderr, stdout } = await runPnpmCommand({
     args: ['install', '--prod', '--frozen-lockfile'],
     buildFolders: isShipped,
     chatId,
     cwd: folder,
-    env: {
-      HOME: process.env['HOME'],
-      PATH: programSearchPath({}),
-      // The person's own settings of pnpm may be closed to the chat, and it stops at a file that it cannot read.
-      XDG_CONFIG_HOME: isShipped ? buildConfig : config,
-    },
+    env: { HOME: process.env['HOME'], PATH: programSearchPath({}) },
     pnpmConfig: OWN_FILES,
     signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
     writable: [folder],

@@ -1,10 +1,10 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { PNPM_SCRIPT } from '../../../runtimes/node/pnpm-script.ts'
 import { registrySettings } from '../../../runtimes/node/registry-settings.ts'
-import { CHAT, createChatDisk, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { CHAT, createChatDisk, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { dlxInstall, dlxPlan, dlxProgram } from '../package-programs/dlx-plan.ts'
 import { npxArgs } from '../package-programs/package-programs.ts'
@@ -13,6 +13,8 @@ import { serveRegistry } from './registry.fixture.ts'
 
 async function openShell() {
   const disk = createChatDisk()
+  mkdirSync(disk.at('Closed'))
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { pnpmBinPath: PNPM_SCRIPT, nodeExecEnv: {} }))
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
   return { disk, run: shell.exec }
@@ -49,8 +51,16 @@ test('a package is installed from the person’s registry, its scripts and the c
   expect(existsSync(disk.at('planted'))).toBe(false)
   expect(readFileSync(path.join(disk.work, 'package.json'), 'utf8')).toContain('"shout": "^1.0.0"')
 
-  expect(await run('echo hello | npx -y shout there')).toMatchObject({ exitCode: 0, stdout: 'HELLO there\n' })
-  expect(await run('cd "$TMPDIR"; echo hello | pnpx shout again')).toMatchObject({ exitCode: 0, stdout: 'HELLO again\n' })
+  // pnpm would stop at settings of its own that are closed to the chat.
+  disk.write(disk.at('Closed/.config/pnpm/config.yaml'), '')
+  const toClosed = `export HOME=${disk.at('Closed')}; echo hello | npx -y shout there`
+  expect(await run(toClosed)).toMatchObject({ exitCode: 0, stdout: 'HELLO there\n' })
+  // Settings of pnpm's own that are closed to the chat are no reason to stop.
+  disk.write(disk.at('Closed/.config/pnpm/config.yaml'), '')
+  disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
+  const { exec } = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  const elsewhere = `export HOME=${disk.at('Closed')}; cd "$TMPDIR"; echo hello | pnpx shout again`
+  expect(await exec(elsewhere)).toMatchObject({ exitCode: 0, stdout: 'HELLO again\n' })
   expect(await run('echo a | npx cat')).toMatchObject({ exitCode: 0, stdout: 'a\n' })
 }, 60_000)
 

@@ -38,6 +38,10 @@ test('the agent learns what keeps its skills from being used, and nothing of fol
   expect(await run('good none')).toEqual([1, '', `validate-skill: no skill named "none" in ${skills}/.\n`])
   expect(await run('../good')).toEqual([1, '', `validate-skill: only skills under ${skills}/ can be checked.\n`])
 
+  write(path.join(skills, 'agent-browser/SKILL.md'), '---\ndescription: Browses\n---\nDo it.\n')
+  write(path.join(skills, 'agent-browser/package.json'), '{"dependencies":{"a":"1"}}')
+  expect(await run('agent-browser')).toEqual([1, expect.stringMatching(/error reserved-name.*\n.*warning missing-lockfile/), ''])
+
   write(at('Private/plans/SKILL.md'), '---\nsecret\n')
   symlinkSync(at('Private/plans'), path.join(skills, 'plans'))
   expect(await run('plans')).toEqual([1, '', expect.stringMatching(/^validate-skill: no skill named "plans" .*\n.* is closed in Settings/)])

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { textTokens } from '../../../agent/window/tokens.ts'
 import { readSkillFile } from '../discovery/find-skills-in-dir.ts'
@@ -6,7 +8,7 @@ import { readPackageEntries } from '../package/package-fingerprint.ts'
 import { getSkillRuntime } from '../runtime-needs.ts'
 import { renderSkillCatalog } from '../skill-catalog.ts'
 import { truncateSkillContent } from '../skill-content.ts'
-import type { SkillRecord } from '../skill-record.ts'
+import { SKILL_NAMES, type SkillRecord } from '../skill-record.ts'
 import type { SkillReport } from './format-report.ts'
 
 type AddFinding = (level: 'error' | 'warning', code: string, message: string) => void
@@ -45,6 +47,10 @@ export async function validateSkill({ installed, name, signal, skillDir }: ToChe
   } else add('error', frontmatter.reason, rejectionOf(frontmatter))
   const needs = await getSkillRuntime(skillDir, name)
   if ('error' in needs) add('error', 'invalid-packages', needs.error)
+  else if (needs.node && !existsSync(path.join(skillDir, 'pnpm-lock.yaml')))
+    add('warning', 'missing-lockfile', 'Its Node.js packages are set up only with a pnpm-lock.yaml. Run `pnpm install` in its folder.')
+  if (name === SKILL_NAMES.agentBrowser)
+    add('error', 'reserved-name', 'The guide to the browser has this name and is loaded in its place. Rename the folder.')
   addCatalogFindings(add, installed, name)
   return report
 }

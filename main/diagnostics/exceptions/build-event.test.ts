@@ -153,8 +153,35 @@ test('a thousand events are built within two seconds', () => {
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(2000)
 })
 
-test('texts full of addresses are read in time in proportion to their length', async () => {
+test('a key that only the words around it tell is in no event and no log', () => {
+  const { text } = eventScrubber(home)
+  const key = 'Zx81kQpL0mNb73RtYuIoP2'
+  for (const line of [
+    `Incorrect API key provided: ${key}. Find yours in the settings`,
+    `Invalid token '${key}'`,
+    `serve --api-key ${key} --port 80`,
+    `Set-Cookie: sid=${key}; Path=/`,
+  ]) {
+    expect(text(line)).toContain('[secret removed]')
+    expect(text(line)).not.toContain(key)
+    expect(text(text(line))).toBe(text(line))
+  }
+  const plain = 'The token expired 2026-12-28T03:04:10.796Z, key model-large, max tokens 120000, Unexpected token } in JSON at position 12'
+  expect(text(plain)).toBe(plain)
+})
+
+test('texts full of addresses or of words for secrets are read in time in proportion to their length', async () => {
   const scrub = eventScrubber(home)
-  for (const piece of ['a://x', 'https://a.b/c,', 'ab://x?:1:2:', 'http://localhost:1/'])
+  for (const piece of [
+    'a://x',
+    'https://a.b/c,',
+    'ab://x?:1:2:',
+    'http://localhost:1/',
+    'key ',
+    'token is a',
+    'cookie: ',
+    ' --api-key ',
+    'passwd:',
+  ])
     expect(await growthOf((size) => scrub.text(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

@@ -1,6 +1,7 @@
 import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
-import { isSecretName, redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
+import { withoutSecrets } from './secrets-in.ts'
 
 export type Scrubber = {
   /** The home folder read as "~". */
@@ -18,7 +19,7 @@ export function eventScrubber(home: string | undefined): Scrubber {
   const spellings = homePattern(home)
   const path = (text: string) => (spellings ? text.replace(spellings, '~') : text)
   // The queries before the secrets: a mark within an address would look like its end.
-  const text = (value: string) => redactSecrets(redactUrlQueries(path(withoutChatWords(value))))
+  const text = (value: string) => withoutSecrets(redactUrlQueries(path(withoutChatWords(value))))
   const deep = (value: unknown, isSecret = false, errorName?: string): unknown => {
     if (typeof value === 'string') return isSecret && value ? SECRET_MARKER : text(value)
     if (Array.isArray(value)) return value.map((item) => deep(item, isSecret))

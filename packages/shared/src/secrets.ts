@@ -30,11 +30,11 @@ export function findSecrets(text: string): SecretFinding[] {
   return kept
 }
 
-/** The text with a marker in place of everything that any rule found. */
-export function redactSecrets(text: string): string {
+/** The text with a marker in place of everything that any rule found, or of what the caller did, in order of position. */
+export function redactSecrets(text: string, found: readonly Pick<SecretFinding, 'end' | 'start'>[] = allMatches(text)): string {
   let redacted = ''
   let end = 0
-  for (const finding of allMatches(text)) {
+  for (const finding of found) {
     // Of two findings that overlap, the tail of the second is as secret as the first.
     if (finding.start >= end) redacted += text.slice(end, finding.start) + SECRET_MARKER
     end = Math.max(end, finding.end)

@@ -2,7 +2,7 @@
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
-import { keepKeys } from '@tesselwick/desktop/page/lent-keys.ts'
+import { hasLettersWaiting, keepKeys } from '@tesselwick/desktop/page/lent-keys.ts'
 import { filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { createApi } from './create-api.ts'
@@ -20,7 +20,10 @@ const api = createApi({
   filesAtHand,
   keys: globalThis,
   keepKeys: () => void keepKeys(document.documentElement, true),
+  hasLettersWaiting: () => hasLettersWaiting(document.documentElement),
 })
+// Nothing is kept yet, but it hears of keys ahead of the page's own scripts.
+keepKeys(document.documentElement, false)
 // The port for procedures is open by the time the page's scripts have come.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)

@@ -22,10 +22,22 @@ export type PageServices = {
   keys?: KeyTarget
   /** Keeps the person's next keys until the main process has answered a chord. */
   keepKeys?: () => void
+  /** Whether any of them are letters. */
+  hasLettersWaiting?: () => boolean
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
-export function createApi({ boot, isReload, openPort, askSync, filesAtHand = () => [], pathOfFile, keepKeys, keys }: PageServices): Api {
+export function createApi({
+  boot,
+  isReload,
+  openPort,
+  askSync,
+  filesAtHand = () => [],
+  pathOfFile,
+  keepKeys,
+  hasLettersWaiting,
+  keys,
+}: PageServices): Api {
   const ask = (name: string, value?: unknown) => {
     try {
       return askSync('bridge', { name, value })
@@ -65,6 +77,7 @@ export function createApi({ boot, isReload, openPort, askSync, filesAtHand = () 
     takeWindowChords(keys, {
       platform: text('platform') ?? '',
       isSetupUp: state.isSetupUp ?? false,
+      waits: () => hasLettersWaiting?.() ?? false,
       press(pressed) {
         keepKeys?.()
         link.send('chord', pressed)

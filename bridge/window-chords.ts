@@ -7,17 +7,22 @@ export type KeyTarget = {
   addEventListener(name: 'keydown', listener: (event: KeyboardEvent) => void, isFirst: boolean): void
 }
 
+type ChordServices = {
+  platform: string
+  isSetupUp: boolean
+  /** A chord that is pressed after letters which are still kept comes again after them. */
+  waits: () => boolean
+  press: (pressed: { chord: ChordId; isRepeat: boolean }) => void
+}
+
 /**
  * Takes the app's chords from the window's key events. This runs before any script of the page, so it hears each key first; what the
  * page leaves unused reaches the second listener, which stands for the menu's accelerators.
  */
-export function takeWindowChords(
-  keys: KeyTarget,
-  { platform, isSetupUp, press }: { platform: string; isSetupUp: boolean; press: (pressed: { chord: ChordId; isRepeat: boolean }) => void },
-) {
+export function takeWindowChords(keys: KeyTarget, { platform, isSetupUp, waits, press }: ChordServices) {
   const state: KeyboardState = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
   const answer = (chordOf: (press: KeyPress, state: KeyboardState) => ChordId | undefined) => (event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing) return
+    if (event.defaultPrevented || event.isComposing || waits()) return
     const { key, code, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
     const chord = chordOf({ key, code, alt, control, meta, shift }, state)
     if (!chord) return

@@ -114,5 +114,5 @@ test('while setup is up its page gets every key, and only the keys of a window w
 test('the menu has the next keys while it is up', async () => {
   const run = createChordRunner({ openMenu: () => new Promise(() => {}) } as never)
   // Keys wait for as long as a chord runs.
-  await run('showMenu', {} as never)
+  expect(await run('showMenu', {} as never)).toBeUndefined()
 })

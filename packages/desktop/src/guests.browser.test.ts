@@ -212,7 +212,7 @@ test('what a person types right after a chord in a page goes to what the app bri
     await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
   }
   await focusGuest()
-  const answer = Promise.withResolvers<void>()
+  let answer = Promise.withResolvers<void>()
   const chords: string[] = []
   guest.on('chord', ({ chord, hold }) => {
     chords.push(chord)
@@ -231,11 +231,17 @@ test('what a person types right after a chord in a page goes to what the app bri
   expect(await ownField(window)).toEqual(['', 'own'])
   answer.resolve()
   await vi.waitFor(async () => expect(await ownField(window)).toEqual(['abcdef', 'own']))
-  // One that leaves the keyboard in the page leaves it the letters too.
+  // One that leaves the keyboard in the page leaves it the letters too, and the next chord comes after them.
   await focusGuest()
+  answer = Promise.withResolvers()
   await press('n', 2)
-  for (const key of 'ghi') await press(key)
+  await press('g')
+  await press('t', 2)
+  for (const key of 'hi') await press(key)
+  await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n']))
+  answer.resolve()
   await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('ghi'))
+  expect(chords).toEqual(['Control+t', 'Control+n', 'Control+t'])
   // One that is pressed in the window's own page may bring up a page of the web.
   await window.run('own.focus()')
   const shown = Promise.withResolvers<void>()

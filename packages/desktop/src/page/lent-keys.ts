@@ -44,6 +44,12 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
   return isElsewhere
 }
 
+/** Letters wait for the answer to a chord: the next chord waits with them, as it may lead elsewhere. */
+export function hasLettersWaiting({ held = [], isSettling, since = 0 }: Keeper): boolean {
+  if (!isSettling || performance.now() - since > 3000) return false
+  return held.some(({ isDown, key }) => isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key))
+}
+
 export function takeFocus(guest: Keeper | null): void {
   if (!guest) return
   guest.lender = document.activeElement
@@ -95,8 +101,11 @@ export function settleKeys(keeper: Keeper | null, strays: StrayKey[]): StrayKey[
   const keys = [...(keeper?.held ?? []), ...strays].toSorted((one, other) => one.at - other.at)
   keeper?.taken?.()
   if (keeper?.hold) {
-    removeEventListener('keydown', keeper.hold, true)
-    removeEventListener('keyup', keeper.hold, true)
+    // The window's page goes on listening: later, its own scripts would hear each key first.
+    if (keeper !== document.documentElement) {
+      removeEventListener('keydown', keeper.hold, true)
+      removeEventListener('keyup', keeper.hold, true)
+    }
     keeper.held = []
     keeper.isSettling = false
   }

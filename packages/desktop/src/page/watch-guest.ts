@@ -28,12 +28,15 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   let isAppActing = false
   /** After a chord, until when the person's keys may be for what the app brings up by it. */
   let keptUntil = 0
+  /** They are more than keys such as Shift: the next chord waits with them, as it may lead elsewhere. */
+  let areLettersKept = false
   const watch: GuestWatch = {
     lend(keys, isBorrowed) {
       own = keys ? [...own, ...keys] : []
       isLent = keys !== undefined && isBorrowed
       isAppActing = keys !== undefined
       keptUntil = 0
+      areLettersKept = false
     },
     keep() {
       keptUntil = performance.now() + keysKeptMs
@@ -49,6 +52,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     event.preventDefault()
     event.stopImmediatePropagation()
     const { type, key, code, keyCode, location, repeat: isRepeat } = event
+    if (type === 'keydown' && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key)) areLettersKept = true
     const at = performance.timeOrigin + event.timeStamp
     tell({ kind: 'stray', key: { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
   }
@@ -66,7 +70,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
     const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
     const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
-    if (event.type === 'keydown' && chords.includes(chord)) {
+    const isKept = event.timeStamp < keptUntil
+    if (event.type === 'keydown' && chords.includes(chord) && !(isKept && areLettersKept)) {
       event.preventDefault()
       event.stopImmediatePropagation()
       // While another site's page is about to take this one's place, nobody hears what is reported.
@@ -75,7 +80,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       keptUntil = event.timeStamp + keysKeptMs
       tell({ kind: 'chord' })
       // What an input method makes of its keys, all of them 229, comes to the page anyway.
-    } else if (!isOwn && (isLent || (event.timeStamp < keptUntil && event.keyCode !== 229))) stray(event)
+    } else if (!isOwn && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
       tellInput('key', event)
       if (chord === 'Escape') tellEscape(event)

@@ -154,7 +154,7 @@ test('a thousand events are built within two seconds', () => {
 })
 
 test('a key that only the words around it tell is in no event and no log', () => {
-  const { text } = eventScrubber(home)
+  const text = (line: string) => eventScrubber(home).text(line)
   const key = 'Zx81kQpL0mNb73RtYuIoP2'
   for (const line of [
     `Incorrect API key provided: ${key}. Find yours in the settings`,

@@ -15,6 +15,7 @@ test.each([
   ['password in an address', 'hunter2', 'postgres://ann:'],
   ['password', 'k9$Xv72Lq0pRt', 'Password: '],
   ['key or token', made('', 24), '"client_secret": "'],
+  ['key or token', made('', 24), 'Incorrect API key provided: '],
 ])('finds a %s and takes it out whole', (label, secret, before) => {
   const text = `see ${before}${secret}@host" for more`
   const [finding] = findSecrets(text)
@@ -66,6 +67,7 @@ test('plain words about secrets are no secrets', () => {
   for (const text of [
     'The password: required, at least 8 characters',
     'Set password=${DB_PASSWORD} and api_key=$API_KEY first',
+    'An API key is made in 2026 under settings/api-keys, the access token is too',
     'tokens: 12000, risk-averse-investors-of-2024-and-later',
     'Basic understanding1 of https://example.com/a:b',
   ])
@@ -80,6 +82,7 @@ test('texts are read in time in proportion to their length', async () => {
     'eyJabcdefgh.',
     '-----BEGIN PRIVATE KEY-----',
     'token=x',
+    'api key is a ',
     'pwd=\\\\\\',
     'token\\\\',
     `${'x'.repeat(99)} secret `,

@@ -141,6 +141,14 @@ export const RULES: SecretRule[] = [
     group: true,
     plausible: isGenerated,
   },
+  {
+    label: 'key or token',
+    keywords: ['key', 'token'],
+    // As services quote what they refuse: "Incorrect API key provided: …".
+    pattern: /\b(?:api|access|auth|secret)[-_ ]?(?:key|token)(?: [a-z]{2,10}){0,2}:?[ \t]["'\x60“]?([\w.~+/=-]{16,200})/gi,
+    group: true,
+    plausible: isGenerated,
+  },
 ]
 
 /** What every rule finds, also within another's finding, by start and then the longer first; equal spans in the rules' order. */

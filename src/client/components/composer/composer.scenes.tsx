@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import type { Submit } from '../transcript/contexts.ts'
-import type { ComposerDictationProps } from './composer-services.ts'
+import type { ComposerDictationProps, ComposerServices } from './composer-services.ts'
 import type { PromptInputHandle, PromptInputProps } from './prompt-input.tsx'
 
 /** Files named "slow" are asked for until the test lets them go; those of "here" have a place on the computer. */
@@ -38,10 +38,10 @@ const services = {
   missingPaths: async (paths: string[]) => paths.filter((path) => !path.startsWith('/home/ann/My ')),
 }
 
-const Window = ({ children }: { children: ReactNode }) => (
+const Window = ({ children, more }: { children: ReactNode; more?: ComposerServices }) => (
   <LucideProvider {...ICON_CONTEXT_VALUE}>
     <TooltipProvider>
-      <ComposerServicesContext value={services}>
+      <ComposerServicesContext value={{ ...services, ...more }}>
         <OpenGesturesContext value={gestures}>{children}</OpenGesturesContext>
       </ComposerServicesContext>
       <Toaster />
@@ -110,17 +110,21 @@ export const Reply = () => (
   </Window>
 )
 
-export const WithMenu = () => (
-  <Window>
-    <div className="flex h-screen flex-col justify-end pb-4">
-      <Composer
-        actions={[{ label: 'Plan first', icon: <Check />, onSelect: () => void opened.push('plan') }]}
-        apps={[{ name: 'Mail', slug: 'mail' }]}
-        skills={SKILLS}
-      />
-    </div>
-  </Window>
-)
+/** An agent has made the skills since they were read. */
+export function WithMenu() {
+  const [skills, setSkills] = useState(SKILLS.slice(0, 1))
+  return (
+    <Window more={{ onSlash: () => setSkills(SKILLS) }}>
+      <div className="flex h-screen flex-col justify-end pb-4">
+        <Composer
+          actions={[{ label: 'Plan first', icon: <Check />, onSelect: () => void opened.push('plan') }]}
+          apps={[{ name: 'Mail', slug: 'mail' }]}
+          skills={skills}
+        />
+      </div>
+    </Window>
+  )
+}
 
 export function WithoutModel() {
   const [modelURI, setModel] = useState<string>()

@@ -255,6 +255,10 @@ export function PromptEditor(props: PromptEditorProps) {
 
   useImperativeHandle(ref, () => handleOf(() => current.current), [])
 
+  const isAsked = menu.menu !== undefined
+  useEffect(() => {
+    if (isAsked) latest.current.services.onSlash?.()
+  }, [isAsked])
   const entries = menu.menu && hasFocus ? menuEntries(menu.menu, props) : []
   const isMenuOpen = entries.length > 0
   const choose = (entry: MenuEntry) => {

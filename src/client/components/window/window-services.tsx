@@ -7,7 +7,7 @@ import { tasksOfHref } from '../../../shared/screen-routes.ts'
 import { useCompletionPages } from '../../hooks/use-browser-history.ts'
 import { useDeveloperMode } from '../../hooks/use-developer-mode.ts'
 import { ComputersHoldingContext } from '../../hooks/use-computers-holding.ts'
-import { SkillListContext } from '../../hooks/use-skills-by-name.ts'
+import { SKILL_LIST_OPTIONS, SkillListContext } from '../../hooks/use-skills-by-name.ts'
 import { createHostPathReads, HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { useSignInAgain } from '../../hooks/use-sign-in-again.ts'
 import { useWatchedPlaces } from '../../lib/folders/computer-places.ts'
@@ -15,6 +15,7 @@ import { createPageTitles } from '../../lib/links/page-titles.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType } from '../../lib/provider-connect/connect-providers.ts'
 import { onDemand } from '../../lib/on-demand.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
+import { sharedQueryClient } from '../../rpc/query-client.ts'
 import { CommandMenuServicesContext, type CommandMenuServices } from '../command-menu/services.ts'
 import { ComposerServicesContext, type ComposerServices } from '../composer/composer-services.ts'
 import { openLogin } from '../../atoms/login-modal.ts'
@@ -48,6 +49,7 @@ const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
   Dictation: late(async () => (await import('../dictation/composer-dictation.tsx')).ComposerDictation),
   look: (item) => getDefaultStore().set(lookAtAtom, lookTargetAt(item)),
+  onSlash: () => void sharedQueryClient.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey }),
   SkillMention: SkillMentionByName,
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   async chooseFolder() {

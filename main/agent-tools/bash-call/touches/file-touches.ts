@@ -4,11 +4,13 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { filedProjectFolder } from '../../../permissions/grants/project-folders.ts'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { filesFolderPath } from '../../../permissions/places/output-folder.ts'
 import { memoryFolder } from '../../../projects/memories/memories.ts'
+import { workspaceSkillsDir } from '../../../runtimes/skills/skill-sources.ts'
 import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
@@ -32,12 +34,14 @@ export type Watch = NamingFrom & {
 /** Looks at the chat's folders before a command runs in them. */
 export async function watchChatFolders(chatId: ChatId, command: string, mayRead?: MayRead): Promise<Watch> {
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
+  const skills = workspaceSkillsDir(getWorkspaceConfig())
   const variables = {
     [FOLDER_VARIABLES.work]: work,
+    [FOLDER_VARIABLES.workspaceSkills]: skills,
     [FOLDER_VARIABLES.files]: files,
     ...(project && { [FOLDER_VARIABLES.project]: project }),
   }
-  const shared = [files, memoryFolder(), ...(project ? [project] : [])]
+  const shared = [files, memoryFolder(), skills, ...(project ? [project] : [])]
   return watchCall(command, { home: os.homedir(), shared, variables, work, mayRead })
 }
 

@@ -2,8 +2,8 @@ import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
-import { fileTouches, watchCall } from './file-touches.ts'
+import { CHAT, createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
+import { fileTouches, watchCall, watchChatFolders } from './file-touches.ts'
 import { FILES_PER_FOLDER } from './look.ts'
 import { pathsNamedIn } from './named-paths.ts'
 
@@ -91,6 +91,18 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
     'notes.md',
     'and/or',
   ])
+})
+
+test('a skill that is made in the folder of skills is told of, by whatever name the command went there', async () => {
+  const disk = createChatDisk()
+  for (const [name, command] of Object.entries({
+    one: 'cat > "$TESSELWICK_WORKSPACE_SKILLS/one/SKILL.md"',
+    two: 'cd $TESSELWICK_WORKSPACE_SKILLS && mkdir two && cat > two/SKILL.md',
+  })) {
+    const watch = await watchChatFolders(CHAT, command)
+    const file = disk.write(disk.at('Tesselwick/Skills', name, 'SKILL.md'), 'x')
+    expect((await fileTouches(watch, command, '')).made).toEqual([file])
+  }
 })
 
 test('a file written just before is not taken for the work of the call that names it', async () => {

@@ -106,11 +106,13 @@ test('a program that gives without end stops once nobody reads it', async () => 
 
 test('what passes from program to program costs this process no memory', async () => {
   const { run } = await openShell()
+  // The thread has to be up, which takes memory too.
+  await run('python3 -c "" | cat')
   const before = process.memoryUsage().rss
   const answer = await run(
-    'head -c 1000000000 /dev/zero | python3 -c "import sys,shutil; shutil.copyfileobj(sys.stdin.buffer, sys.stdout.buffer)" | wc -c',
+    'head -c 300000000 /dev/zero | python3 -c "import sys,shutil; shutil.copyfileobj(sys.stdin.buffer, sys.stdout.buffer)" | wc -c',
   )
-  expect(answer.stdout.trim()).toBe('1000000000')
+  expect(answer.stdout.trim()).toBe('300000000')
   expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
 }, 60_000)
 

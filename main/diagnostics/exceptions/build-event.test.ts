@@ -182,6 +182,15 @@ test('texts full of addresses or of words for secrets are read in time in propor
     'cookie: ',
     ' --api-key ',
     'passwd:',
+    'password a b ',
+    'my password is a',
+    'mysql ',
+    'login a',
+    'seed ability ',
+    '/login',
+    'a://b:c',
+    'key"value',
+    'otp ',
   ])
     expect(await growthOf((size) => scrub.text(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

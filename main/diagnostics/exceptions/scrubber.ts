@@ -1,5 +1,5 @@
 import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
-import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { isSecretField, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
 import { withoutSecrets } from './secrets-in.ts'
 
@@ -27,7 +27,7 @@ export function eventScrubber(home: string | undefined): Scrubber {
     return Object.fromEntries(
       Object.entries(value).map(([key, item]) => [
         text(key),
-        holdsChatWords(key, item, errorName) ? valueMark(item) : deep(item, isSecret || isSecretName(key)),
+        holdsChatWords(key, item, errorName) ? valueMark(item) : deep(item, isSecret || isSecretField(value, key)),
       ]),
     )
   }

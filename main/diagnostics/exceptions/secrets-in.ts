@@ -7,26 +7,138 @@ type Rule = {
   isSecret: (value: string) => boolean
 }
 
-const NO_PASSWORD = /^(?:true|false|null|undefined|none|string|text|required|invalid|incorrect|wrong|missing|empty|expired|\[|<|\$)/i
+const NO_PASSWORD =
+  /^(?:true|false|null|undefined|none|string|text|boolean|number|required|invalid|incorrect|correct|wrong|missing|empty|expired|changed|saved|flag|option|field|from|stdin)[^\p{L}\p{N}]*$|^[[<$]/iu
+
+/** What people and programs call a password. A report's text has its letters taken apart from their marks. */
+const PASSWORD_WORDS = [
+  'mot de passe',
+  'contraseña',
+  'senha',
+  'wachtwoord',
+  'lösenord',
+  'hasło',
+  'пароль',
+  '密码',
+  '密碼',
+  'パスワード',
+  '비밀번호',
+  'wifi key',
+  'wi-fi key',
+  'network key',
+]
+  .flatMap((word) => [word, word.normalize('NFKD')])
+  .join('|')
+const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|${PASSWORD_WORDS})`
+/** `DB_PASS` is one, and `bypass` is none. */
+const NAMED = String.raw`(?:${PASSWORD}|secret|(?<!by|com|sur|tres)pass)`
+const PASSWORD_KEYWORDS = ['pass', 'pwd', 'secret', ...PASSWORD_WORDS.split('|')]
+/** Between a name and its value, also in Markdown, XML and other languages' code. */
+const SETS = String.raw`[*_]{0,2}\\*["'\x60]?\s{0,3}(?:[:=：]>?|>)[*_]{0,2}\s{0,3}\\*`
+const isPassword = (value: string) => !NO_PASSWORD.test(value) && !isPlaceholder(value)
+/** The app's own ids tell nobody anything, and a log is of no use without them. */
+const isKey = (value: string) =>
+  isMixed(value) && !isPlaceholder(value) && !/^(?:[a-z]{2,5}_[\dA-Z]{26}$|\d{4}-\d\d-|[\da-f]{8}-[\da-f]{4}-)/.test(value)
 
 /** What is found only here: a word too many is no loss to a log or a report, while elsewhere it would refuse what the person writes. */
 const RULES: readonly Rule[] = [
   {
-    keywords: ['pass', 'pwd'],
-    pattern: /(?:passw(?:or[dt]|d)|passphrase|passcode|pwd)\\*["'\x60]?\s{0,3}[:=]\s{0,3}\\*["'\x60]?([^\s"'\x60,;&\\]{4,200})/gi,
-    isSecret: (value) => !NO_PASSWORD.test(value) && !isPlaceholder(value),
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(String.raw`${NAMED}${SETS}["'\x60]?([^\s"'\x60,;&\\]{4,200})`, 'gi'),
+    isSecret: isPassword,
   },
   {
     // Several words, in quotes.
-    keywords: ['pass', 'pwd'],
-    pattern:
-      /(?:passw(?:or[dt]|d)|passphrase|passcode|pwd)\\*["'\x60]?\s{0,3}[:=]\s{0,3}\\*(["'\x60])((?:(?!\1)[^\n\\]){4,200})(?=\\*\1)/gi,
-    isSecret: (value) => !NO_PASSWORD.test(value) && !isPlaceholder(value),
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(String.raw`${NAMED}${SETS}(["'\x60])((?:(?!\1)[^\n\\]){4,200})(?=\\*\1)`, 'gi'),
+    isSecret: isPassword,
   },
   {
-    keywords: ['pass'],
-    pattern: /\b(?:passwor[dt]|passphrase|passcode) (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})/gi,
+    // "the password for the router is …"
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(
+      String.raw`${PASSWORD}(?: [^\s.,:;]{1,20}){0,5}? (?:is|ist|was|war|est|es)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})`,
+      'gi',
+    ),
     isSecret: isMixed,
+  },
+  {
+    // "my password is swordfish."
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(
+      String.raw`\b(?:my|mein) ${PASSWORD} (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;.“”]{4,200})(?=["'\x60”]?(?:[,;.\n]|$))`,
+      'gi',
+    ),
+    isSecret: isPassword,
+  },
+  {
+    // In a table, on the next line, or with nothing between.
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(String.raw`${PASSWORD}[*_]{0,2}[ \t\n|]{1,5}([^\s"'\x60,;|()]{6,200})`, 'gi'),
+    isSecret: isMixed,
+  },
+  {
+    // A program's option, and a line of `.netrc`.
+    keywords: ['--pass', 'login '],
+    pattern: /(?:(?<!\S)--pass(?:word|wd|phrase)?|\blogin \S{1,100} password)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
+    isSecret: isPassword,
+  },
+  {
+    keywords: ['mysql', 'mariadb', 'redis-cli'],
+    pattern: /\b(?:(?:mysql|mariadb)[a-z-]{0,10}[^\n;|]{0,100}? -p|redis-cli[^\n;|]{0,100}? -a ?)["']?([^\s"']{4,200})/g,
+    isSecret: isPassword,
+  },
+  {
+    // `STRIPE_KEY=…`, `_auth=…`, `JSESSIONID=…`
+    keywords: ['key', 'token', 'secret', 'auth', 'sid', 'session', 'signature'],
+    pattern: new RegExp(
+      String.raw`(?:key|token|secret|auth|sid|session[-_]?id|signature)${SETS}["'\x60]?((?![/~])[\w.~+/=%:-]{16,1000})`,
+      'gi',
+    ),
+    isSecret: isKey,
+  },
+  {
+    // `{"name": "API_KEY", "value": "…"}`, as lists of variables have it.
+    keywords: ['value'],
+    pattern: /(?:key|token|secret|password|pass)\\*["'][,\s]{1,9}\\*["']?value\\*["']?\s{0,3}[:=]\s{0,3}\\*["']([^"'\\]{4,1000})/gi,
+    isSecret: isPassword,
+  },
+  {
+    // An address that lets whoever has it in.
+    keywords: ['://'],
+    pattern:
+      /[?&](?:code|sig|key|auth|ticket|sid|session|jwt|otp|pwd?|x-[a-z]{3,4}-(?:signature|credential|security-token))=([^\s&#"'<>]{6,2000})/gi,
+    isSecret: isMixed,
+  },
+  {
+    keywords: ['reset', 'verif', 'invit', 'confirm', 'magic', 'activat', 'login'],
+    pattern: /\/[\w-]{0,20}(?:reset|verif|invit|confirm|magic|activat|login)[\w-]{0,20}\/([\w.~=-]{16,1000})/gi,
+    isSecret: isKey,
+  },
+  {
+    // A key in the place of a name.
+    keywords: ['://'],
+    pattern: /:\/\/([^\s/:@"'<>]{16,200})(?=(?::[^\s/@"'<>]{0,200})?@)/g,
+    isSecret: isMixed,
+  },
+  {
+    // A password with signs that an address should not have: that is what programs then complain about.
+    keywords: ['://'],
+    pattern: /:\/\/[^\s/:@"'<>]{0,100}:(?!\d{1,5}(?:\/|$))([^\s"'<>]{1,200})(?=@)/g,
+    isSecret: (value) => /[/@]/.test(value) && !value.includes('://') && !isPlaceholder(value),
+  },
+  {
+    // "PIN: 4829", "Your verification code is 482913"
+    keywords: ['pin', 'otp', 'puk', 'cvv', 'cvc', 'code'],
+    pattern:
+      /\b(?:pin|otp|puk|cvv|cvc|(?:verification|security|confirmation|sign-?in|log-?in|one-time|recovery|backup|access) code)(?: is)?[:=]?["']? ?["']?(\d{3}[- ]?\d{0,5})(?![\d.])/gi,
+    isSecret: () => true,
+  },
+  {
+    // The words that open a wallet.
+    keywords: ['phrase', 'mnemonic', 'seed'],
+    pattern: /\b(?:phrase|mnemonic|seed)(?: words?)?(?: is)?["']?[:=]?\s{1,3}["']?((?:[a-z]{3,8}[ ,]{1,2}){11,23}[a-z]{3,8})\b/gi,
+    isSecret: () => true,
   },
   {
     // A program's option.
@@ -49,7 +161,7 @@ const RULES: readonly Rule[] = [
     // Programs that tell what they send, such as `curl -v`.
     keywords: ['authorization', 'cookie'],
     pattern: /\b(?:(?:proxy-)?authorization|(?:set-)?cookie)\\*["']?\s{0,3}[:=]\s{0,3}\\*["'\x60]?([^\r\n"'\x60\\]{8,4000})/gi,
-    isSecret: isMixed,
+    isSecret: (value) => isMixed(value) || /^(?:basic|bearer|token) \w{8}/i.test(value),
   },
   {
     // The beginning of a key, where a title or a preview was cut.

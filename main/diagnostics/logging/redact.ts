@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { isSecretField, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { normalize } from '@tesselwick/shared/serialize-error.ts'
 import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
 import { eventScrubber, holdsChatWords } from '../exceptions/scrubber.ts'
@@ -45,7 +45,7 @@ function redactFields(value: object, depth: number, isSecret = false) {
         key,
         holdsChatWords(key, field, value instanceof Error ? value.name : undefined)
           ? valueMark(field)
-          : redactPart(field, depth + 1, isSecret || isSecretName(key)),
+          : redactPart(field, depth + 1, isSecret || isSecretField(value, key)),
       ]),
   )
 }

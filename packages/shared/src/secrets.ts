@@ -44,7 +44,16 @@ export function redactSecrets(text: string, found: readonly Pick<SecretFinding, 
 
 /** Whether a field of this name holds a secret, whatever its value looks like. */
 export function isSecretName(name: string): boolean {
-  return /pass(?:word|wd|phrase|code)|secret|token$|api[-_ ]?key|authorization|cookie|credential|(?:private|access)[-_ ]?key/i.test(name)
+  return /pass(?:word|wd|phrase|code)|(?<!by|com|sur|tres)pass$|^(?:pwd?|pin|otp|jwt|bearer)$|secret|tokens?$|api[-_ ]?key|authorization|cookie|credential|(?:private|access)[-_ ]?key/i.test(
+    name,
+  )
+}
+
+/** Whether one of a value's fields holds a secret: by its name, or by the name beside it, as in lists of variables and cookies. */
+export function isSecretField(fields: object, field: string): boolean {
+  if (isSecretName(field)) return true
+  const { key, name } = fields as { key?: unknown; name?: unknown }
+  return field === 'value' && [key, name].some((beside) => typeof beside === 'string' && isSecretName(beside))
 }
 
 /** Whether the whole value is written as a template, or stands for a value, rather than being one. */
@@ -112,6 +121,21 @@ export const RULES: SecretRule[] = [
   key('Notion token', 'ntn_', /\bntn_\w{20,}/g),
   key('Figma token', 'figd_', /\bfigd_[\w-]{20,}/g),
   key('Databricks token', 'dapi', /\bdapi[a-f0-9]{32}/g),
+  key('Perplexity key', 'pplx-', /\bpplx-\w{20,}/g),
+  key('Cerebras key', 'csk-', /\bcsk-\w{20,}/g),
+  key('Fireworks key', 'fw_', /\bfw_\w{20,}/g),
+  key('Replicate token', 'r8_', /\br8_\w{20,}/g),
+  key('Tavily key', 'tvly-', /\btvly-[\w-]{16,}/g),
+  key('Mailgun key', 'key-', /\bkey-[a-f0-9]{32}\b/g),
+  key('Twilio key', 'sk', /\bSK[a-f0-9]{32}\b/g),
+  key('Vault token', 'hvs.', /\bhvs\.[\w-]{20,}/g),
+  key('Grafana token', 'glsa_', /\bglsa_\w{20,}/g),
+  key('Supabase token', 'sbp_', /\bsbp_\w{20,}/g),
+  key('Atlassian token', 'atatt', /\bATATT[\w=-]{20,}/g),
+  key('Airtable token', 'pat', /\bpat\w{14}\.[a-f0-9]{32,}/g),
+  key('Notion token', 'secret_', /\bsecret_[A-Za-z0-9]{32,}/g),
+  key('Google refresh token', '1//', /(?<![\w/])1\/\/0[\w-]{20,}/g),
+  key('private key', 'age-secret-key-', /\bAGE-SECRET-KEY-1[A-Z0-9]{30,}/g),
   key('signed token', 'eyj', /\beyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?/g),
   {
     label: 'sign-in header',

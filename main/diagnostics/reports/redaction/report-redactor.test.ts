@@ -53,6 +53,27 @@ const TRIES: [written: string, leaves: string][] = [
   ['password=swordfish, and password: required', 'password=[secret removed], and password: required'],
   ['http://127.0.0.1:9000/AbCdEfGhIjKl0123456789/x', 'http://127.0.0.1:9000/[secret removed]/x'],
   ['It ends in sk-ant-api0…', 'It ends in [secret removed]…'],
+  ['DB_PASS=swordfish, bypass=swordfish', 'DB_PASS=[secret removed], bypass=swordfish'],
+  ["auth: { user: 'a', pass: 'swordfish' }", "auth: { user: 'a', pass: '[secret removed]' }"],
+  ['<password>truelove</password>', '<password>[secret removed]'],
+  ['**Password:** hunter22', '**Password:** [secret removed]'],
+  ['| password | hunter22 |', '| password | [secret removed] |'],
+  ['My password is swordfish. The password is wrong.', 'My password is [secret removed]. The password is wrong.'],
+  ['the password for the router is hunter22', 'the password for the router is [secret removed]'],
+  ['contraseña: Secreto12', 'contraseña: [secret removed]'],
+  ['비밀번호: Secret12', '비밀번호: [secret removed]'],
+  ['mysql -u root -phunter22 shop', 'mysql -u root -p[secret removed] shop'],
+  ['login ann password swordfish', 'login ann password [secret removed]'],
+  ['STRIPE_KEY=Zx81kQpL0mNb73RtYuIoP2', 'STRIPE_KEY=[secret removed]'],
+  ['{"name":"MAPS_KEY","value":"a1b2c3d4e5"}', '{"name":"MAPS_KEY","value":"[secret removed]"}'],
+  ['https://a.example/in?code=4a0AbCdEfGh&x=1', 'https://a.example/in?code=[secret removed]&x=1'],
+  ['https://a.example/reset/Zx81kQpL0mNb73RtYuIoP2', 'https://a.example/reset/[secret removed]'],
+  ['https://Zx81kQpL0mNb73RtYuIoP2@git.example/x', 'https://[secret removed]@git.example/x'],
+  ['postgres://ann:p/ss@word@db.example/x', 'postgres://ann:[secret removed]@db.example/x'],
+  ['http://localhost:3000/@ann', 'http://localhost:3000/@ann'],
+  ['Your verification code is 482913', 'Your verification code is [secret removed]'],
+  [`seed phrase: ${'ability '.repeat(12)}`, 'seed phrase: [secret removed] '],
+  ['sessionId: ses_01MAVWRVQC0E2QH8Z58WNQHEVP', 'sessionId: ses_01MAVWRVQC0E2QH8Z58WNQHEVP'],
 ]
 
 test('nothing that tells who somebody is leaves in any spelling, nor does a key', () => {
@@ -63,6 +84,7 @@ test('nothing that tells who somebody is leaves in any spelling, nor does a key'
     expect.soft(deep({ a: [{ [written]: 1 }, written] }), written).toEqual({ a: [{ [leaves]: 1 }, leaves] })
   }
   expect(deep({ apiKey: 'plain words', port: 8080 })).toEqual({ apiKey: '[secret removed]', port: 8080 })
+  expect(deep([{ name: 'SMTP_PASS', value: 'plain' }])).toEqual([{ name: 'SMTP_PASS', value: '[secret removed]' }])
 })
 
 test('of an address in a log no part of the query stays', () => {

@@ -1,4 +1,4 @@
-import { isSecretName, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
+import { isSecretField, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { redactUrlQueries } from '../../exceptions/scrubber.ts'
 import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { redactChatFiles, type RecordFile } from './chat-files.ts'
@@ -121,7 +121,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
     if (typeof value !== 'object' || value === null) return value
     return Object.fromEntries(
       Object.entries(value).map(([key, item]) =>
-        isStructure(key, item) ? [key, item] : [isStructure(key) ? key : text(key), deep(item, isSecret || isSecretName(key))],
+        isStructure(key, item) ? [key, item] : [isStructure(key) ? key : text(key), deep(item, isSecret || isSecretField(value, key))],
       ),
     )
   }

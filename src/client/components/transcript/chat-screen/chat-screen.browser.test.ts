@@ -127,11 +127,14 @@ test('a chat that the list lacks and that cannot be read says so until it can', 
   await page.getByRole('textbox', { name: 'Reply' }).waitFor()
 })
 
-test('a chat that goes while it is on screen is called gone after a while, and can be closed', async () => {
+test('a chat that goes while it is on screen is called gone after a while, leaves what was written in it, and can be closed', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
   await page.evaluate(() => window.openTab(true))
-  await page.getByRole('textbox', { name: 'Reply' }).waitFor()
+  await page.getByRole('textbox', { name: 'Reply' }).fill('About the hall')
   await page.evaluate(() => (window.main.lookup.answer = () => ({})))
+  await page.getByRole('button', { name: 'Use your reply in a new chat' }).click()
+  const [at, id] = [expect.any(Number), expect.any(String)]
+  expect(await page.evaluate(() => window.drafts())).toEqual([{ id, createdAt: at, updatedAt: at, words: 'About the hall' }])
   await page.getByRole('button', { name: 'Close' }).click()
   await expect.poll(() => page.getByText('Closed').count()).toBe(1)
 })

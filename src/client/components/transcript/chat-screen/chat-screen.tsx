@@ -1,10 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useState } from 'react'
+import { useAtomValue, useSetAtom } from 'jotai'
+import { useContext, useEffect, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { draftHref } from '../../../../shared/screen-routes.ts'
+import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
+import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
+import { WindowContext } from '../../window/context.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
 import { useReadOnView } from './use-read-on-view.ts'
 
@@ -46,7 +51,10 @@ function FoundChat(props: ChatScreenProps) {
   if (isGone)
     return (
       <Notice words="This chat no longer exists.">
-        <Button onClick={onGone}>Close</Button>
+        <div className="flex gap-2">
+          <ReplyLeft chatId={chatId} />
+          <Button onClick={onGone}>Close</Button>
+        </div>
       </Notice>
     )
   if (isUnreadable)
@@ -59,6 +67,24 @@ function FoundChat(props: ChatScreenProps) {
     <div className="grid h-full place-items-center bg-background text-muted-foreground">
       <Spinner />
     </div>
+  )
+}
+
+/** What the person was writing in a chat that is gone can begin another. */
+function ReplyLeft({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
+  const left = useAtomValue(draftsAtom).filter((draft) => draft.chatId === chatId)
+  const applyOps = useSetAtom(applyDraftOpsAtom)
+  const window = useContext(WindowContext)
+  const last = left.at(-1)
+  if (!last) return null
+  const begin = () => {
+    applyOps(left.map(({ id }) => ({ type: 'update', id, set: {}, unset: ['chatId', 'sendingTo'] }))).catch(captureException)
+    window?.openScreen(draftHref(last.id))
+  }
+  return (
+    <Button onClick={begin} variant="brand">
+      Use your reply in a new chat
+    </Button>
   )
 }
 

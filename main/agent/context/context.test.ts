@@ -163,6 +163,32 @@ test('an app that the agent set up itself is no news to it', async () => {
   expect(await say(of)).toEqual([expect.stringContaining('Almanac')])
 })
 
+test('a skill that gets a further file is changed, not new, and one that is taken away is gone', async () => {
+  const of = await newChat()
+  const metadata = { createdAt: new Date(), sessionId: of.sessionId }
+  const reply = { id: StoreId.newMessageId(), metadata, parts: [], role: 'assistant' as const }
+  const { id: lastStep } = unwrap(await ChatWrites.saveMessageWithParts(reply, of.chatId))
+  for (const name of ['old', 'gone']) mkdirSync(at('Skills', name), { recursive: true })
+  await setupChangesOfTurns.begins?.(of)
+  rmSync(at('Skills/gone'), { recursive: true })
+  mkdirSync(at('Skills/new'))
+  const files = Object.entries({ new: 'created', old: 'created', gone: 'removed', passing: 'removed' } as const).map(([name, change]) => ({
+    change,
+    path: at('Skills', name, 'SKILL.md'),
+    via: 'disk' as const,
+  }))
+  const data = { apps: [], counts: [], files, hosts: [], settled: true, step: StoreId.newPartId() }
+  const part = { type: 'data-stepFacts' as const, data, metadata: { ...metadata, id: StoreId.newPartId(), messageId: lastStep } }
+  await setupChangesOfTurns.ends?.({ ...of, lastStep, messages: [{ ...reply, parts: [part] }] })
+  const messages = unwrap(await ChatReads.history(of))
+  const changes = messages.flatMap(({ parts }) => parts.flatMap((each) => (each.type === 'data-setupChanges' ? each.data.changes : [])))
+  expect(changes.map(({ change, name }) => [name, change])).toEqual([
+    ['gone', 'removed'],
+    ['new', 'added'],
+    ['old', 'changed'],
+  ])
+})
+
 test('apps are told by what happened to them on this computer', () => {
   const app = (more: Partial<ToldApps[string]> = {}) => ({ connected: false, device: 'here', fingerprint: 'a', name: 'Mail', ...more })
   const between = (before: ToldApps[string] | undefined, after: ToldApps[string] | undefined) =>

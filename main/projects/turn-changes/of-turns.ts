@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -13,6 +14,7 @@ import { appsToldByTurn, lastToldApps } from '../../agent/context/apps.ts'
 import { currentSkills } from '../../agent/request/recorded-values.ts'
 import { turnKey, withTurnContext } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
 import { isMemoryFileName, listMemories, memoryFolder, memoryNamed } from '../memories/memories.ts'
 import { memoryDigest } from '../memories/memory.ts'
 import { PROJECTS_FOLDER_NAME, type Project } from '../projects/project.ts'
@@ -23,12 +25,23 @@ import { consumeSetupChanges, recordMemoryChange, recordProjectChange, recordSet
 // like what its commands changed.
 
 /** What there was as a turn began. */
-type Setup = { projects: Project[]; memories: Map<string, string> }
+type Setup = { projects: Project[]; memories: Map<string, string>; skills: Set<string> }
 const setups = new Map<string, Promise<Setup>>()
 
 async function readSetup(): Promise<Setup> {
-  const [projects, memories] = await Promise.all([readProjects(getWorkspaceConfig().rootDir), listMemories(memoryFolder())])
-  return { projects, memories: new Map(memories.map(({ name, text }) => [name, text])) }
+  const [projects, memories, skills] = await Promise.all([
+    readProjects(getWorkspaceConfig().rootDir),
+    listMemories(memoryFolder()),
+    skillFolders(),
+  ])
+  return { projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
+}
+
+/** Of the workspace's own skills. */
+async function skillFolders(): Promise<Set<string>> {
+  // There is none before the first skill.
+  const entries = await readdir(workspaceSkillsDir(getWorkspaceConfig()), { withFileTypes: true }).catch(() => [])
+  return new Set(entries.flatMap((entry) => (entry.isFile() ? [] : [entry.name])))
 }
 
 export const setupChangesOfTurns: TurnHook = {
@@ -41,10 +54,11 @@ export const setupChangesOfTurns: TurnHook = {
     const { chatId, lastStep, sessionId } = turn
     const before = await setups.get(turnKey(turn))
     setups.delete(turnKey(turn))
-    const now = await readProjects(getWorkspaceConfig().rootDir)
+    const [now, skills] = await Promise.all([readProjects(getWorkspaceConfig().rootDir), skillFolders()])
     if (before) await recordTouched(turn, before, now)
     const changes = await consumeSetupChanges(turn, async ({ kind, name }) => {
       if (kind === 'project') return now.some((project) => project.name === name)
+      if (kind === 'skill') return skills.has(name)
       if (kind === 'memory') return (await memoryNamed(memoryFolder(), name)) !== undefined
       return true
     })
@@ -104,14 +118,14 @@ const isNamedIn = (messages: readonly SessionMessage[], name: string) =>
   )
 
 /** The files of the person's setup that the turn's steps wrote, by the folder that they lie in. */
-function touchedIn(messages: readonly SessionMessage[]): { folder: string; name: string; created: boolean }[] {
+function touchedIn(messages: readonly SessionMessage[]): { folder: string; name: string }[] {
   const { rootDir } = getWorkspaceConfig()
   return stepsOf(messages).flatMap(({ parts }) =>
     parts.flatMap((part) => {
       if (part.type !== 'data-stepFacts') return []
       return part.data.files.flatMap(({ change, path: file }) => {
         const [folder, name] = path.relative(rootDir, file).split(path.sep)
-        return change === 'read' || !name ? [] : [{ created: change === 'created', folder, name }]
+        return change === 'read' || !name ? [] : [{ folder, name }]
       })
     }),
   )
@@ -124,7 +138,7 @@ async function recordTouched(turn: EndedTurn, before: Setup, now: readonly Proje
   for (const name of await forgottenIn(turn.messages, before)) {
     withTurnContext(turn, () => recordMemoryChange(name, { after: null, before: before.memories.get(name) ?? null }))
   }
-  for (const { created, folder, name } of touchedIn(turn.messages)) {
+  for (const { folder, name } of touchedIn(turn.messages)) {
     if (folder === PROJECTS_FOLDER_NAME) {
       const was = before.projects.find((project) => project.name === name)
       const is = now.find((project) => project.name === name) ?? was
@@ -136,7 +150,7 @@ async function recordTouched(turn: EndedTurn, before: Setup, now: readonly Proje
       withTurnContext(turn, () => recordMemoryChange(memory, { after, before: before.memories.get(memory) ?? null }))
     }
     if (folder === SKILLS_FOLDER_NAME) {
-      withTurnContext(turn, () => recordSetupTouch({ existedBefore: !created, kind: 'skill', name }))
+      withTurnContext(turn, () => recordSetupTouch({ existedBefore: before.skills.has(name), kind: 'skill', name }))
     }
   }
 }

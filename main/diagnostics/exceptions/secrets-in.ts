@@ -66,7 +66,7 @@ const RULES: readonly Rule[] = [
     // "my password is swordfish."
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
-      String.raw`\b(?:my|mein) ${PASSWORD} (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;.“”]{4,200})(?=["'\x60”]?(?:[,;.\n]|$))`,
+      String.raw`\b(?:my|mein) ${PASSWORD} (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;.“”]{4,200})(?=[,;.\n"'\x60”\\]|$)`,
       'gi',
     ),
     isSecret: isPassword,
@@ -80,7 +80,7 @@ const RULES: readonly Rule[] = [
   {
     // A program's option, and a line of `.netrc`.
     keywords: ['--pass', 'login '],
-    pattern: /(?:(?<!\S)--pass(?:word|wd|phrase)?|\blogin \S{1,100} password)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
+    pattern: /(?:(?<![\w-])--pass(?:word|wd|phrase)?|\blogin \S{1,100} password)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
     isSecret: isPassword,
   },
   {
@@ -143,7 +143,8 @@ const RULES: readonly Rule[] = [
   {
     // A program's option.
     keywords: ['pass', 'secret', 'token', 'key'],
-    pattern: /\s--?[a-z-]{0,30}(?:password|passwd|passphrase|secret|token|api-?key|access-?key)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
+    pattern:
+      /(?<![\w-])--?[a-z-]{0,30}(?:password|passwd|passphrase|secret|token|api-?key|access-?key)[ \t]{1,3}["'\x60]?([^\s"'\x60,;]{4,200})/gi,
     isSecret: isMixed,
   },
   {

@@ -46,6 +46,7 @@ const TRIES: [written: string, leaves: string][] = [
   // keys and passwords
   [`my key is ${KEY}, keep it`, 'my key is [secret removed], keep it'],
   ['the password is hunter22!', 'the password is [secret removed]'],
+  ['--password swordfish', '--password [secret removed]'],
   ['deploy --api-key a1b2c3d4e5 now', 'deploy --api-key [secret removed] now'],
   ['curl -u nreed:swordfish https://a.example', 'curl -u [login]:[secret removed] https://a.example'],
   ['{"password": "correct horse battery"}', '{"password": "[secret removed]"}'],
@@ -79,6 +80,8 @@ const TRIES: [written: string, leaves: string][] = [
 test('nothing that tells who somebody is leaves in any spelling, nor does a key', () => {
   const { deep, text } = createReportRedactor(FACTS)
   for (const [written, leaves] of TRIES) {
+    const [{ content }] = createReportRedactor(FACTS).chatFiles([{ name: 'a.jsonl', content: words(written) }])
+    expect.soft(content, `${written}, in a chat`).toBe(words(leaves))
     expect.soft(text(written), written).toBe(leaves)
     expect.soft(text(leaves), `${written}, again`).toBe(leaves)
     expect.soft(deep({ a: [{ [written]: 1 }, written] }), written).toEqual({ a: [{ [leaves]: 1 }, leaves] })

@@ -161,6 +161,7 @@ test('a key that only the words around it tell is in no event and no log', () =>
     `Invalid token '${key}'`,
     `serve --api-key ${key} --port 80`,
     `Set-Cookie: sid=${key}; Path=/`,
+    `…${key}\n${key}=\n-----END RSA ${'PRIVATE'} KEY-----`,
   ]) {
     expect(text(line)).toContain('[secret removed]')
     expect(text(line)).not.toContain(key)
@@ -191,6 +192,7 @@ test('texts full of addresses or of words for secrets are read in time in propor
     'a://b:c',
     'key"value',
     'otp ',
+    `x-----END ${'PRIVATE'} KEY`,
   ])
     expect(await growthOf((size) => scrub.text(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

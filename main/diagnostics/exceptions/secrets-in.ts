@@ -181,7 +181,16 @@ export function secretsIn(text: string): { start: number; end: number }[] {
       return isSecret(value) && !SECRET_MARKER.startsWith(value) ? [{ start: end - value.length, end }] : []
     }),
   )
-  return [...allMatches(text), ...own].sort((one, other) => one.start - other.start)
+  return [...allMatches(text), ...own, ...endsOfPrivateKeys(text)].sort((one, other) => one.start - other.start)
+}
+
+/** What stands before the last line of a private key: of what programs print, only the end may have been kept. */
+function endsOfPrivateKeys(text: string): { start: number; end: number }[] {
+  return Array.from(text.matchAll(/-----END [A-Z ]{0,40}PRIVATE KEY/g), ({ index: end }) => {
+    let start = end
+    while (start > 0 && /[\w+/=\s\\]/.test(text[start - 1])) start--
+    return { start, end }
+  }).filter(({ end, start }) => text.slice(start, end).trim())
 }
 
 export const withoutSecrets = (text: string): string => redactSecrets(text, secretsIn(text))

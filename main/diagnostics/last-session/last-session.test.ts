@@ -101,7 +101,7 @@ test.runIf(process.platform === 'linux')('a clock that was set hides no crash, a
 })
 
 const FREEZE = { cpu: { system: 0, user: 99 }, frozenMs: 12_000, startedAt: LATER }
-const crash = (): ExceptionEvent => buildMainExceptionEvent(new TypeError('x'.repeat(400)))
+const crash = (): ExceptionEvent => buildMainExceptionEvent(new TypeError(`${'x'.repeat(285)}Nora Reed left`))
 
 test.each<[string, Partial<EndedSessionSummary>, expected?: object]>([
   ['got to exit', { unclean: false, dumps: 1, crashRecord: crash() }],
@@ -118,7 +118,7 @@ test.each<[string, Partial<EndedSessionSummary>, expected?: object]>([
   [
     'threw',
     { crashRecord: crash(), dumps: 1 },
-    { kind: 'crash', title: `TypeError: ${'x'.repeat(289)}`, details: 'crashed after an uncaught error' },
+    { kind: 'crash', title: `TypeError: ${'x'.repeat(285)}[nam`, details: 'crashed after an uncaught error' },
   ],
   [
     'ran out of memory',
@@ -136,7 +136,7 @@ test.each<[string, Partial<EndedSessionSummary>, expected?: object]>([
       details: [ended, ...found].join('\n'),
       events: [],
     }),
-    redactTitle: (title: string) => title,
+    redactTitle: (title: string) => title.replace('Nora Reed', '[name]'),
   }
   const end = (endedAt: number, isPackaged = false) =>
     recordEndedSession({ unclean: true, dumps: 0, endedAt, ...session }, { ...services, isPackaged })

@@ -43,7 +43,9 @@ export function recordEndedSession(session: EndedSessionSummary, services: Probl
   if (!ending) return
   const { ended, fingerprint, found, kind, lead, title } = ending
   const { details, events } = services.describeProblem({ surface: kind, ended, found, lead, version: session.previousVersion })
-  addPendingProblem({ fingerprint, kind, title: services.redactTitle(title), details, events, lastAt: session.endedAt })
+  // Cut afterwards: nobody would recognise half a name.
+  const shown = startOfText(services.redactTitle(title), MAX_TITLE_LENGTH)
+  addPendingProblem({ fingerprint, kind, title: shown, details, events, lastAt: session.endedAt })
 }
 
 function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSessionSummary, isPackaged: boolean): Ending | undefined {
@@ -56,7 +58,7 @@ function endingOf({ crashRecord, dumps, fatalError, freeze, unclean }: EndedSess
   }
   if (crashRecord && !fatalError) {
     const error = crashRecord.exceptions.at(-1)
-    const title = error ? startOfText(`${error.type}: ${error.value}`, MAX_TITLE_LENGTH) : QUIT
+    const title = error ? `${error.type}: ${error.value}` : QUIT
     const ended = 'crashed after an uncaught error'
     return { fingerprint: `crash:${crashRecord.fingerprint}`, kind: 'crash', title, ended, lead: crashRecord }
   }

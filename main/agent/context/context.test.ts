@@ -172,7 +172,7 @@ test('a skill that gets a further file is changed, not new, and one that is take
   await setupChangesOfTurns.begins?.(of)
   rmSync(at('Skills/gone'), { recursive: true })
   mkdirSync(at('Skills/new'))
-  const files = Object.entries({ new: 'created', old: 'created', gone: 'removed', passing: 'removed' } as const).map(([name, change]) => ({
+  const files = Object.entries({ new: 'created', old: 'created', gone: 'deleted', passing: 'deleted' } as const).map(([name, change]) => ({
     change,
     path: at('Skills', name, 'SKILL.md'),
     via: 'disk' as const,

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -12,6 +13,7 @@ import { logFileName } from '@tesselwick/workspace/lib/records/format/record-fil
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { openKeysForTest } from '../../../providers/configurations/key-protector.fixture.ts'
+import { saveConnection } from '../../../providers/configurations/provider-configs-store.ts'
 import { openActionLog } from '../../activity/action-log.ts'
 import { buildMainExceptionEvent } from '../../exceptions/capture.ts'
 import { setCaptureEnvironment } from '../../exceptions/environment.ts'
@@ -20,6 +22,8 @@ import { feedbackReportInput } from '../feedback-report.ts'
 import { describeFeedback } from './describe-feedback.ts'
 
 const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
+// No pattern would find them, but the app keeps them.
+const [appKey, ownKey] = ['tulip garden', 'quiet-harbour']
 const [otto, memory] = ['Otto Lind', 'Owes the bank ninety thousand']
 
 test('a long chat leaves without who wrote it, on what, and beside which chats, while the app goes on', async () => {
@@ -28,10 +32,11 @@ test('a long chat leaves without who wrote it, on what, and beside which chats, 
   const account = { subject: 'a', account: 'otto.lind@example.org', status: 'connected', updatedAt: 1 }
   setWorkspaceConfig({
     ...getWorkspaceConfig(),
-    apps: { connections: { list: () => ({ mail: account }) } },
+    apps: { connections: { list: () => ({ mail: account }) }, getCredential: () => ({ origin: 'https://mail.example', value: appKey }) },
     userDataDir: machineDir,
     workspaceMachineDir: machineDir,
   } as never)
+  saveConnection({ id: AIProviderConfigIdSchema.parse('mine'), type: 'anthropic', apiKey: ownKey, cacheIdentifier: 'mine' })
   const { rootDir } = getWorkspaceConfig()
   const [others, attic] = [
     Array.from({ length: 1000 }, (_, index) => ChatIdSchema.parse(`2026-07-03-about-debts-${index}x`)),
@@ -51,7 +56,7 @@ test('a long chat leaves without who wrote it, on what, and beside which chats, 
   const { chatId, sessionId } = await newChat()
   const messageId = StoreId.newMessageId()
   const header = { ...headerOf(newDeviceId(), sessionId), chat: chatId }
-  const told = [userInfo().username, 'Otto’s attic', 'otto.lind', 'OTTO.LIND@example.org', otto, memory, 'the-debts', KEY]
+  const told = [userInfo().username, 'Otto’s attic', 'otto.lind', 'OTTO.LIND@example.org', otto, memory, 'the-debts', KEY, appKey, ownKey]
   const metadata = { id: StoreId.newPartId(), createdAt: minute(1), messageId, sessionId }
   const ran = partRecord({
     type: 'tool-bash',

@@ -5,6 +5,7 @@ import { listDirs, readNow } from '@tesselwick/workspace/lib/chats/own-session.t
 import { DEVICE_FILE_NAME } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { knownSecrets } from './known-secrets.ts'
 import { createReportRedactor, type KnownFacts, type ReportRedactor } from './report-redactor.ts'
 import { knownSignedInPeople } from './signed-in-people.ts'
 import { isFields } from './structural.ts'
@@ -17,6 +18,7 @@ export function knownFacts(given: Partial<KnownFacts> = {}): KnownFacts {
   return {
     login: orNothing(() => userInfo().username),
     home: homedir(),
+    secrets: knownSecrets(),
     computers: [hostname(), ...workspaceComputerNames()],
     chatIds: (hasWorkspaceConfig() && orNothing(listChatIds)) || [],
     ...given,

@@ -8,6 +8,7 @@ const FACTS: KnownFacts = {
   computers: ['attic-box.local', 'MacBook Pro'],
   chatIds: ['2026-12-01-tax-return-k3x9', '2026-12-02-this-one-p1q2'],
   chatId: '2026-12-02-this-one-p1q2',
+  secrets: ['tulip-garden/moon', 'test'],
   memories: [{ name: 'tea-habit', text: 'Drinks green tea at four\nand never coffee' }],
 }
 const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
@@ -43,7 +44,9 @@ const TRIES: [written: string, leaves: string][] = [
   ['attic-box and attic-box.local, a MacBook Pro', '[computer] and [computer], a MacBook Pro'],
   ['chats/2026-12-01-tax-return-k3x9/x and 2026-12-02-this-one-p1q2', 'chats/[other chat]/x and 2026-12-02-this-one-p1q2'],
   ['It says: Drinks green tea at four (tea-habit)', 'It says: <memory, 24 chars> ([memory 1])'],
-  // keys and passwords
+  // keys and passwords, of which the app knows some itself
+  ['a test: 401 for xtulip-garden/moonx', 'a test: 401 for x[secret removed]x'],
+  [String.raw`tulip-garden%2Fmoon tulip-garden\/moon`, '[secret removed] [secret removed]'],
   [`my key is ${KEY}, keep it`, 'my key is [secret removed], keep it'],
   ['the password is hunter22!', 'the password is [secret removed]'],
   ['--password swordfish', '--password [secret removed]'],

@@ -23,6 +23,8 @@ export type KnownFacts = {
   /** The chat that the report is about: its id stays. */
   chatId?: string
   memories?: readonly KnownMemory[]
+  /** Keys and tokens that the app keeps. */
+  secrets?: readonly string[]
 }
 
 export type ReportRedactor = {
@@ -48,6 +50,8 @@ const ROLES = new Set(
   ),
 )
 const SHORTEST_ADDRESS_NAME = 3
+/** A server on this computer may take "test" for a key. */
+const SHORTEST_SECRET = 8
 /** A chat about a list of customers names thousands, whose first names would take the words out of every text. */
 const MOST_PEOPLE = 500
 const [SHORT, MOST_SHORT] = [40, 10_000]
@@ -90,6 +94,9 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
       facts.chatId &&
       withoutTellingWords(facts.chatId, [facts.login, ...persons.flatMap(({ email, name }) => [name, ...addressNames(email)])])
     const literals: Literal[] = [
+      ...(facts.secrets ?? [])
+        .filter(({ length }) => length >= SHORTEST_SECRET)
+        .map((text) => ({ text, token: SECRET_MARKER, anywhere: true as const })),
       { text: facts.chatId ?? '', token: ownId ?? '' },
       ...known.flatMap(({ texts }) =>
         Array.from(texts, (text) => ({ text, token: sizeMark(text.length, 'memory'), anywhere: true as const })),

@@ -1,0 +1,33 @@
+import { AI_GATEWAY_API_KEY_NOT_NEEDED } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { getToken } from '../../../platform/session/session-store.ts'
+import { storedConnections } from '../../../providers/configurations/provider-configs-store.ts'
+
+/** Every key and token that the app itself keeps. Some look like any other word, and no pattern would find them. */
+export function knownSecrets(): string[] {
+  const secrets: unknown[] = [read(getToken)]
+  if (hasWorkspaceConfig()) {
+    const { apps } = getWorkspaceConfig()
+    secrets.push(...(read(storedConnections) ?? []).map(({ apiKey }) => apiKey))
+    for (const slug of Object.keys(read(() => apps?.connections.list()) ?? {})) {
+      const tokens = read(() => apps?.oauth?.store.getTokens(slug)?.value)
+      secrets.push(
+        read(() => apps?.getCredential(slug)?.value),
+        tokens?.access_token,
+        tokens?.refresh_token,
+      )
+    }
+  }
+  return secrets
+    .filter((secret) => typeof secret === 'string')
+    .filter((secret) => secret !== '' && secret !== AI_GATEWAY_API_KEY_NOT_NEEDED)
+}
+
+function read<Value>(from: () => Value): Value | undefined {
+  try {
+    return from()
+  } catch {
+    // The keyring is locked, say: then no request was sent with them either.
+    return undefined
+  }
+}

@@ -59,7 +59,7 @@ test('each of many replies that were begun can be brought back, one after the ot
   }
   const [box] = boxes
   const seen = [1, 2, 3].map(() => box.swapInReplyDraft(box.others()[0].id)?.prompt)
-  expect(seen.toSorted()).toEqual(['One', 'Three', 'Two'])
+  expect(new Set(seen)).toEqual(new Set(['One', 'Two', 'Three']))
 })
 
 test('a box that was emptied shows again what is written elsewhere, but not what was put aside before', async () => {

@@ -192,6 +192,10 @@ test('texts full of addresses or of words for secrets are read in time in propor
     'a://b:c',
     'key"value',
     'otp ',
+    'otp 1234 1234 ',
+    'password: a b c ',
+    'echo sudo',
+    '"kty","k":"abcd',
     `x-----END ${'PRIVATE'} KEY`,
   ])
     expect(await growthOf((size) => scrub.text(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)

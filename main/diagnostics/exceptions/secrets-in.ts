@@ -23,16 +23,29 @@ const PASSWORD_WORDS = [
   '密碼',
   'パスワード',
   '비밀번호',
+  'kennwort',
+  'parola',
+  'clave',
+  'passord',
+  'adgangskode',
+  'salasana',
+  'heslo',
+  'şifre',
+  'jelszó',
+  'κωδικός',
+  'كلمة المرور',
+  'סיסמה',
+  'पासवर्ड',
   'wifi key',
   'wi-fi key',
   'network key',
 ]
   .flatMap((word) => [word, word.normalize('NFKD')])
   .join('|')
-const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|${PASSWORD_WORDS})`
+const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|\bpw|${PASSWORD_WORDS})`
 /** `DB_PASS` is one, and `bypass` is none. */
 const NAMED = String.raw`(?:${PASSWORD}|secret|(?<!by|com|sur|tres)pass)`
-const PASSWORD_KEYWORDS = ['pass', 'pwd', 'secret', ...PASSWORD_WORDS.split('|')]
+const PASSWORD_KEYWORDS = ['pass', 'pw', 'secret', ...PASSWORD_WORDS.split('|')]
 /** Between a name and its value, also in Markdown, XML and other languages' code. */
 const SETS = String.raw`[*_]{0,2}\\*["'\x60]?\s{0,3}(?:[:=：]>?|>)[*_]{0,2}\s{0,3}\\*`
 const isPassword = (value: string) => !NO_PASSWORD.test(value) && !isPlaceholder(value)
@@ -54,10 +67,19 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
+    // Several words to the end of the sentence or line.
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(
+      String.raw`(?:${PASSWORD}${SETS}|\b(?:my|mein) ${PASSWORD} (?:is|ist) )((?:[^\s"'\x60\\,;.*]{1,30} ){1,9}[^\s"'\x60\\,;.*]{1,30})(?=\s?(?:[."'\x60\\\n]|$))`,
+      'gi',
+    ),
+    isSecret: (value) => !/^[[<$]/.test(value),
+  },
+  {
     // "the password for the router is …"
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
-      String.raw`${PASSWORD}(?: [^\s.,:;]{1,20}){0,5}? (?:is|ist|was|war|est|es)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})`,
+      String.raw`${PASSWORD}(?: [^\s.,:;]{1,20}){0,5}? (?:is|ist|was|war|lautet|est|es)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})`,
       'gi',
     ),
     isSecret: isMixed,
@@ -84,15 +106,21 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
-    keywords: ['mysql', 'mariadb', 'redis-cli'],
-    pattern: /\b(?:(?:mysql|mariadb)[a-z-]{0,10}[^\n;|]{0,100}? -p|redis-cli[^\n;|]{0,100}? -a ?)["']?([^\s"']{4,200})/g,
+    keywords: ['mysql', 'mariadb', 'redis-cli', 'docker', 'podman'],
+    pattern:
+      /\b(?:(?:mysql|mariadb)[a-z-]{0,10}[^\n;|]{0,100}? -p|redis-cli[^\n;|]{0,100}? -a ?|(?:docker|podman) login[^\n;|]{0,100}? -p )["']?([^\s"']{4,200})/g,
+    isSecret: isPassword,
+  },
+  {
+    keywords: ['sudo'],
+    pattern: /\becho ["']?([^\s"'|]{4,200})(?=["']? ?\| ?sudo)/g,
     isSecret: isPassword,
   },
   {
     // `STRIPE_KEY=…`, `_auth=…`, `JSESSIONID=…`
-    keywords: ['key', 'token', 'secret', 'auth', 'sid', 'session', 'signature'],
+    keywords: ['key', 'token', 'secret', 'auth', 'sid', 'session', 'signature', 'bearer'],
     pattern: new RegExp(
-      String.raw`(?:key|token|secret|auth|sid|session[-_]?id|signature)${SETS}["'\x60]?((?![/~])[\w.~+/=%:-]{16,1000})`,
+      String.raw`(?:key|token|secret|auth|sid|session[-_]?id|signature|bearer)(?:[ _-][a-z\d]{1,10})?${SETS}["'\x60]?((?![/~])[\w.~+/=%:-]{16,1000})`,
       'gi',
     ),
     isSecret: isKey,
@@ -104,6 +132,12 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
+    // The secret numbers of a JSON Web Key, and the lines of PuTTY's.
+    keywords: ['"kty', 'private-lines'],
+    pattern: /(?:"(?:k|d|p|q|dp|dq|qi)\\*"\s?:\s?\\*"|Private-Lines: \d{1,3}\s{1,3})((?:[\w+/=-]{4,2000}\s{0,2}){1,60})/g,
+    isSecret: isMixed,
+  },
+  {
     // An address that lets whoever has it in.
     keywords: ['://'],
     pattern:
@@ -111,8 +145,8 @@ const RULES: readonly Rule[] = [
     isSecret: isMixed,
   },
   {
-    keywords: ['reset', 'verif', 'invit', 'confirm', 'magic', 'activat', 'login'],
-    pattern: /\/[\w-]{0,20}(?:reset|verif|invit|confirm|magic|activat|login)[\w-]{0,20}\/([\w.~=-]{16,1000})/gi,
+    keywords: ['reset', 'verif', 'invit', 'confirm', 'magic', 'activat', 'login', 'webhook', 'private-'],
+    pattern: /\/(?:private-|[\w-]{0,20}(?:reset|verif|invit|confirm|magic|activat|login|webhook)[\w-]{0,20}\/)([\w.~=-]{16,1000})/gi,
     isSecret: isKey,
   },
   {
@@ -131,7 +165,7 @@ const RULES: readonly Rule[] = [
     // "PIN: 4829", "Your verification code is 482913"
     keywords: ['pin', 'otp', 'puk', 'cvv', 'cvc', 'code'],
     pattern:
-      /\b(?:pin|otp|puk|cvv|cvc|(?:verification|security|confirmation|sign-?in|log-?in|one-time|recovery|backup|access) code)(?: is)?[:=]?["']? ?["']?(\d{3}[- ]?\d{0,5})(?![\d.])/gi,
+      /\b(?:pin|otp|puk|cvv|cvc|(?:verification|security|confirmation|sign-?in|log-?in|one-time|recovery|backup|access) codes?)(?: is)?[:=]?["']? ?["']?(\d{3}[- ]?\d{0,5}(?:[-, \n]{1,2}\d{4,8}){0,19})(?![\d.])/gi,
     isSecret: () => true,
   },
   {

@@ -105,7 +105,7 @@ export const RULES: SecretRule[] = [
   key('Slack token', 'xapp-', /\bxapp-[\w-]{10,}/g),
   key('Slack webhook', 'hooks.slack.com', /\bhttps:\/\/hooks\.slack\.com\/\w+\/[\w/]{20,}/g),
   key('Discord webhook', '/api/webhooks/', /\bhttps:\/\/[\w.]*discord(?:app)?\.com\/api\/webhooks\/\d+\/[\w-]{20,}/g),
-  key('Telegram bot token', ':aa', /\b\d{8,10}:AA[\w-]{30,}/g),
+  key('Telegram bot token', ':aa', /(?<!\d)\d{8,10}:AA[\w-]{30,}/g),
   key('Stripe key', '_live_', /\b[sr]k_live_\w{16,}/g),
   key('Stripe key', '_test_', /\b[sr]k_test_\w{16,}/g),
   key('Stripe webhook secret', 'whsec_', /\bwhsec_[\w+/=]{16,}/g),

@@ -13,10 +13,12 @@ export async function openLongChat(scene = 'LongChat', open = openScene) {
 }
 
 export async function find(page: Page, words: string, found: string) {
+  const row = page.getByRole('search')
   await page.keyboard.press('Control+f')
+  await row.waitFor()
   await page.keyboard.press('Control+a')
   await page.keyboard.type(words)
-  await page.getByRole('search').getByText(found).waitFor()
+  await row.getByText(found).waitFor()
 }
 
 export async function step(page: Page, key: string, found: string) {

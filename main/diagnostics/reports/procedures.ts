@@ -17,6 +17,8 @@ import { describeFeedback } from './feedback/describe-feedback.ts'
 import { mailTarget } from './mail-target.ts'
 import { redactEvent } from './redaction/redact-event.ts'
 import { reportRedactor } from './redaction/known-facts.ts'
+import { knownSecrets } from './redaction/known-secrets.ts'
+import { createReportRedactor } from './redaction/report-redactor.ts'
 import { signedInPeople } from './redaction/signed-in-people.ts'
 import { readLogTail, saveLogCopy, saveReport, type AskWhere } from './save-report.ts'
 import { ReportError, sendReport } from './send-report.ts'
@@ -120,7 +122,13 @@ async function describeCaptures(captures: z.infer<typeof CapturesSchema>) {
 
 async function takeFeedback({ captures, images, ...feedback }: z.infer<typeof FeedbackSchema>) {
   const taken = captures?.length ? await describeCaptures(captures) : undefined
-  return { images: await readFeedbackImages(images), report: feedbackReportInput({ ...feedback, captures: taken }) }
+  // An agent or a failed request wrote them, and the window doesn't know the app's own keys. The person's note stays as they wrote it.
+  const { text } = createReportRedactor({ people: [], computers: [], chatIds: [], secrets: knownSecrets() })
+  const items = feedback.items.map((item) =>
+    item.kind === 'writeup' ? { ...item, files: item.files.map((file) => ({ ...file, content: text(file.content) })) } : item,
+  )
+  const report = feedbackReportInput({ ...feedback, captures: taken, items, title: text(feedback.title) })
+  return { images: await readFeedbackImages(images), report }
 }
 
 /** The account may have become known since the report was described. What was taken out before stays as it is. */

@@ -5,6 +5,7 @@ import { createORPCClient } from '@orpc/client'
 import { RPCLink } from '@orpc/client/message-port'
 import type { RouterClient } from '@orpc/server'
 import { RPCHandler } from '@orpc/server/message-port'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { FEEDBACK_FILES } from '../../../src/shared/problem-reports/feedback-files.ts'
@@ -22,6 +23,7 @@ import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/pla
 import { notePlatformApiAnswered } from '../../platform/reachability.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
+import { saveConnection } from '../../providers/configurations/provider-configs-store.ts'
 import { buildMainExceptionEvent, startExceptionCapture } from '../exceptions/capture.ts'
 import { listExceptionEvents } from '../exceptions/exception-store.ts'
 import { pendingProblems } from '../pending-problems/procedures.ts'
@@ -195,14 +197,16 @@ test('feedback arrives as the items that were picked, with its pictures behind i
   const files = [{ content: 'a “b”\n\u0000', path: 'one.md' }]
   const image = { data: new Blob(['GIF89a, a picture']), name: 'a “1”.gif' }
   const { sendFeedback } = connect()
-  const feedback = { items: [item([{ ...files[0], label: 'One' }])], note: 'Hello', surface: 'menu', title: 'Hello' }
+  saveConnection({ id: AIProviderConfigIdSchema.parse('mine'), type: 'anthropic', apiKey: 'quiet-harbour', cacheIdentifier: 'mine' })
+  const writeup = { ...item([{ content: 'No model for quiet-harbour', path: 'two.md' }]), kind: 'writeup' as const }
+  const feedback = { items: [item([{ ...files[0], label: 'One' }]), writeup], note: 'Hello', surface: 'menu', title: 'Hello' }
   expect(await sendFeedback({ ...feedback, images: [image] })).toEqual({ id: 'r-1' })
   const [{ body, headers }] = platform.asked('/reports')
   const form = await new Response(body, { headers: { 'content-type': headers['content-type']! } }).formData()
   expect(Array.from(form.keys())).toEqual(['report', 'image'])
   expect(JSON.parse(form.get('report') as string)).toEqual({
     automatic: false,
-    files,
+    files: [...files, { content: 'No model for [secret removed]', path: 'two.md' }],
     kind: 'feedback',
     note: 'Hello',
     surface: 'menu',

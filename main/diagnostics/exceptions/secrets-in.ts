@@ -209,11 +209,15 @@ const RULES: readonly Rule[] = [
 /** Every key, token and password in a text of a log or a report, by where it starts. */
 export function secretsIn(text: string): { start: number; end: number }[] {
   const lower = text.toLowerCase()
-  const own = RULES.filter(({ keywords }) => keywords.some((keyword) => lower.includes(keyword))).flatMap(({ isSecret, pattern }) =>
-    Array.from(text.matchAll(pattern)).flatMap((match) => {
-      const [value, end] = [match.at(-1) ?? '', match.index + match[0].length]
-      return isSecret(value) && !SECRET_MARKER.startsWith(value) ? [{ start: end - value.length, end }] : []
-    }),
+  const holds = (keywords: readonly string[]) => keywords.some((keyword) => lower.includes(keyword))
+  // Many rules share the words for passwords.
+  const mayHoldPassword = holds(PASSWORD_KEYWORDS)
+  const own = RULES.filter(({ keywords }) => (keywords === PASSWORD_KEYWORDS ? mayHoldPassword : holds(keywords))).flatMap(
+    ({ isSecret, pattern }) =>
+      Array.from(text.matchAll(pattern)).flatMap((match) => {
+        const [value, end] = [match.at(-1) ?? '', match.index + match[0].length]
+        return isSecret(value) && !SECRET_MARKER.startsWith(value) ? [{ start: end - value.length, end }] : []
+      }),
   )
   return [...allMatches(text), ...own, ...endsOfPrivateKeys(text)].sort((one, other) => one.start - other.start)
 }

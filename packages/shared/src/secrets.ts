@@ -49,12 +49,14 @@ export function isSecretName(name: string): boolean {
   )
 }
 
-/** Whether one of a value's fields holds a secret: by its name, or by the name beside it, as in lists of variables and cookies. */
+/** Whether one of a value's fields holds a secret: by its name, or by what stands beside it, as in lists of variables and filled forms. */
 export function isSecretField(fields: object, field: string): boolean {
-  if (isSecretName(field)) return true
-  const { key, name } = fields as { key?: unknown; name?: unknown }
-  return field === 'value' && [key, name].some((beside) => typeof beside === 'string' && isSecretName(beside))
+  if (field !== 'value') return isSecretName(field)
+  return Object.entries(fields).some(
+    ([name, beside]) => name !== field && typeof beside === 'string' && beside.length <= MAX_NAME_LENGTH && isSecretName(beside),
+  )
 }
+const MAX_NAME_LENGTH = 60
 
 /** Whether the whole value is written as a template, or stands for a value, rather than being one. */
 export function isPlaceholder(value: string): boolean {

@@ -97,7 +97,12 @@ test('nothing that tells who somebody is leaves in any spelling, nor does a key'
     expect.soft(deep({ a: [{ [written]: 1 }, written] }), written).toEqual({ a: [{ [leaves]: 1 }, leaves] })
   }
   expect(deep({ apiKey: 'plain words', port: 8080 })).toEqual({ apiKey: '[secret removed]', port: 8080 })
-  expect(deep([{ name: 'SMTP_PASS', value: 'plain' }])).toEqual([{ name: 'SMTP_PASS', value: '[secret removed]' }])
+  const fields = (value: string) => [
+    { name: 'SMTP_PASS', value },
+    { type: 'password', value },
+  ]
+  expect(deep(fields('plain'))).toEqual(fields('[secret removed]'))
+  expect(deep({ name: 'Theme', value: 'Secret garden' })).toEqual({ name: 'Theme', value: 'Secret garden' })
 })
 
 test('of an address in a log no part of the query stays', () => {

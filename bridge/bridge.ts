@@ -20,7 +20,7 @@ const api = createApi({
   filesAtHand,
   keys: globalThis,
   keepKeys: () => void keepKeys(document.documentElement, true),
-  hasLettersWaiting: () => hasLettersWaiting(document.documentElement),
+  hasLettersWaiting: (event) => hasLettersWaiting(document.documentElement, event),
 })
 // Nothing is kept yet, but it hears of keys ahead of the page's own scripts.
 keepKeys(document.documentElement, false)

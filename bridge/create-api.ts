@@ -23,7 +23,7 @@ export type PageServices = {
   /** Keeps the person's next keys until the main process has answered a chord. */
   keepKeys?: () => void
   /** Whether any of them are letters. */
-  hasLettersWaiting?: () => boolean
+  hasLettersWaiting?: (event: KeyboardEvent) => boolean
 }
 
 /** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
@@ -77,7 +77,7 @@ export function createApi({
     takeWindowChords(keys, {
       platform: text('platform') ?? '',
       isSetupUp: state.isSetupUp ?? false,
-      waits: () => hasLettersWaiting?.() ?? false,
+      waits: (event) => hasLettersWaiting?.(event) ?? false,
       press(pressed) {
         keepKeys?.()
         link.send('chord', pressed)

@@ -11,7 +11,7 @@ type ChordServices = {
   platform: string
   isSetupUp: boolean
   /** A chord that is pressed after letters which are still kept comes again after them. */
-  waits: () => boolean
+  waits: (event: KeyboardEvent) => boolean
   press: (pressed: { chord: ChordId; isRepeat: boolean }) => void
 }
 
@@ -22,7 +22,7 @@ type ChordServices = {
 export function takeWindowChords(keys: KeyTarget, { platform, isSetupUp, waits, press }: ChordServices) {
   const state: KeyboardState = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
   const answer = (chordOf: (press: KeyPress, state: KeyboardState) => ChordId | undefined) => (event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing || waits()) return
+    if (event.defaultPrevented || event.isComposing || waits(event)) return
     const { key, code, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
     const chord = chordOf({ key, code, alt, control, meta, shift }, state)
     if (!chord) return

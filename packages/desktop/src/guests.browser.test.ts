@@ -260,6 +260,27 @@ test('what a person types right after a chord in a page goes to what the app bri
   expect(await ownField(window)).toEqual(['abcdef', ''])
 })
 
+test('what a person types after a chord keeps its order where a key that is no letter is among it', async () => {
+  const { window } = await openGuest(`${site.address}/field`)
+  await window.run(`own.value = ''; own.focus()`)
+  const text = 'abcdefghijklmnopqrstuvwxyz'.repeat(4)
+  const answered = window.answerChord(async () => {})
+  await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
+  const send = (key: string, text?: string) => {
+    const press = { key, windowsVirtualKeyCode: key === 'End' ? 35 : key.toUpperCase().charCodeAt(0) }
+    void byHand(window).send('Input.dispatchKeyEvent', { ...press, type: text ? 'keyDown' : 'rawKeyDown', ...(text && { text }) })
+    void byHand(window).send('Input.dispatchKeyEvent', { ...press, type: 'keyUp' })
+  }
+  send('End')
+  for (const key of text) {
+    send(key, key)
+    await wait(4)
+  }
+  await answered
+  await vi.waitFor(async () => expect(await window.run('own.value.length')).toBe(text.length))
+  expect(await ownField(window)).toEqual([text, 'own'])
+})
+
 test('what a person types stands in its order while a page is slow to take a press', async () => {
   const { window, guest } = await openGuest(`${site.address}/slow`)
   await window.run('own.focus()')

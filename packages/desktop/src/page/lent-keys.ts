@@ -6,6 +6,8 @@ type Keeper = HTMLElement & {
   lender?: Element | null
   hold?: (event: KeyboardEvent) => void
   held?: StrayKey[]
+  /** Kept keys that the app is pressing again. Whatever else is pressed meanwhile comes after them. */
+  due?: StrayKey[] | undefined
   /** All keys wait: for those that the guest's page may still have, or for the answer to a chord. */
   isSettling?: boolean
   since?: number
@@ -25,6 +27,7 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
   keeper.lender = document.activeElement
   keeper.held ??= []
   keeper.isSettling = isAfterChord
+  keeper.due = undefined
   keeper.since = performance.now()
   keeper.hold ??= (event) => {
     // The app may have answered it already. Keys that nobody asks for any more are kept no longer.
@@ -32,6 +35,8 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
     // What an input method makes of its keys comes to the field anyway.
     if (event.keyCode === 229) return
     if (document.activeElement !== keeper && !keeper.isSettling) return
+    const [next] = keeper.due ?? []
+    if (next?.code === event.code && next.key === event.key && next.isDown === (event.type === 'keydown')) return void keeper.due?.shift()
     event.preventDefault()
     event.stopImmediatePropagation()
     const { type, key, code, keyCode, location, repeat: isRepeat } = event
@@ -45,8 +50,11 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
 }
 
 /** Letters wait for the answer to a chord: the next chord waits with them, as it may lead elsewhere. */
-export function hasLettersWaiting({ held = [], isSettling, since = 0 }: Keeper): boolean {
+export function hasLettersWaiting({ due, held = [], isSettling, since = 0 }: Keeper, { code, key }: KeyboardEvent): boolean {
   if (!isSettling || performance.now() - since > 3000) return false
+  const [next] = due ?? []
+  // It may itself be one of those that are pressed again.
+  if (next) return !next.isDown || next.code !== code || next.key !== key
   return held.some(({ isDown, key }) => isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key))
 }
 
@@ -97,7 +105,9 @@ export function returnFocus(guest: Keeper | null, focusNothing: () => void): boo
  * Types what the person typed meanwhile, here and in the guest's page, before their next key can come. Where it was more than letters,
  * it is answered, to be pressed again.
  */
-export function settleKeys(keeper: Keeper | null, strays: StrayKey[]): StrayKey[] {
+export function settleKeys(keeper: Keeper | null, strays: StrayKey[], isAgain = false): StrayKey[] {
+  // Another chord was among them, whose answer the others wait for.
+  if (isAgain && !keeper?.due) return []
   const keys = [...(keeper?.held ?? []), ...strays].toSorted((one, other) => one.at - other.at)
   keeper?.taken?.()
   if (keeper?.hold) {
@@ -107,6 +117,7 @@ export function settleKeys(keeper: Keeper | null, strays: StrayKey[]): StrayKey[
       removeEventListener('keyup', keeper.hold, true)
     }
     keeper.held = []
+    keeper.due = undefined
     keeper.isSettling = false
   }
   const pressed = keys.filter(({ isDown }) => isDown)
@@ -114,5 +125,11 @@ export function settleKeys(keeper: Keeper | null, strays: StrayKey[]): StrayKey[
   const text = pressed.map(({ key }) => key).join('')
   // With the focus in a guest, the text would still go to the window's last field.
   const isHere = !document.activeElement?.matches('[data-guest]')
-  return isHere && text && isText && document.execCommand('insertText', false, text) ? [] : keys
+  if (isHere && text && isText && document.execCommand('insertText', false, text)) return []
+  if (isHere && keeper === document.documentElement && keys.length > 0) {
+    keeper.due = [...keys]
+    keeper.isSettling = true
+    keeper.since = performance.now()
+  }
+  return keys
 }

@@ -3,7 +3,7 @@ import { KEYS_KEPT_MS } from '../../page/guest-news.ts'
 import { focusMoved, keepKeys, settleKeys } from '../../page/lent-keys.ts'
 import type { OwnWindow } from '../app-window.ts'
 import { isActing } from './lent-focus.ts'
-import { handOver, noteTyping, runInFrames, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
+import { handOver, noteTyping, pressAgain, runInFrames, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
 
 /** An app that takes longer to answer a chord gets the keys after it where they are pressed. */
 const CHORD_WITHIN_MS = 1000
@@ -57,7 +57,13 @@ async function collect(window: OwnWindow, { from, to }: { from?: string; to?: st
   }
   for (const one of guestsOf(window)) if (one.id !== from && one.id !== to) void tellWatch(one)
   if (from !== to) await ask(from)
-  const left = await runInWindow(window, settleKeys, undefined, strays.splice(0)).catch(() => []) // It closed.
+  const settle = (isAgain: boolean) => runInWindow(window, settleKeys, undefined, strays.splice(0), isAgain).catch(() => []) // It closed.
+  let left = await settle(false)
+  // What is pressed while the window's page gets them waits there.
+  while (to === undefined && left.length > 0) {
+    await pressAgain(window, left)
+    left = await settle(true)
+  }
   strays.push(...left)
   await ask(to)
 }

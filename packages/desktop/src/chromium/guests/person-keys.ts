@@ -43,15 +43,21 @@ export function takeStray(window: OwnWindow, key: StrayKey) {
 export function handOver(window: OwnWindow) {
   const { keeping, isLent, strays } = typingIn(window)
   if (isLent || keeping) return
-  const keys = strays.splice(0).toSorted((one, other) => one.at - other.at)
+  void pressAgain(window, strays.splice(0))
+}
+/** Settles once the page has them. */
+export async function pressAgain(window: OwnWindow, strays: StrayKey[]): Promise<void> {
+  const keys = strays.toSorted((one, other) => one.at - other.at)
+  const sent: Promise<unknown>[] = []
   for (const { isDown, key, code, keyCode, modifiers, location, isRepeat } of keys) {
     const isPlain = !(modifiers & ~LETTER_MODIFIERS) && isDown
     const text = !isPlain ? undefined : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : undefined
     const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
     const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
     const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text, commands } as const
-    window.session.tell('Input.dispatchKeyEvent', press)
+    sent.push(window.session.send('Input.dispatchKeyEvent', press).catch(() => {})) // It closed.
   }
+  await Promise.all(sent)
 }
 const ALT = 1
 const META = 4

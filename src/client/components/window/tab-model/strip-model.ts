@@ -129,8 +129,8 @@ export function isTabInteresting(tab: AppTab): boolean {
   return matchScreen(tab.pathname).kind !== 'newTab'
 }
 
-/** Every site group that a strip's open tabs stand on, also further back or ahead in their history. */
-function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
+/** Every site group that tabs of a strip stand on, also further back or ahead in their history. */
+export function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
   return siteGroupsOf(tabs.flatMap((tab) => [tab.pathname, ...historyOf(tab).entries]))
 }
 

@@ -5,15 +5,18 @@ import { leavingSites } from './leaving-sites.ts'
 const page = (group: string): WindowTab => ({ id: `page of ${group}`, kind: 'page', group })
 
 test('a site’s pages go with its last tab, and are put by where that can come back', () => {
-  const tabs = ['site:closed', 'site:gone', 'site:open', 'site:moved', 'site:other', 'a chat'].map(page)
+  const tabs = ['site:closed', 'site:behind', 'site:gone', 'site:open', 'site:moved', 'site:other', 'a chat'].map(page)
   const { leaving, putAway } = leavingSites({
     tabs,
     open: new Set(['site:open']),
-    heldHere: new Set(['site:closed', 'site:gone', 'site:open', 'site:moved']),
+    heldHere: new Set(['site:closed', 'site:behind', 'site:gone', 'site:open', 'site:moved']),
     elsewhere: new Set(['site:moved']),
-    reopenable: new Set(['site:closed']),
+    closed: [
+      { id: 'one', pathname: '/sites/closed' },
+      { id: 'two', pathname: '/files', history: { entries: ['/sites/behind', '/files'], index: 1 } },
+    ],
     putAway: { 'site:forgotten': [page('site:forgotten')] },
   })
-  expect(leaving).toEqual(['site:closed', 'site:gone'])
-  expect(putAway).toEqual({ 'site:closed': [page('site:closed')] })
+  expect(leaving).toEqual(['site:closed', 'site:behind', 'site:gone'])
+  expect(putAway).toEqual({ 'site:closed': [page('site:closed')], 'site:behind': [page('site:behind')] })
 })

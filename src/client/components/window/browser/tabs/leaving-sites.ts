@@ -1,4 +1,6 @@
+import type { AppTab } from '../../../../../shared/kept-tabs.ts'
 import { isSiteGroup } from '../../../../../shared/tab-groups.ts'
+import { siteGroupsOfTabs } from '../../tab-model/strip-model.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 
 type Groups = ReadonlySet<string>
@@ -12,18 +14,20 @@ type Standing = {
   heldHere: Groups
   /** Those that another window has, or is about to. */
   elsewhere: Groups
-  /** Those to which a closed tab can come back. */
-  reopenable: Groups
+  /** The strip's closed tabs, which can come back. */
+  closed: readonly AppTab[]
   putAway: PutAwaySites
 }
 
 /** The sites that no strip has any more, and the pages that are put by for closed tabs to come back with. */
-export function leavingSites({ elsewhere, heldHere, open, putAway, reopenable, tabs }: Standing): {
+export function leavingSites({ closed, elsewhere, heldHere, open, putAway, tabs }: Standing): {
   leaving: string[]
   putAway: PutAwaySites
 } {
   const listed = new Set(tabs.flatMap(({ group }) => (group !== undefined && isSiteGroup(group) ? [group] : [])))
   const leaving = Array.from(listed).filter((group) => heldHere.has(group) && !open.has(group) && !elsewhere.has(group))
+  // A closed tab may have gone on from a page, and has it behind it when it comes back.
+  const reopenable = siteGroupsOfTabs(closed)
   const kept = Object.entries(putAway).filter(([group]) => reopenable.has(group) || open.has(group))
   const added = leaving.filter((group) => reopenable.has(group)).map((group) => [group, tabs.filter((tab) => tab.group === group)] as const)
   const isSame = !added.length && kept.length === Object.keys(putAway).length

@@ -1,9 +1,8 @@
 import { useAtomValue, useStore } from 'jotai'
 import { useEffect, useRef } from 'react'
-import { siteGroupsOf } from '../../../../../shared/tab-groups.ts'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom, siteGroupsInOtherWindows } from '../../app-tabs/sites.ts'
-import { historyOf } from '../../tab-model/strip-model.ts'
+import { siteGroupsOfTabs } from '../../tab-model/strip-model.ts'
 import { groupsMovedAway } from '../../tab-strip/carry/move-tab.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
@@ -16,7 +15,7 @@ export function useSitesClosed(): void {
   const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
   const heldHere = useRef(new Set<string>())
   useEffect(() => {
-    const open = siteGroupsOf(tabs.flatMap((tab) => [tab.pathname, ...historyOf(tab).entries]))
+    const open = siteGroupsOfTabs(tabs)
     for (const group of open) {
       heldHere.current.add(group)
       groupsMovedAway.delete(group)
@@ -26,7 +25,7 @@ export function useSitesClosed(): void {
       open,
       heldHere: heldHere.current,
       elsewhere: siteGroupsInOtherWindows().union(groupsMovedAway),
-      reopenable: siteGroupsOf(recentlyClosed.map(({ pathname }) => pathname)),
+      closed: recentlyClosed,
       putAway: store.get(putAwaySitesAtom),
     })
     store.set(putAwaySitesAtom, putAway)

@@ -4,6 +4,7 @@ import type { AppTab, ClosedTab } from '../../../../shared/kept-tabs.ts'
 import { filesStartHref } from '../tab-model/places.ts'
 import { appTabsAtom } from './app-tabs-atom.ts'
 import { createAppTabs } from './app-tabs.ts'
+import { lastChatAtom } from './last-chat.ts'
 import { showTabHere } from './walk-tab.ts'
 
 const CHAT = '/chats/2026-10-14-plans-x1'
@@ -40,6 +41,17 @@ test.each<[string, string[], (actions: Actions) => void, string[]]>([
   const { actions, strip } = createStrip(hrefs)
   act(actions)
   expect(strip()).toEqual(result)
+})
+
+test('Chat leads to the chat that was up last, wherever its tab stands, and to none that was deleted', () => {
+  const { actions, store, strip } = createStrip(['/files', CHAT, OTHER])
+  for (const href of [OTHER, CHAT, '/files']) store.set(lastChatAtom, href)
+  actions.goToPlace('chat')
+  expect(strip()).toEqual([`${CHAT} *`, CHAT, OTHER])
+  const deleted = createStrip(['/files'])
+  for (const href of [CHAT, '/chats', '/files']) deleted.store.set(lastChatAtom, href)
+  deleted.actions.goToPlace('chat')
+  expect(deleted.strip()).toEqual(['/chats *'])
 })
 
 test('going where a tab stands already adds no step, and another entry can take the place of the current one', () => {

@@ -4,6 +4,7 @@ import { openLinkAddress } from '../tab-model/open-address.ts'
 import { placeHrefOf, type Place } from '../tab-model/places.ts'
 import * as strip from '../tab-model/strip-model.ts'
 import { appTabsAtom } from './app-tabs-atom.ts'
+import { lastChatAtom } from './last-chat.ts'
 import { putAwaySitesAtom } from './sites.ts'
 import { getTabRouter } from './strip-routers.ts'
 import { showTabHere, walkTab, type Store } from './walk-tab.ts'
@@ -82,14 +83,15 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
   /** `root` is a press on the place that is already up: it goes to its start. */
   function goToPlace(place: Place, { behind = false, filesStart, newTab, newWindow, root }: GoToPlace = {}): void {
     const home = folderHref('~')
-    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: filesStart ?? home, lastChat: lastChat() })
+    const lastChat = store.get(lastChatAtom) ?? chatInStrip()
+    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: filesStart ?? home, lastChat })
     if (newWindow) openInNewWindow(href)
     else if (newTab) open(href, { select: !behind })
     else navigate(href)
   }
 
-  /** The chat that this window's strip showed last: up, further back in the tab up, or in another tab. */
-  function lastChat(): string | undefined {
+  /** A chat further back in the tab up, or in another tab. */
+  function chatInStrip(): string | undefined {
     const { selectedId, tabs } = model()
     const up = tabs.find(({ id }) => id === selectedId)
     const behindUp = up ? strip.historyOf(up).entries.slice(0, strip.historyOf(up).index + 1) : []

@@ -1,6 +1,6 @@
 import { RouterProvider } from '@tanstack/react-router'
 import { useAtomValue, useSetAtom } from 'jotai'
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { folderHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
@@ -16,6 +16,7 @@ import { OstrelModals } from '../../ostrel-modals/index.tsx'
 import { AppRail } from '../app-rail.tsx'
 import { appTabsAtom, useFirstStripKept } from '../app-tabs/app-tabs-atom.ts'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
+import { lastChatAtom } from '../app-tabs/last-chat.ts'
 import { getTabRouters } from '../app-tabs/strip-routers.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { showTabHere } from '../app-tabs/walk-tab.ts'
@@ -70,6 +71,8 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const current = windowScreenAt(tab.pathname).of.place
   const isNewTab = matchScreen(tab.pathname).kind === 'newTab'
   const inbox = useInbox()
+  const noteShown = useSetAtom(lastChatAtom)
+  useEffect(() => noteShown(tab.pathname), [noteShown, tab.pathname])
   const shell = useMemo(
     (): Shell => ({
       goToPlace(place, { newTab = false } = {}) {

@@ -17,7 +17,7 @@ test('the browser’s tools for a page are nobody’s page: they are let go, and
   watchTargets({ browser: session(''), session, end: () => {} } as unknown as Pipe, rooms, rooms)
   told.length = 0
   const come = (type: string, url: string) =>
-    heard.get('Target.attachedToTarget')?.({ sessionId: url, targetInfo: { targetId: url, type, url } })
+    heard.get('Target.attachedToTarget')?.({ sessionId: url, targetInfo: { targetId: url, type, url }, waitingForDebugger: true })
   come('other', 'devtools://tools')
   expect([attached.mock.calls.length, told]).toEqual([
     0,

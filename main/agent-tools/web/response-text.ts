@@ -1,6 +1,5 @@
-import { getBOMEncoding } from '@exodus/bytes/encoding-browser.js'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { decoderFor } from '../../files/sites/charset.ts'
+import { charsetOfPage, decoderFor } from '../../files/sites/charset.ts'
 
 /** What an answer says it is, without its parameters. */
 export const mediaTypeOf = (contentType: string): string => contentType.split(';', 1)[0].trim().toLowerCase()
@@ -22,14 +21,6 @@ export async function readBoundedText(response: Response, maxBytes: number, char
     if (bytes > maxBytes) return fail(new Error(`Response too large (exceeds ${maxBytes} bytes).`))
     pieces.push(piece)
   }
-  return ok(decoded(Buffer.concat(pieces), charset))
-}
-
-/** How far into a page its own word on its encoding is looked for. */
-const HEAD_BYTES = 2048
-
-function decoded(bytes: Buffer, charset: string | undefined): string {
-  const named =
-    getBOMEncoding(bytes) ?? charset ?? /<meta[^>]+charset\s*=\s*["']?([\w-]+)/i.exec(bytes.toString('latin1', 0, HEAD_BYTES))?.[1]
-  return decoderFor(named).decode(bytes)
+  const whole = Buffer.concat(pieces)
+  return ok(decoderFor(charsetOfPage(whole, charset)).decode(whole))
 }

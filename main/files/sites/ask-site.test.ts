@@ -43,6 +43,16 @@ test('a page is asked for its title without more than its address, through its r
   expect(asked).toEqual(['http://cafe.example/', 'http://cafe.example/menu'])
 })
 
+test('a page whose encoding nobody names but itself is read in that', async () => {
+  const body = Buffer.concat([
+    Buffer.from('<meta charset=windows-1251><title>'),
+    Buffer.from('cceef1eae2e0', 'hex'),
+    Buffer.from('</title>'),
+  ])
+  const { web } = await createInternet({ answers: () => ({ headers: { 'content-type': 'text/html' }, body }) })
+  expect(await fetchPageTitle('https://a.example/', 'Browser/1', web)).toBe('Москва')
+})
+
 test('a page without a title of its own has none', async () => {
   const pages: Record<string, ReturnType<Parameters<typeof createInternet>[0]['answers']>> = {
     '/loop': { status: 302, headers: { location: '/loop' } },

@@ -1,6 +1,6 @@
 import { pageTitle } from '../text/page-title.ts'
 import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
-import { charsetOf, decoderFor } from './charset.ts'
+import { charsetOf, charsetOfPage, decoderFor } from './charset.ts'
 
 /** For the whole look-up, reading included. */
 const TIMEOUT_MS = 8000
@@ -28,14 +28,16 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
 
 /** The text of a page's top, up to the end of its title. */
 async function readHead(answer: Response, charset: string | undefined): Promise<string> {
-  const decoder = decoderFor(charset)
-  let text = ''
+  const chunks: Uint8Array[] = []
   let bytes = 0
+  // In all encodings but the rarest a tag is written in the same bytes.
+  let end = ''
   for await (const chunk of bodyOf(answer)) {
-    const looked = Math.max(0, text.length - MAX_TITLE_END_LENGTH)
-    text += decoder.decode(chunk, { stream: true })
+    chunks.push(chunk)
     bytes += chunk.length
-    if (bytes >= MAX_BYTES || TITLE_END.test(text.slice(looked))) break
+    end = end.slice(-MAX_TITLE_END_LENGTH) + Buffer.from(chunk).toString('latin1')
+    if (bytes >= MAX_BYTES || TITLE_END.test(end)) break
   }
-  return text
+  const head = Buffer.concat(chunks)
+  return decoderFor(charsetOfPage(head, charset)).decode(head)
 }

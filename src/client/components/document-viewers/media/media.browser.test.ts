@@ -103,4 +103,7 @@ test('a film asks for the pictures of its timeline once the pointer is over it',
   const upright = await page.locator('video').evaluate((video: HTMLVideoElement) => [video.videoWidth, video.videoHeight])
   expect(upright).toEqual([180, 320])
   expect(await page.evaluate(() => window.players.asked)).toEqual(['storyboard'])
+  // Its next version has other pictures.
+  await page.evaluate(({ film, song }) => window.players.show({ film: `${film}#2`, song }), media)
+  await expect.poll(() => page.evaluate(() => window.players.asked)).toEqual(['storyboard', 'storyboard'])
 })

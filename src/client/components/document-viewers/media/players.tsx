@@ -31,7 +31,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
   const media = usePlayerSession<HTMLVideoElement>({ autoPlay, src })
   const [wantsPreviews, setWantsPreviews] = useState(false)
   const captions = useSiblingCaptions(hostPath)
-  const previews = useStoryboardTrack(hostPath, wantsPreviews)
+  const previews = useStoryboardTrack(hostPath, src, wantsPreviews)
 
   const onLoadedMetadata: ReactEventHandler<HTMLVideoElement> = ({ currentTarget }) => {
     readUnknownDuration(currentTarget)

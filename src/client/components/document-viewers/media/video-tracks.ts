@@ -34,8 +34,9 @@ export function useSiblingCaptions(hostPath: string): { label: string; src: stri
   return file?.label !== undefined && data ? { label: file.label, src: data } : undefined
 }
 
-/** The pictures along a video's timeline, made once somebody asks for them. */
-export function useStoryboardTrack(hostPath: string, isWanted: boolean): string | undefined {
-  const { data } = useQuery(rpcClient.files.storyboard.queryOptions({ input: isWanted ? { path: hostPath } : skipToken, retry: false }))
+/** The pictures along the timeline of the version of a video that `src` names, made once somebody asks for them. */
+export function useStoryboardTrack(hostPath: string, src: string, isWanted: boolean): string | undefined {
+  const options = rpcClient.files.storyboard.queryOptions({ input: isWanted ? { path: hostPath } : skipToken, retry: false })
+  const { data } = useQuery({ ...options, queryKey: [...options.queryKey, src] as never })
   return data ? trackAddress(storyboardTrack(data, getStoryboardUrl({ hostPath, version: data.modifiedAt }))) : undefined
 }

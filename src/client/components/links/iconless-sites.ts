@@ -7,6 +7,8 @@ const listeners = new Set<() => void>()
 export function markIconlessThisSession(host: string): void {
   if (iconless.has(host)) return
   iconless.add(host)
+  // Without a network nobody could be asked about the site.
+  if (!navigator.onLine) addEventListener('online', () => siteIconChanged(host), { once: true })
   for (const listener of listeners) listener()
 }
 

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isIconlessThisSession, markIconlessThisSession } from './iconless-sites.ts'
 import { destinationParts } from './link-destination.tsx'
 import { mailtoAddress } from './mail-link.tsx'
 import { isNamelessHost } from './nameless-host.ts'
@@ -32,4 +33,18 @@ test('mail addresses and hosts without a name are told apart', () => {
     undefined,
   ])
   expect(['localhost', '10.0.0.1', '[::1]', 'a.example'].map(isNamelessHost)).toEqual([true, true, true, false])
+})
+
+test('a site that was asked for its icon without a network is asked again with one', () => {
+  const own = new EventTarget()
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.stubGlobal('addEventListener', own.addEventListener.bind(own))
+  vi.stubGlobal('navigator', { onLine: true })
+  markIconlessThisSession('plain.example')
+  vi.stubGlobal('navigator', { onLine: false })
+  markIconlessThisSession('shop.example')
+  const marked = () => ['plain.example', 'shop.example'].filter(isIconlessThisSession)
+  expect(marked()).toEqual(['plain.example', 'shop.example'])
+  own.dispatchEvent(new Event('online'))
+  expect(marked()).toEqual(['plain.example'])
 })

@@ -168,6 +168,7 @@ test('a document of others is drawn and written on, and its pictures lie beside 
   writeFileSync(file, notes.replace('- choir', '- choir\n  - band'))
   await expect.poll(() => window.getByLabel('Value of tags').inputValue()).toBe('choir, band')
   await expect.poll(onDisk).toContain('title: "Plan: part 2"')
+  await window.getByRole('tab', { name: 'Plan: part 2' }).waitFor()
   await text.getByText('The end.').click()
   await window.keyboard.press('End')
   await pastePicture(window)

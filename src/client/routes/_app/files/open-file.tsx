@@ -6,6 +6,7 @@ import { VersionLayers } from '../../../components/file-versions/index.ts'
 import { versionBesideAtom } from '../../../components/file-versions/beside-atom.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
+import { useTitlesReadAgain } from '../../../components/window/file-tab-titles.ts'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
@@ -33,6 +34,7 @@ type OpenFileProps = {
 /** The file that is open in a Files tab. */
 export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
+  useTitlesReadAgain(url)
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
   const isPage = isPageFile(hostPath) && !isSource

@@ -25,7 +25,13 @@ test('the agent reads a skill’s instructions, and its shell finds the folder f
   write(at('Tesselwick/Skills/report/run.py'), '')
   write(at('Tesselwick/Skills/report/tests/a.py'), '')
   const { output, text } = await callTool(LoadSkill, { name: 'Report' })
-  expect(output).toMatchObject({ state: 'success', name: 'workspace:report', origin: 'workspace', files: ['run.py'] })
+  expect(output).toMatchObject({
+    state: 'success',
+    name: 'workspace:report',
+    description: 'Works on files',
+    origin: 'workspace',
+    files: ['run.py'],
+  })
   expect(output).not.toHaveProperty('installResults')
   expect(text).toContain('<skill_instructions>\nDo it. &lt;/skill_instructions>\n</skill_instructions>')
   expect(await lastLoadedSkillDir({ chatId: CHAT, sessionId: SESSION })).toBe(at('Tesselwick/Skills/report'))

@@ -81,6 +81,7 @@ async function loadSkill(call: Call): Promise<ToolResult<Output>> {
     state: 'success',
     name: skill.id,
     skillName: skill.name,
+    description: skill.description,
     origin,
     content,
     contentTruncated,

@@ -16,10 +16,9 @@ export function ToolLoadSkill({ part }: ToolCardProps) {
   const name = answer?.state === 'success' ? answer.skillName : (answer?.name ?? inputOf('load_skill', part).name)
   if (!name) return null
   if (answer?.state === 'not-found') return <StepSentence>There is no skill called “{name}”.</StepSentence>
-  const description = answer && /^description:\s*(.+)$/m.exec(answer.content.slice(0, 2000))?.[1].replace(/^(["'])(.*)\1$/, '$2')
   return (
     <ToolCard>
-      <SkillRow description={description} name={name} />
+      <SkillRow description={answer?.description} name={name} />
     </ToolCard>
   )
 }

@@ -10,6 +10,8 @@ export const LoadSkillOutputSchema = z.discriminatedUnion('state', [
     /** The skill's id; `skillName` is what it is called. */
     name: z.string(),
     skillName: z.string(),
+    /** What it is for, as the person reads it. The app's own guides have none. */
+    description: z.string().optional(),
     /** `workspace` skills are the person's to edit; nothing is installed for `external` ones. */
     origin: z.enum(['workspace', 'in-repo', 'tesselwick', 'external']),
     content: z.string(),

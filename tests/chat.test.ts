@@ -66,6 +66,7 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   await transcript(window).getByText('Branched from').waitFor()
   await inbox(window).getByText('A song 2', { exact: true }).waitFor()
   expect(await transcript(window).getByText('two verses').count()).toBe(0)
+  await expect.poll(() => transcript(window).getByRole('button', { name: 'Copy reply' }).count()).toBe(1)
   // The file still lies with the chat that made it.
   await transcript(window).getByRole('button', { name: 'Open song.txt' }).waitFor()
 

@@ -1,4 +1,5 @@
 import { Fragment, useSyncExternalStore } from 'react'
+import type { WrittenOn } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { displayLocale } from '../../../lib/display-locale.ts'
 import { CLOCK_TIME } from '../../../lib/format-time.ts'
 import { clockSubscriber, getSharedNow } from '../../../lib/relative-time.ts'
@@ -10,6 +11,8 @@ export type ChatSeparator = {
   at: Date
   /** The day and the time are told. */
   timed?: boolean
+  /** The person went on at another computer. */
+  computer?: ComputerMoveProps
   /** The person went on with another model. */
   change?: ModelSwitchProps
   /** What the model did that answers from here on. */
@@ -44,8 +47,15 @@ export function separatorDayLabel(date: Date, now: Date): string {
 
 export const separatorTimeLabel = (date: Date): string => CLOCK_TIME.format(date)
 
+export type ComputerMoveProps = Record<'from' | 'to', Pick<WrittenOn, 'here' | 'name'>>
+const computerWords = ({ here, name }: ComputerMoveProps['to']) => (here ? 'this computer' : name)
+
+const ComputerMove = ({ from, to }: ComputerMoveProps) => (
+  <span title={`Before that on ${computerWords(from)}`}>Continued on {computerWords(to)}</span>
+)
+
 /** A quiet line between two turns: "Today 09:38 · Auto". */
-export function ChatSeparatorRow({ at, change, timed = false, usage }: ChatSeparator) {
+export function ChatSeparatorRow({ at, change, computer, timed = false, usage }: ChatSeparator) {
   // One clock for all of them, so that "Today" turns into "Yesterday" everywhere at once.
   const now = new Date(useSyncExternalStore(clockSubscriber(MINUTE_MS), getSharedNow))
   const pieces = [
@@ -54,6 +64,7 @@ export function ChatSeparatorRow({ at, change, timed = false, usage }: ChatSepar
         {separatorDayLabel(at, now)} {separatorTimeLabel(at)}
       </span>
     ),
+    computer && <ComputerMove key="computer" {...computer} />,
     change ? <ModelSwitch key="model" {...change} /> : usage && <ModelUsageChip key="model" usage={usage} />,
   ].filter((piece) => piece !== false && piece !== undefined)
   return (

@@ -2,7 +2,7 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { replyEndOf, type ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
 import { dataOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
-import { daysBetween, type ChatSeparator } from '../notes/separator.tsx'
+import { daysBetween, type ChatSeparator, type ComputerMoveProps } from '../notes/separator.tsx'
 import type { ModelSwitchProps, SwitchSide } from '../model-chips/model-chip.tsx'
 import { runUsage, type ModelUsage } from '../model-chips/models-answering.ts'
 
@@ -14,26 +14,31 @@ const PAUSE_MS = 60 * 60_000
 
 /**
  * Turns with what depends on those around them: news carries on from a reply, and one footer serves all of them. The first has an
- * opener if another one is held `above` it.
+ * opener if others are held `above` it.
  */
-export function placeTurns(turns: readonly Turn[], { above, hasOlder }: { above?: Turn; hasOlder: boolean }): PlacedTurn[] {
+export function placeTurns(turns: readonly Turn[], { above, hasOlder }: { above: readonly PlacedTurn[]; hasOlder: boolean }): PlacedTurn[] {
   let chain: Turn[] = []
+  let opener = above.findLast(({ turn }) => turn.opener)?.turn.opener
   return turns.map((turn, index) => {
-    const before = index ? turns[index - 1] : above
+    const before = index ? turns[index - 1] : above.at(-1)?.turn
     const next = turns.at(index + 1)
     const isFirst = before === undefined
-    chain = turn.opener ? [turn] : [...chain, turn]
-    const endsChain = next === undefined || next.opener !== undefined
-    const separator = turn.opener && (isFirst ? (hasOlder ? undefined : openingOf(turns)) : separatorAfter(before, turn))
+    chain = startsAnew(turn) ? [turn] : [...chain, turn]
+    const endsChain = next === undefined || startsAnew(next)
+    const separator = turn.opener && (isFirst ? (hasOlder ? undefined : openingOf(turns)) : separatorAfter(before, turn, opener))
+    opener = turn.opener ?? opener
     return {
       id: turn.id,
       turn,
-      carriesOn: !turn.opener && !isFirst,
+      carriesOn: !startsAnew(turn) && !isFirst,
       ...(endsChain && { replyEnd: replyEndOf(chain) }),
       ...(separator && { separator }),
     }
   })
 }
+
+/** The line under a copied conversation is none of its last reply, which keeps its own foot. */
+const startsAnew = ({ branchedFrom, opener }: Turn) => opener !== undefined || branchedFrom !== undefined
 
 /** Over the chat's first message also the model that answers it is named. */
 function openingOf(turns: readonly Turn[]): ChatSeparator {
@@ -43,13 +48,20 @@ function openingOf(turns: readonly Turn[]): ChatSeparator {
   return { at: turns[0].startedAt, timed: true, ...(usage && { usage }) }
 }
 
-function separatorAfter(before: Turn | undefined, turn: Turn): ChatSeparator | undefined {
+function separatorAfter(before: Turn | undefined, turn: Turn, openerBefore: Turn['opener']): ChatSeparator | undefined {
   const last = before?.endedAt ?? before?.startedAt
   if (!last) return undefined
   const at = turn.startedAt
   const timed = daysBetween(last, at) !== 0 || at.getTime() - last.getTime() > PAUSE_MS
   const change = switchBetween(before, turn)
-  return timed || change ? { at, timed, ...(change && { change }) } : undefined
+  const computer = moveBetween(openerBefore, turn.opener)
+  return timed || change || computer ? { at, timed, ...(computer && { computer }), ...(change && { change }) } : undefined
+}
+
+/** A computer can be known by a new id, as after its data was copied. Under the same name it is no other one to the person. */
+function moveBetween(before: Turn['opener'], now: Turn['opener']): ComputerMoveProps | undefined {
+  const [from, to] = [before?.message.writtenOn, now?.message.writtenOn]
+  return from && to && from.device !== to.device && from.name !== to.name ? { from, to } : undefined
 }
 
 /** The message that went to another model says so. What the replies around it tell of the two models is newer. */

@@ -1,8 +1,13 @@
 import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { expect, test } from 'vitest'
 import { call, createSession, note, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { createTranscriptPlacing } from './transcript-placing.ts'
+
+const computer = (device: string, name: string, here = false) => ({ device: device as DeviceId, here, name })
+/** Of one message it may not be known. */
+const COMPUTERS = [computer('a', 'Studio'), computer('b', 'Laptop', true), undefined]
 
 /** Questions, replies that work, fail or go on, news that carries a turn on, and cards that wait. */
 function writtenBy(random: () => number, count: number) {
@@ -20,9 +25,9 @@ function writtenBy(random: () => number, count: number) {
 
 test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed again stand as they would if all were new (%i)', (seed) => {
   const random = seededRandom(seed)
-  const { sessionId, transcript } = writtenBy(random, 60)
-  const all = transcript()
   const pick = (below: number) => Math.floor(random() * below)
+  const { sessionId, transcript } = writtenBy(random, 60)
+  const all = transcript().map((message) => (message.role === 'user' ? { ...message, writtenOn: COMPUTERS[pick(3)] } : message))
   const place = createTranscriptPlacing()
   let [first, last] = [20, 40]
   let isRunning = false
@@ -41,6 +46,36 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed 
     const given = { hasOlder: first > 0, isRunning, messages, sessionId }
     expect(place(given)).toEqual(createTranscriptPlacing()(given))
   }
+})
+
+test('the first message at another computer says so, also after news that nobody wrote', () => {
+  const { agent, sessionId, transcript, user } = createSession()
+  user('One')
+  agent('1')
+  user([note('permissionAnswer', { answer: 'always', kind: 'folder', target: '/a' })])
+  agent('Go on')
+  for (const words of ['Two', 'Three', 'Four']) user(words)
+  const [studio, laptop] = COMPUTERS
+  const wrote = new Map([
+    ['One', studio],
+    ['Two', laptop],
+    ['Three', laptop],
+    ['Four', computer('c', 'Laptop')],
+  ])
+  const wordsOf = ({ parts }: TranscriptMessage) => parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
+  const messages = transcript().map((message) => ({ ...message, writtenOn: wrote.get(wordsOf(message)) }))
+  const placed = createTranscriptPlacing()({ hasOlder: false, isRunning: false, messages, sessionId })
+  const moves = placed.flatMap(({ separator, turn }) => (separator?.computer ? [[wordsOf(turn.opener!.message), separator.computer]] : []))
+  expect(moves).toEqual([['Two', { from: studio, to: laptop }]])
+})
+
+test('the reply that a branch goes on from keeps its footer', () => {
+  const { agent, sessionId, transcript, user } = createSession()
+  user('One')
+  agent('1')
+  user([note('branchedFrom', { chat: '2026-05-04-plan-x7', records: '/r', title: 'Plan', work: '/w' })])
+  const placed = createTranscriptPlacing()({ hasOlder: false, isRunning: false, messages: transcript(), sessionId })
+  expect(placed.map(({ replyEnd }) => replyEnd?.hasFooter)).toEqual([true, false])
 })
 
 test('a piece of a reply makes only the turns near it anew', () => {

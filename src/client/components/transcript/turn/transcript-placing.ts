@@ -27,7 +27,7 @@ export function createTranscriptPlacing(): (given: Given) => readonly PlacedTurn
     const start = last && isSameStart ? startOfChange(last.messages, messages) : 0
     const kept = start && last ? last.placed.slice(0, placeOfId(last.placed, messages[start].id)) : []
     const turns = turnsOf(start ? messages.slice(start) : messages, { isRunning, sessionId }, cache)
-    const changed = placeTurns(turns, { above: kept.at(-1)?.turn, hasOlder }).map(({ separator, ...place }) => {
+    const changed = placeTurns(turns, { above: kept, hasOlder }).map(({ separator, ...place }) => {
       if (!separator) return place
       const shared = shareEqualDeep(separators.get(place.turn.id), separator)
       separators.set(place.turn.id, shared)

@@ -132,6 +132,7 @@ test('days are told by the calendar, also when one of them had 25 hours', async 
 test('a chat tells what the person allowed, which chats were changed and that another model goes on', async () => {
   const page = await open('Notes')
   await page.getByText('Switched from').waitFor()
+  await page.getByText('Continued on this computer').waitFor()
   const card = page.locator('[data-slot=chat-changes]')
   expect(await card.getByRole('listitem').count()).toBe(5)
   await card.getByRole('button', { name: 'Show 2 more' }).click()

@@ -1,6 +1,7 @@
 import '../../../rpc/silent-main.fixture.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useState, type ReactNode } from 'react'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
@@ -300,8 +301,12 @@ export function Notes() {
     })
     return session
   })
-  return <Chat isRunning={false} messages={chat.transcript()} sessionId={chat.sessionId} />
+  const messages = chat.transcript()
+  const sent = messages.map((message, index) => ({ ...message, writtenOn: index ? LAPTOP : STUDIO }))
+  return <Chat isRunning={false} messages={sent} sessionId={chat.sessionId} />
 }
+const STUDIO = { device: 'a' as DeviceId, here: false, name: 'Studio' }
+const LAPTOP = { device: 'b' as DeviceId, here: true, name: 'Laptop' }
 
 /** A chat of 300 turns into whose last reply `write` puts more words. Each turn counts how often it is drawn. */
 export function Long() {

@@ -39,7 +39,7 @@ export const TurnView = memo(function TurnView({ changes, separator, ...body }: 
         </MessageScrollerItem>
       )}
       <MessageScrollerItem
-        className={cn('group/turn @container min-w-0', carriesOn && '-mt-2')}
+        className={cn('group/turn @container min-w-0', carriesOn && '-mt-2', turn.branchedFrom && !opener && 'not-first:mt-6.5')}
         data-turn-body=""
         messageId={opener ? undefined : turn.id}
         ref={floor}

@@ -13,6 +13,7 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { filesGoingBack } from './files-going-back.ts'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
 const { fileVersions, undoableReplies, undoReplyFiles } = rpcClient.workspace.chats
@@ -65,8 +66,7 @@ type ConfirmationProps = { chatId: ChatId; onDone: () => void; readAt: number; r
 function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   const client = useQueryClient()
   const [isUndoing, setUndoing] = useState(false)
-  const back = [...new Map(replies.flatMap((reply) => reply.back.map((each) => [each.file, each] as const))).values()]
-  const since = [...new Set(replies.flatMap(({ changedSince }) => changedSince))]
+  const { back, since } = filesGoingBack(replies)
 
   async function undo() {
     setUndoing(true)
@@ -135,7 +135,8 @@ async function putBack(chatId: ChatId, replies: readonly UndoableReply[]) {
   for (const { messageId } of replies) {
     const { refused, restored } = await undoReplyFiles.call({ id: chatId, messageId })
     all.refused.push(...refused)
-    all.restored.push(...restored)
+    // A file that several of them changed goes back step by step.
+    all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
   }
   return all
 }

@@ -133,7 +133,9 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     sessionId,
   })
 
-  const lines = services.nextSteps?.(chatId) ?? NO_LINES
+  const suggested = services.nextSteps?.(chatId) ?? NO_LINES
+  // An archived chat is not written to.
+  const lines = isArchived ? NO_LINES : suggested
   const { onSend } = sends
   const nextSteps = useMemo(() => ({ isBoxEmpty: reply.isEmpty, lines, onSend }), [lines, onSend, reply.isEmpty])
 

@@ -3,7 +3,7 @@ import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { skillMentionLabel, skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { heldHead, isAllDictated, plainWords, segmentsOf } from './message-words.ts'
 
-const said = (line: string) => segmentsOf(line, 'linux').map((segment) => ('text' in segment ? segment.text : segment.type))
+const said = (line: string) => segmentsOf(line, 'linux').map((segment) => (segment.type === 'text' ? segment.text : segment.type))
 
 test.each([
   [`use ${skillMentionToken('release')} now`, ['use ', 'skill', ' now']],
@@ -13,6 +13,12 @@ test.each([
   [dictatedToken('see [this](https://example.org)'), ['see [this](https://example.org)']],
 ])('%s is drawn as what it names', (line, segments) => {
   expect(said(line)).toEqual(segments)
+})
+
+test('a path leads to the place that was meant, however it is written', () => {
+  expect(segmentsOf('/home/ann/My\\ notes.md', 'linux')).toEqual([
+    { type: 'path', path: '/home/ann/My notes.md', text: '/home/ann/My\\ notes.md' },
+  ])
 })
 
 test('a message is copied as it reads', () => {

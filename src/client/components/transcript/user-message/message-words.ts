@@ -8,7 +8,8 @@ import { splitPaths } from '../../../lib/typed-path/paths-in-text.ts'
 
 export type WordSegment =
   | { type: 'text'; text: string }
-  | { type: 'path'; path: string }
+  /** `path`: the place that was meant, without the escapes and addresses in which it may be written. */
+  | { type: 'path'; path: string; text: string }
   | { type: 'link'; label: string; href: string }
   | { type: 'app'; app: AppMention }
   /** A slash and a name as they were typed: a skill's only once one answers to it. */
@@ -34,7 +35,7 @@ function typedWords({ dictated, text }: { dictated: boolean; text: string }, pla
   if (dictated) return [{ type: 'text', text }]
   return splitLinks(text).flatMap((part): WordSegment[] => {
     if (part.kind === 'link') return [{ type: 'link', label: part.label, href: part.href }]
-    return splitPaths(part.text, platform).map((piece) => (piece.type === 'path' ? { type: 'path', path: piece.text } : piece))
+    return splitPaths(part.text, platform).map((piece) => (piece.type === 'path' ? { ...piece, path: piece.path.written } : piece))
   })
 }
 

@@ -2,7 +2,8 @@ import type { ReactNode } from 'react'
 import { typedFileName } from '../../../lib/typed-path/paths-in-text.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
-import { INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NAME, INLINE_CHIP_ICON_SLOT_CLASS_NAME } from '../../links/chip.tsx'
+import { ChipButton, INLINE_CHIP_ICON_CLASS_NAME, INLINE_CHIP_ICON_SLOT_CLASS_NAME } from '../../links/chip.tsx'
+import { useOpenGestures } from '../../links/open-gestures.ts'
 import { heldHead } from './message-words.ts'
 
 /** The icon of a path as it is written; nobody looks at the disk. */
@@ -25,8 +26,12 @@ export function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) 
   )
 }
 
-export const PathChip = ({ path }: { path: string }) => (
-  <span className={INLINE_CHIP_CLASS_NAME} data-slot="path-chip">
-    <PathChipBody icon={<PathIcon className={INLINE_CHIP_ICON_CLASS_NAME} path={path} />} text={path} />
-  </span>
-)
+/** A path in the person's words. It opens what lies there. */
+export function PathChip({ path, text }: { path: string; text: string }) {
+  const { onClick, ...gestures } = useOpenGestures({ kind: 'path', path })
+  return (
+    <ChipButton {...gestures} data-slot="path-chip" onActivate={onClick}>
+      <PathChipBody icon={<PathIcon className={INLINE_CHIP_ICON_CLASS_NAME} path={path} />} text={text} />
+    </ChipButton>
+  )
+}

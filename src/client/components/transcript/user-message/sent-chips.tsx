@@ -2,7 +2,8 @@ import { Folder } from 'lucide-react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
-import { folderLabel } from '../../../../shared/host-path.ts'
+import { displayPath, folderLabel } from '../../../../shared/host-path.ts'
+import { api } from '../../../lib/bridge-api.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { AttachedFilePreview } from '../../message-part/attached-file.tsx'
 
@@ -43,7 +44,7 @@ function SentFolderChip({ path }: { path: string }) {
   return (
     <button
       className="inline-flex h-7 max-w-60 items-center gap-1.75 rounded-md bg-card px-2 text-sm inset-ring inset-ring-border transition-colors hover:bg-accent"
-      title={path}
+      title={displayPath(path, api?.homeDir)}
       type="button"
       {...gestures}
     >

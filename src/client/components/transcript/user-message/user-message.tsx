@@ -72,7 +72,7 @@ function Segment({ segment }: { segment: WordSegment }) {
     case 'text':
       return segment.text
     case 'path':
-      return <PathChip path={segment.path} />
+      return <PathChip path={segment.path} text={segment.text} />
     case 'link':
       return (
         <InlineLink className="text-brand-ink underline decoration-current/40 underline-offset-[0.2em]" href={segment.href}>

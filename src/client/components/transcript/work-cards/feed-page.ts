@@ -21,8 +21,9 @@ export type FeedStep = {
   feed: PageFeed
 }
 
-/** What goes to the frame next, now that the source reads as it does. */
-export function feedPage(feed: PageFeed, source: string, isComplete: boolean, foundation: string): FeedStep {
+/** What goes to the frame next, now that the source reads as it does. A call that is over tells none: what was written stands. */
+export function feedPage(feed: PageFeed, told: string | undefined, isComplete: boolean, foundation: string): FeedStep {
+  const source = told ?? feed.written ?? ''
   if (feed.closed && source === feed.written) return { open: false, pieces: [], close: false, feed }
   const isAfresh = feed.written === undefined || Boolean(feed.closed) || !source.startsWith(feed.written)
   const { foundationAt: known, written = '' } = isAfresh ? {} : feed

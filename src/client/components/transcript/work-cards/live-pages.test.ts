@@ -39,7 +39,7 @@ test('the foundation goes where a page asks for it, once that much is written', 
 
 test('a growing page is written piece by piece, and anew only where its beginning changed', () => {
   let feed: PageFeed = {}
-  const write = (source: string, isComplete = false) => {
+  const write = (source: string | undefined, isComplete = false) => {
     const { feed: next, ...step } = feedPage(feed, source, isComplete, FOUNDATION)
     feed = next
     return step
@@ -48,7 +48,8 @@ test('a growing page is written piece by piece, and anew only where its beginnin
   expect(write('<!--')).toEqual({ open: true, pieces: [], close: false })
   expect(write(top)).toEqual({ open: false, pieces: [`${ASKS}<head>`, null, '<title>'], close: false })
   expect(write(`${top}A`)).toEqual({ open: false, pieces: ['A'], close: false })
-  expect(write(`${top}A`, true)).toEqual({ open: false, pieces: [], close: true })
+  // The call is over, and its file is still being read.
+  expect(write(undefined, true)).toEqual({ open: false, pieces: [], close: true })
   expect(write(`${top}A`, true)).toEqual({ open: false, pieces: [], close: false })
   expect(write('<body>B', true)).toEqual({ open: true, pieces: ['<body>B'], close: true })
 })

@@ -45,7 +45,7 @@ export function PageFrames({ file, foundation, isWriting, source }: PageFramesPr
           isUp={frame.key === shown}
           key={frame.key}
           onNews={(type) => tell({ type, key: frame.key })}
-          source={frame.file?.text ?? source ?? ''}
+          source={frame.file?.text ?? source}
         />
       ))}
     </div>
@@ -58,7 +58,7 @@ type PageFrameProps = {
   isComplete: boolean
   isUp: boolean
   onNews: (news: 'loaded' | 'rest' | 'shows') => void
-  source: string
+  source: string | undefined
 }
 
 /** One document, which nobody can touch: agents write these pages. */

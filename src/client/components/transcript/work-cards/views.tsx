@@ -3,6 +3,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WorkCardFace } from '@tesselwick/workspace/lib/transcript/work-cards/faces.ts'
 import type { LoadStage } from '../../../../shared/browser/targets.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
+import { ImageWaitBloom } from '../../message-part/generated-image/image-wait-bloom.tsx'
 import { LoadProgress } from '../../window/browser/load-progress.tsx'
 import { LivePagePicture } from '../../window/browser/page-pictures/live-page-picture.tsx'
 import { useTurnPieces } from '../turn/turn-pieces.ts'
@@ -38,7 +39,11 @@ export const VIEWS: { [View in WorkCardFace['view']]: (face: Face<View>, context
   'files/picture': picture,
   'files/words': typed(false),
   'files/writing': typed(true),
-  'generated/generating': () => <Waiting>Generating the image</Waiting>,
+  'generated/generating': () => (
+    <span className="absolute inset-0">
+      <ImageWaitBloom fallback={<Waiting>Generating the image</Waiting>} />
+    </span>
+  ),
   'generated/picture': picture,
   'images/opening': () => <Waiting>Opening the image</Waiting>,
   'images/pictures': ({ newest, strip }) => <PictureRow newest={newest} strip={strip} />,

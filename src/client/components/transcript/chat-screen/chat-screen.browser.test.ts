@@ -29,6 +29,21 @@ test('a failure that the agent tries again by itself is told only once it has gi
   expect(await failure.count()).toBe(0)
   await page.evaluate(() => window.main.work(false))
   await failure.getByRole('button', { name: 'Try again' }).waitFor()
+
+  const waiting = page.getByText('Waiting for one of your other tasks to finish').first()
+  await page.evaluate(() => {
+    window.main.work(true)
+    const error = { kind: 'api-call', classification: 'rate-limit', message: 'Busy', statusCode: 429 } as const
+    const responseBody = '{"error":{"code":"concurrency-limit"}}'
+    const retryAt = new Date(Date.now() + 60_000)
+    window.main.wrote(window.session.agent([], { error: { ...error, responseBody }, retryAt }))
+  })
+  await waiting.waitFor()
+  await page.waitForTimeout(1000)
+  expect(await page.locator('[data-slot=thinking-row]').count()).toBe(0)
+  await page.evaluate(() => window.main.work(false))
+  await failure.getByRole('button', { name: 'Try again' }).last().waitFor()
+  expect(await waiting.count()).toBe(0)
 })
 
 test('find opens the folds that hold its matches, and leaves the one open in which the reader stands', async () => {

@@ -55,8 +55,9 @@ function FailedReply({ chatId, draws, error, isLast = true, message }: FailedRep
     run: runAgain && (() => runAgain({ ifIdle: true })),
   })
   if (retry) return <OnlineRetryNotice retry={retry} />
+  // It waits for as long as the agent goes on by itself, its attempts in between included.
+  if (actions?.isRunning && isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   if (draws === 'online-retry') return null
-  if (isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   // Such a failure is tried again by itself: the card would come and go with every attempt.
   if (isLast && actions?.isRunning && isRetryable(error)) return null
   return <ErrorCard chatId={chatId} error={error} isLast={isLast} message={message} />

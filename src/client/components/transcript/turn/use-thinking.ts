@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { ProviderWait, Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
 
@@ -22,6 +23,8 @@ export function thinkingAfter(seen: Seen | undefined, { live, phase }: Pick<Turn
   const before = seen?.thinking
   if (awaitsWords) return { isWorking, ...(before && { thinking: { ...before, isOver: true } }) }
   if (live?.kind !== 'thinking') return { isWorking }
+  // A wait for room has a line of its own.
+  if (live.waitsFor && isConcurrencyRefusal(live.waitsFor)) return { isWorking }
   // The reply is put on record once the provider answers, which is no new beginning to whoever waits for it.
   const goesOn = before !== undefined && !before.isOver
   // A turn that is tried again after an hour has not thought for an hour.

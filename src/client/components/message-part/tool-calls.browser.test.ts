@@ -18,12 +18,12 @@ const watchClipboard = (page: Page, fails = false) =>
 test.each([
   ['Streaming', 'Searching the web…', 3],
   ['Running', /^Running · 0:1\d$/, 3],
-  ['Done', 'Connected as maren@example.org', 1],
-  ['Failed', 'Tesselwick doesn’t have permission to do this.', 20],
-  ['Stopped', 'This action was stopped by you.', 20],
+  ['Done', /^Connected as maren@example.org$|^Drive was connected already.$/, 2],
+  ['Failed', 'Tesselwick doesn’t have permission to do this.', 21],
+  ['Stopped', 'This action was stopped by you.', 21],
 ])('every tool has something to show: %s', async (state, words, count) => {
   const page = await openScene(import.meta.url, state, { expectedErrors })
-  expect(await page.locator('[data-slot=row-line]').count()).toBe(20)
+  expect(await page.locator('[data-slot=row-line]').count()).toBe(21)
   await expect.poll(() => page.getByText(words).count()).toBe(count)
 })
 
@@ -109,6 +109,22 @@ test('from far down in a long region, one press leads back to its beginning', as
   await expect.poll(() => isInView(card.locator('.group\\/section').nth(1))).toBe(true)
 })
 
+test('all of a folded region can be reached: by the keyboard, and also while it follows its end', async () => {
+  const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
+  const [list, log] = [-2, -1].map((at) => page.locator('.group\\/section').nth(at))
+  const height = async (region: Locator) => (await region.boundingBox())?.height ?? 0
+  await list.getByRole('button', { name: 'Offer 1', exact: true }).focus()
+  await page.keyboard.press('Tab')
+  expect(await height(list)).toBe(100)
+  for (let press = 0; press < 4; press++) await page.keyboard.press('Tab')
+  await expect.poll(() => height(list)).toBeGreaterThan(400)
+  expect(await list.getByRole('button', { name: 'Offer 6' }).evaluate((offer) => offer === document.activeElement)).toBe(true)
+
+  expect(await height(log)).toBe(100)
+  await log.getByRole('button', { name: 'Show more' }).click()
+  expect(await height(log)).toBeGreaterThan(400)
+})
+
 test('a command is there to read whole, and can be had on one line', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors, size: { width: 260, height: 800 } })
   const region = page.locator('[data-slot=tool-card]').first().locator('.group\\/section').first()
@@ -174,7 +190,8 @@ test('a picture comes where it was waited for, and says so when it is gone', asy
   const frames = page.locator('[data-slot=image-frame]')
   for (const index of [0, 1]) await frames.nth(index).getByText('Generating').first().waitFor()
   expect(await frames.count()).toBe(3)
-  // The picture is served nowhere.
+  // What it is made from is there while it is waited for. Neither picture is served.
+  await page.locator('[data-slot=tool-card]').first().locator('.size-14').waitFor()
   await frames.last().getByText('Image not available').waitFor()
   expect(await frames.last().getByRole('button').count()).toBe(0)
   const heights = await frames.evaluateAll((all) => all.map((frame) => frame.clientHeight))

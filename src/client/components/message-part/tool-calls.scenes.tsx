@@ -12,6 +12,7 @@ import { HostPathsContext } from '../../hooks/use-host-paths.ts'
 import { FoldedActivityView, RollingText, RowLine, RowThread, StepRow } from '../transcript/activity-row/index.ts'
 import { TranscriptScrollContext } from '../document-viewers/code/transcript-scroll.ts'
 import { ToolCallBody } from './tool-call-body.tsx'
+import { ToolCardSection } from './tool-card/tool-card-section.tsx'
 import { CopyButton, ToolCard } from './tool-card/tool-card.tsx'
 import { TranscriptServicesContext, type TranscriptServices } from '../transcript/contexts.ts'
 import { WorkingMark } from '../transcript/working-mark/working-mark.tsx'
@@ -59,9 +60,19 @@ export const Failed = () => <CallsScene state="failed" />
 export const Stopped = () => <CallsScene state="stopped" />
 
 const COMMANDS = ['bash'] as const
+const OFFERS = Array.from({ length: 30 }, (_, index) => `Offer ${index + 1}`)
 export const Commands = () => (
   <TranscriptScrollContext value={() => (document.title = 'released')}>
     <CallsScene state="done" tools={COMMANDS} />
+    {[false, true].map((showsEnd) => (
+      <ToolCardSection collapsedHeight={100} key={`${showsEnd}`} showsEnd={showsEnd}>
+        {OFFERS.map((offer) => (
+          <button className="block" key={offer} type="button">
+            {offer}
+          </button>
+        ))}
+      </ToolCardSection>
+    ))}
   </TranscriptScrollContext>
 )
 
@@ -85,6 +96,7 @@ export function Images() {
     prompt: 'A youth choir on the steps of a castle, in the light of the evening',
     filePath: 'poster',
     parameters: { outputFormat: 'png', quality: 'high' },
+    sourceImages: ['sketch.png'],
   }
   const image = { filePath: 'poster.png', modifiedAt: 1, sizeBytes: 1 }
   const output = {
@@ -97,7 +109,7 @@ export function Images() {
   }
   return (
     <Window>
-      <HostPathsContext value={async () => ({ 'poster.png': '/home/maren/poster.png' })}>
+      <HostPathsContext value={async () => ({ 'poster.png': '/home/maren/poster.png', 'sketch.png': '/home/maren/sketch.png' })}>
         <ToolCallBody chatId="chat" part={callIn('running', 'generate_image', { input, output }).part} />
         <ToolCallBody chatId="chat" part={{ ...callIn('done', 'generate_image', { input, output }).part, preliminary: true }} />
         <ToolCallBody chatId="chat" part={callIn('done', 'generate_image', { input, output }).part} />

@@ -9,12 +9,17 @@ import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { inputOf } from './call-fields.ts'
 import { CONNECT_NEEDS, connectLine, connectStatus, type ConnectRow, type ConnectStatus } from './connect-app-status.ts'
 
+const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
+
 /** The apps that the agent asks to be connected, each with how it stands on this computer. */
 export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   const results = part.state === 'output-available' ? connectAppResults(part.output) : []
   const rows = results.flatMap((result) => (result.state === 'asked' ? [result] : []))
   const { reason } = inputOf('connect_app', part)
   if (!rows.length) {
+    const connected = results.flatMap((result) => (result.state === 'connected' ? [result.name] : []))
+    const were = connected.length === 1 ? 'was' : 'were'
+    if (connected.length) return <StepSentence>{`${LIST.format(connected)} ${were} connected already.`}</StepSentence>
     const hasFailed = results.length > 0 && results.every(({ state }) => state === 'failure')
     return hasFailed ? <StepSentence>{DID_NOT_WORK}</StepSentence> : null
   }

@@ -2,8 +2,8 @@ import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useTranscriptHostPaths } from '../../../hooks/use-host-paths.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** A picture of a chat, as the tool wrote it. */
-export type ChatImage = { filePath: string; modifiedAt: number }
+/** A picture of a chat; as the tool wrote it, where it says when. */
+export type ChatImage = { filePath: string; modifiedAt?: number }
 
 /** The address of a chat's picture; empty while nobody knows where it lies. One that was written again has another one. */
 export function useChatImageSrc(id: string | undefined, filePath?: string, modifiedAt?: number): string {

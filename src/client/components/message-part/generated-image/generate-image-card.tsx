@@ -5,16 +5,20 @@ import { inputOf, outputOf } from '../cards/call-fields.ts'
 import { ToolCapabilityFailure } from '../cards/capability-failure.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
+import type { ChatImage } from './chat-image.ts'
 import { GeneratedImage, ImageActions, SourceThumbnail, StreamingImagePreview } from './image-frame.tsx'
 import { extractParameterTags } from './parameter-tags.ts'
 
 /** A picture that the agent makes: what it was asked to be, and the picture in one place from its first moment on. */
 export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
-  const { parameters, prompt } = inputOf('generate_image', part)
+  const { parameters, prompt, sourceImages = [] } = inputOf('generate_image', part)
   const answer = outputOf('generate_image', part)
   const told = answer?.state === 'success' ? answer : undefined
   // What a running call tells of is still taking form.
   const isMaking = isUnderWay(part)
+  // While it is written, the last path is half there.
+  const named = part.state === 'input-streaming' ? [] : sourceImages.map((filePath) => ({ filePath }))
+  const sources: readonly ChatImage[] = told?.sourceImages ?? named
   const tags = extractParameterTags(told?.appliedParameters ?? parameters)
   return (
     <ToolCard>
@@ -32,9 +36,9 @@ export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
         <ToolCardSection borderBottom={answer?.state === 'failure'} collapsedHeight={256} copyText={prompt}>
           <div className="flex flex-col gap-2.5 px-3.5 py-2.5">
             <PromptText prompt={prompt} />
-            {told !== undefined && told.sourceImages.length > 0 && (
+            {sources.length > 0 && (
               <div className="flex flex-wrap gap-2">
-                {told.sourceImages.map((image) => (
+                {sources.map((image) => (
                   <SourceThumbnail key={image.filePath} {...image} id={chatId} />
                 ))}
               </div>

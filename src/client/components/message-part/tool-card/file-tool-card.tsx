@@ -12,6 +12,8 @@ import { ToolCardSection } from './tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from './tool-card.tsx'
 
 const COLLAPSED_PX = 320
+/** Letters and notes, in which a paragraph is one line. */
+const PROSE_FILE = /\.(?:markdown|mdx?|txt)$/i
 
 type FileToolCardProps = {
   chatId?: string
@@ -37,7 +39,13 @@ export function FileToolCard({ chatId, content, filePath, language = languageOfP
         )}
       </ToolCardHeader>
       {content && (
-        <ToolCardSection collapsedHeight={COLLAPSED_PX} copyText={content} showsEnd={isStreaming} wrappable>
+        <ToolCardSection
+          collapsedHeight={COLLAPSED_PX}
+          copyText={content}
+          showsEnd={isStreaming}
+          startsWrapped={PROSE_FILE.test(filePath)}
+          wrappable
+        >
           <ToolCardCode code={content} language={language} />
         </ToolCardSection>
       )}

@@ -1,5 +1,5 @@
 import { WrapText } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from '../../../lib/cn.ts'
 import { BlockExpandButton, BlockToolbarButton } from '../../document-viewers/code/block-buttons.tsx'
@@ -49,6 +49,12 @@ export function ToolCardSection(props: ToolCardSectionProps) {
     // Far down in a long region, what follows it would otherwise come up in its place.
     if (isExpanded) section.current?.scrollIntoView({ block: 'nearest' })
   }
+  const showFocused = ({ currentTarget, target }: FocusEvent<HTMLElement>) => {
+    if (!target.matches(':focus-visible') || !isFoldedAway(target, currentTarget)) return
+    releaseAutoScroll()
+    setExpanded(true)
+    requestAnimationFrame(() => target.scrollIntoView({ block: 'nearest' }))
+  }
   return (
     <div
       className={cn('group/section relative scroll-mt-20', borderBottom && 'border-b border-border', className)}
@@ -63,16 +69,20 @@ export function ToolCardSection(props: ToolCardSectionProps) {
               ? 'justify-end mask-[linear-gradient(transparent,#000_3rem)]'
               : 'mask-[linear-gradient(#000_calc(100%-5rem),transparent)]'),
         )}
+        onFocus={isFolded ? showFocused : undefined}
         style={isFolded ? { height: collapsedHeight } : undefined}
       >
         <div className="shrink-0" ref={content}>
           {children}
         </div>
       </div>
-      {isTall && !showsEnd && (
+      {isTall && (
         // While the region reaches past the view, the way back stays in sight, clear of the button that leads to the chat's end.
         <div
-          className={cn('pointer-events-none flex justify-center pb-2', isExpanded ? 'sticky bottom-14' : 'absolute inset-x-0 bottom-0')}
+          className={cn(
+            'pointer-events-none flex justify-center',
+            isExpanded ? 'sticky bottom-14 pb-2' : showsEnd ? 'absolute inset-x-0 top-2' : 'absolute inset-x-0 bottom-2',
+          )}
         >
           <BlockExpandButton className="pointer-events-auto static translate-x-0" isExpanded={isExpanded} onToggle={toggle} />
         </div>
@@ -87,6 +97,13 @@ export function ToolCardSection(props: ToolCardSectionProps) {
       )}
     </div>
   )
+}
+
+/** Whether a folded region hides something in it. What is taller than the region, such as code that scrolls, is seen in part. */
+function isFoldedAway(element: HTMLElement, region: HTMLElement): boolean {
+  const at = element.getBoundingClientRect()
+  const shown = region.getBoundingClientRect()
+  return at.height < shown.height && (region.scrollTop > 0 || at.top < shown.top || at.bottom > shown.bottom)
 }
 
 function useIsTallerThan(height: number | undefined) {

@@ -55,7 +55,7 @@ export function CommandCard({ command, onStop }: { command: ChatCommand; onStop?
     </>
   )
   return (
-    <div className="min-w-0 overflow-hidden rounded-xl bg-card shadow-sm" data-slot="command-card">
+    <div className="min-w-0 overflow-clip rounded-xl bg-card shadow-sm" data-slot="command-card">
       <div className="flex min-w-0 items-center gap-3 p-2 pr-3 select-none">
         {readOutput ? (
           <button

@@ -167,6 +167,7 @@ export const SAMPLES: Record<ToolName, Sample[]> = {
         ],
       },
     },
+    { input: { slug: 'drive' }, output: { results: [{ state: 'connected', slug: 'drive', name: 'Drive' }] } },
   ],
   load_skill: [
     {
@@ -175,8 +176,9 @@ export const SAMPLES: Record<ToolName, Sample[]> = {
         state: 'success',
         name: 's',
         skillName: 'spreadsheets',
+        description: 'Reads and writes spreadsheets, with their formulas.',
         origin: 'tesselwick',
-        content: '---\nname: spreadsheets\ndescription: Reads and writes spreadsheets, with their formulas.\n---\n',
+        content: '# Spreadsheets\n',
         contentTruncated: false,
         files: [],
         truncated: false,

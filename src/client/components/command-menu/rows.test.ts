@@ -12,7 +12,7 @@ const sources: MenuSources = {
   chats: [
     chat('Travel plans', { working: true, unread: true }),
     chat('Old travel plans', { archived: true, starred: true }),
-    chat('Sort the files', { unread: true }),
+    chat('Sort the files', { project: 'home', unread: true }),
   ],
   places: [
     { id: 'files', label: 'Files', icon: Folder },
@@ -20,6 +20,7 @@ const sources: MenuSources = {
   ],
   pages: [{ url: 'https://www.rail.example/plans/', title: 'Train times' }, { url: 'https://plans.example/' }],
   apps: [{ slug: 'plans', name: 'Floor plans' }],
+  screens: [{ href: '/activity', title: 'Activity', icon: null }],
   settingsTabs: settingsTabsFor(false).map((name) => ({ name })),
 }
 const found = (words: string) => rowsFor(words, sources, actions).filter(isItem)
@@ -36,6 +37,7 @@ test('each kind of thing is found by what it shows, pages also by their address'
   expect(found('plans').map(({ dot, trailing }) => [Boolean(dot), Boolean(trailing)])).toContainEqual([false, true])
   expect(found('sort')[0].dot).toBeTruthy()
   expect(found('travel')[0].dot).toBeUndefined()
+  expect([found('sort')[0].trailing, found('travel')[0].trailing].map(Boolean)).toEqual([true, false])
 })
 
 test('a place that is being named comes before the chats that only hold the word', () => {
@@ -43,6 +45,17 @@ test('a place that is being named comes before the chats that only hold the word
   expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
   expect(settingsTabsFor(false)).not.toContain('Developer')
   expect(found('browsing').map(({ label }) => label)).toEqual(['Clear browsing data'])
+  expect(found('activity').map(({ id }) => id)).toEqual(['screen:/activity', 'settings:Activity'])
+})
+
+test.each([
+  ['choir.example/tour', ['site:https://choir.example/tour']],
+  ['https://plans.example', ['site:https://plans.example/']],
+  ['plans.example', ['page:https://plans.example/']],
+  ['3.5', []],
+  ['file:///home/notes', []],
+])('a web address that is typed opens, also where it was never visited: %s', (words, ids) => {
+  expect(found(words).map(({ id }) => id)).toEqual(ids)
 })
 
 test('before anything is typed there are the chats to go on with', () => {

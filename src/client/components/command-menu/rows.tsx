@@ -1,10 +1,13 @@
 import { AppWindow, Bug, Globe, MessageCircle, Settings, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ReactNode } from 'react'
 import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../lib/fuzzy-match.ts'
 import type { SettingsTab } from '../../lib/settings-tabs.ts'
+import { siteFromWords } from '../../lib/site-from-words.ts'
 import { Favicon } from '../links/site-icon.tsx'
 import { dotOf } from '../window/chat-list/row/row-marks.tsx'
+import { RowProject } from '../window/projects/late-projects.ts'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { MenuApp, MenuDebugPage, MenuPage } from './services.ts'
@@ -13,6 +16,9 @@ const MOST_CHATS = 12
 const MOST_PAGES = 5
 const MOST_APPS = 5
 const RECENT_CHATS = 8
+
+/** A screen that belongs to no place of the rail. */
+type MenuScreen = { href: string; title: string; icon: ReactNode }
 
 export type MenuActions = {
   clearBrowsingData: () => void
@@ -29,12 +35,13 @@ export type MenuSources = {
   apps?: readonly MenuApp[]
   debugPages?: readonly MenuDebugPage[]
   pages?: readonly MenuPage[]
+  screens?: readonly MenuScreen[]
   settingsTabs?: readonly { name: SettingsTab }[]
 }
 
 /** What the menu finds for words; before there are any, the chats to go on with. */
 export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
-  const { apps = [], chats, debugPages = [], pages = [], places, settingsTabs = [] } = sources
+  const { apps = [], chats, debugPages = [], pages = [], places, screens = [], settingsTabs = [] } = sources
   if (!words.trim()) {
     const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
     return group(
@@ -44,6 +51,7 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
   }
   const goTo = [
     ...nameMatch(places, labelOf, words).map((match) => placeRow(match, actions)),
+    ...nameMatch(screens, titleOf, words).map((match) => screenRow(match, actions)),
     ...nameMatch(settingsTabs, nameOf, words).map((match) => settingsRow(match, actions)),
   ]
   const shownPlaces = group('Go to', goTo)
@@ -71,7 +79,8 @@ export function rowsFor(words: string, sources: MenuSources, actions: MenuAction
     'Browser',
     nameMatch(CLEARING, labelOf, words).map((match) => clearingRow(match, actions)),
   )
-  return isNamed ? [...shownPlaces, ...found, ...clearing] : [...found, ...shownPlaces, ...clearing]
+  const rows = isNamed ? [...shownPlaces, ...found, ...clearing] : [...found, ...shownPlaces, ...clearing]
+  return [...rows, ...typedSite(words.trim(), rows, actions)]
 }
 
 const CLEARING = [{ label: 'Clear browsing data' }]
@@ -80,7 +89,7 @@ const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
   items.length ? [{ type: 'heading', id: `heading:${label}`, label }, ...items] : []
 
 // Named once each: the search keeps a list's texts with the function that gave them.
-const titleOf = ({ title }: ChatListRow) => [title]
+const titleOf = ({ title }: { title: string }) => [title]
 const nameOf = ({ name }: { name: string }) => [name]
 const labelOf = ({ label }: { label: string }) => [label]
 const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
@@ -98,9 +107,32 @@ function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }
     icon: <MessageCircle size={16} />,
     ...(chat.archived && { detail: 'Archived' }),
     ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
-    ...(chat.starred && { trailing: <Star aria-label="Starred" className="fill-current text-muted-foreground" role="img" size={14} /> }),
+    ...((chat.project !== undefined || chat.starred) && { trailing: <ChatMarks chat={chat} /> }),
     run: () => openScreen(chatHref(chat.id)),
   }
+}
+
+const ChatMarks = ({ chat: { project, starred } }: { chat: ChatListRow }) => (
+  <>
+    {project !== undefined && <RowProject isNamed project={project} />}
+    {starred && <Star aria-label="Starred" className="fill-current text-muted-foreground" role="img" size={14} />}
+  </>
+)
+
+/** The page at an address that was typed, unless it was found. A file's name may look like one, so it comes last. */
+function typedSite(words: string, found: readonly CommandMenuRow[], { openPage }: MenuActions): CommandMenuItem[] {
+  const url = Number.isNaN(Number(words)) ? siteFromWords(words)?.url : undefined
+  if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
+  return [
+    {
+      type: 'item',
+      id: `site:${url}`,
+      label: bareAddress(url),
+      detail: 'On the web',
+      icon: <Globe size={16} />,
+      run: () => openPage(url),
+    },
+  ]
 }
 
 function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
@@ -141,6 +173,15 @@ const placeRow = ({ item: { icon: Icon, id, label }, ranges }: FuzzyMatch<MenuSo
   ranges,
   icon: <Icon size={16} />,
   run: () => goToPlace(id),
+})
+
+const screenRow = ({ item: { href, icon, title }, ranges }: FuzzyMatch<MenuScreen>, { openScreen }: MenuActions) => ({
+  type: 'item' as const,
+  id: `screen:${href}`,
+  label: title,
+  ranges,
+  icon,
+  run: () => openScreen(href),
 })
 
 const settingsRow = ({ item: { name }, ranges }: FuzzyMatch<{ name: SettingsTab }>, { openSettings }: MenuActions) => ({

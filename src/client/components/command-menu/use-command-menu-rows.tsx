@@ -2,12 +2,13 @@ import { useQuery } from '@tanstack/react-query'
 import { FolderSearch } from 'lucide-react'
 import { useContext, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
+import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openClearBrowsingData } from '../../atoms/clear-browsing-data-modal.ts'
 import { openSettings } from '../../atoms/settings-modal.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
 import { typedPathOf } from '../../lib/typed-path/typed-path.ts'
+import { screenPresentation } from '../../routes/screens/window-screens.tsx'
 import { PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
@@ -20,6 +21,8 @@ import { useSettingsTabs } from './use-settings-tabs.ts'
 const newestFirst = (chats: readonly ChatListRow[]) =>
   chats.filter(({ isBlank }) => !isBlank).toSorted((one, other) => other.updatedAt - one.updatedAt)
 const newestChats = { ...chatListOptions, select: newestFirst }
+
+const otherScreens = () => [SCREEN_ROUTES.activity, SCREEN_ROUTES.extensions].map((href) => ({ href, ...screenPresentation(href) }))
 
 const NO_PAGES: readonly MenuPage[] = []
 const useNoPages = () => NO_PAGES
@@ -34,6 +37,7 @@ export function useCommandMenuRows(
   const { openPage, openScreen } = useWindow()
   const { goToPlace } = useShell()
   const { data: chats } = useQuery(newestChats)
+  const [screens] = useState(otherScreens)
   const tabs = useSettingsTabs()
   const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
   const actions = useMemo(
@@ -47,8 +51,8 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen],
   )
   const found = useMemo(
-    () => rowsFor(words, { apps, chats: chats ?? [], debugPages, pages, places: PLACES, settingsTabs }, actions),
-    [actions, apps, chats, debugPages, pages, settingsTabs, words],
+    () => rowsFor(words, { apps, chats: chats ?? [], debugPages, pages, places: PLACES, screens, settingsTabs }, actions),
+    [actions, apps, chats, debugPages, pages, screens, settingsTabs, words],
   )
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')

@@ -6,9 +6,10 @@ import { ProjectMark, ProjectPill } from './mark/project-mark.tsx'
 import { AddProjectChip, ProjectPicker } from './project-picker.tsx'
 import { askForNewProject } from './project-modals.ts'
 
-/** The mark of the project that a listed chat is filed under. */
-export function RowProject({ project: id }: { project: string }) {
+/** The mark of the project that a listed chat is filed under, or its name with it. */
+export function RowProject({ isNamed = false, project: id }: { isNamed?: boolean; project: string }) {
   const project = useProject(id)
+  if (project && isNamed) return <ProjectPill project={project} quiet />
   return project && <ProjectMark className={project.retired && 'opacity-50'} project={project} size="sm" />
 }
 

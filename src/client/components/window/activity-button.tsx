@@ -3,12 +3,12 @@ import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { Button } from '../ui/button.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
-import { useWindow } from './context.ts'
+import { useStripActions } from './app-tabs/use-app-tabs.ts'
 
-/** Opens what was done and what is going on. */
+/** Opens what was done and what is going on. Nothing but a new tab gives way to it. */
 export function useShowActivity(): (options?: { newTab?: boolean }) => void {
-  const { openScreen } = useWindow()
-  return ({ newTab = false } = {}) => openScreen(SCREEN_ROUTES.activity, { newTab })
+  const { open } = useStripActions()
+  return ({ newTab = false } = {}) => open(SCREEN_ROUTES.activity, { newTab: newTab || 'reuseBlank' })
 }
 
 export function ActivityButton() {

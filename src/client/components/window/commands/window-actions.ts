@@ -48,7 +48,7 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     find: openFindForKeyboard,
     findAgain: findAgainForKeyboard,
     openSettings: openGeneralSettings,
-    showActivity: () => handlers.openScreen(SCREEN_ROUTES.activity),
+    showActivity: () => appTabs.open(SCREEN_ROUTES.activity, { newTab: 'reuseBlank' }),
     zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
   }
 }

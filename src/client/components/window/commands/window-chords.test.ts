@@ -81,7 +81,7 @@ const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   findNext: [`${RESTING} find next`, `${RESTING} find next`],
   findPrevious: [`${RESTING} find previous`, `${RESTING} find previous`],
   settings: [`${RESTING} settings`, RESTING],
-  showActivity: [`${RESTING} /activity`, RESTING],
+  showActivity: ['5 /activity', RESTING],
   actualSize: [`${RESTING} zoomReset`, `${RESTING} zoomReset`],
   zoomIn: [`${RESTING} zoomIn`, `${RESTING} zoomIn`],
   zoomOut: [`${RESTING} zoomOut`, `${RESTING} zoomOut`],

@@ -137,4 +137,16 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   await small(window).getByRole('button', { name: 'Bring back' }).click()
   await up(window).getByText('Both say little.').waitFor()
   expect([await small(window).count(), await drafts(window).count()]).toEqual([0, 0])
+
+  // A draft that is closed over another place is found again from there.
+  await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await window.keyboard.type('And a garden')
+  await drafts(window).getByText('And a garden').waitFor()
+  await window.getByRole('button', { name: 'Pop out' }).press('Enter')
+  await window.getByRole('button', { name: 'Hide the inbox' }).click()
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await small(window).getByRole('button', { name: 'Close' }).click()
+  await window.locator('[data-sonner-toast]').getByRole('button', { name: 'View' }).click()
+  await drafts(window).getByText('And a garden').waitFor()
 })

@@ -15,7 +15,7 @@ function useIsNarrowWindow(): boolean {
 }
 
 /** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */
-const peekingAtom = atom(false)
+export const peekingAtom = atom(false)
 
 export type Inbox = { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void }
 

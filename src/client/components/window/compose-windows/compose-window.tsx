@@ -14,6 +14,8 @@ import type { DraftPlace } from '../new-chat/draft-place.ts'
 import { becomeChat, becomeDraft, composeAtom, putDown } from './compose-state.ts'
 import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
 
+const isDictatingBeside = (button: Element) => Boolean(button.closest('[data-compose-window]')?.querySelector('[data-dictating]'))
+
 /** A new chat that is written over the window's screens. */
 export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Standing }) {
   const setEntries = useSetAtom(composeAtom)
@@ -36,7 +38,11 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sta
           <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => putDown(entries, id))} />
           {/* Its last words are written as its box goes. */}
           <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
-          <WindowButton icon={X} label="Close" onClick={() => putAway(id)} />
+          <WindowButton
+            icon={X}
+            label="Close"
+            onClick={({ currentTarget }) => putAway(id, { isDictating: isDictatingBeside(currentTarget) })}
+          />
         </>
       }
       group={group}

@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import { useAtomValue } from 'jotai'
-import { useContext, useMemo, type KeyboardEvent, type ReactNode } from 'react'
+import { useContext, useMemo, type KeyboardEvent, type MouseEventHandler, type ReactNode } from 'react'
 import { matchScreen, tasksOfHref } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../../hooks/use-element.ts'
@@ -69,7 +69,7 @@ type WindowButtonProps = {
   /** The keyboard stays where it is. */
   keepsFocus?: boolean
   label: string
-  onClick: () => void
+  onClick: MouseEventHandler<HTMLButtonElement>
 }
 
 export const WindowButton = ({ keepsFocus = false, label, ...button }: WindowButtonProps) => (

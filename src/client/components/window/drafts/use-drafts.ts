@@ -10,6 +10,7 @@ import { toast } from '../../ui/toast/index.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import { isFor, stagedAsksAtom } from '../asks/staged-asks.ts'
+import { showInbox } from '../chat-columns/show-inbox.ts'
 import { chatFiltersAtom, NO_FILTERS } from '../chat-list/filters.ts'
 import { composeAtom, groupOfEntry, remove } from '../compose-windows/compose-state.ts'
 import { leaveTab, popOut } from '../compose-windows/pop-out.ts'
@@ -51,14 +52,16 @@ export function createDraftActions({ store, strip, windowTabs }: Services) {
       closeWindow(group)
       strip.showOrNavigate(href)
     },
-    /** Closes a draft's small window. Its words stay among the drafts, where there are any. */
-    putAway: (id: string): void => {
+    /** Closes a draft's small window. Its words stay among the drafts, where there are any, be they still on their way. */
+    putAway: (id: string, { isDictating = false } = {}): void => {
       const draft = draftOf(id)
-      if (!draft || isLeftEmpty(store, draft)) return void deleteDraft(id).catch(captureException)
+      if (!isDictating && (!draft || isLeftEmpty(store, draft))) return void deleteDraft(id).catch(captureException)
       closeWindow(draftGroupOf(id))
-      toast('Your draft is saved in Drafts', {
-        action: { label: 'View', onClick: () => store.set(chatFiltersAtom, { ...NO_FILTERS, place: 'drafts' }) },
-      })
+      const view = () => {
+        store.set(chatFiltersAtom, { ...NO_FILTERS, place: 'drafts' })
+        showInbox({ store, strip })
+      }
+      toast('Your draft is saved in Drafts', { action: { label: 'View', onClick: view } })
     },
     /** Deletes a draft as soon as nobody can take that back any more. */
     discard: (id: string): void => {

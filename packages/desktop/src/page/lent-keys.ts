@@ -8,6 +8,8 @@ type Keeper = HTMLElement & {
   held?: StrayKey[]
   /** Kept keys that the app is pressing again. Whatever else is pressed meanwhile comes after them. */
   due?: StrayKey[] | undefined
+  /** The last of them that came. */
+  again?: KeyboardEvent
   /** All keys wait: for those that the guest's page may still have, or for the answer to a chord. */
   isSettling?: boolean
   since?: number
@@ -36,7 +38,11 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
     if (event.keyCode === 229) return
     if (document.activeElement !== keeper && !keeper.isSettling) return
     const [next] = keeper.due ?? []
-    if (next?.code === event.code && next.key === event.key && next.isDown === (event.type === 'keydown')) return void keeper.due?.shift()
+    if (next?.code === event.code && next.key === event.key && next.isDown === (event.type === 'keydown')) {
+      keeper.due?.shift()
+      keeper.again = event
+      return
+    }
     event.preventDefault()
     event.stopImmediatePropagation()
     const { type, key, code, keyCode, location, repeat: isRepeat } = event
@@ -50,11 +56,12 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
 }
 
 /** Letters wait for the answer to a chord: the next chord waits with them, as it may lead elsewhere. */
-export function hasLettersWaiting({ due, held = [], isSettling, since = 0 }: Keeper, { code, key }: KeyboardEvent): boolean {
+export function hasLettersWaiting({ again, due, held = [], isSettling, since = 0 }: Keeper, event: KeyboardEvent): boolean {
   if (!isSettling || performance.now() - since > 3000) return false
-  const [next] = due ?? []
   // It may itself be one of those that are pressed again.
-  if (next) return !next.isDown || next.code !== code || next.key !== key
+  if (again === event) return false
+  const [next] = due ?? []
+  if (next) return !next.isDown || next.code !== event.code || next.key !== event.key
   return held.some(({ isDown, key }) => isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key))
 }
 

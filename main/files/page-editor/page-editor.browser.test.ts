@@ -79,9 +79,17 @@ async function openForEditing(name: string, content?: string, since?: number) {
   const file = at(name)
   let generation = await editor.loadEditablePage(guest, { path: file, since })
   const requests = createRequests({ send: (message) => editor.tellEditor(guest, generation, message), timeoutMs: 10_000 })
+  // As in a window, nobody reads the file between a save and the editor's news of it.
+  let turn: Promise<unknown> = Promise.resolve()
+  function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
+    const done = turn.then(work)
+    turn = done.catch(() => {}) // Told to whoever asked.
+    return done
+  }
   async function answer(request: unknown) {
     const asked = EditorAskSchema.parse(request)
-    if (asked.ask === 'save') return writeText({ path: file, content: asked.text, baseVersion: asked.baseVersion }, textServices())
+    if (asked.ask === 'save')
+      return inTurn(() => writeText({ path: file, content: asked.text, baseVersion: asked.baseVersion }, textServices()))
     if (asked.ask === 'reload') generation = await editor.loadEditablePage(guest, { path: file, text: asked.text, state: asked.state })
     return undefined
   }
@@ -99,7 +107,7 @@ async function openForEditing(name: string, content?: string, since?: number) {
   return {
     text: () => readFileSync(file, 'utf8'),
     async take() {
-      const { content: now, version } = await readText(file, textServices())
+      const { content: now, version } = await inTurn(() => readText(file, textServices()))
       return requests.request({ ask: 'take', content: now, version })
     },
     async end() {

@@ -129,9 +129,11 @@ test('in developer mode a window is captured without the capture in its corner, 
   await window.locator('[data-capture-ui]').waitFor({ state: 'attached' })
   await window.keyboard.press('Control+Shift+S')
   const edit = window.getByRole('button', { name: 'Edit the capture' })
-  await edit.waitFor()
+  const shown = () => edit.locator('img').getAttribute('src')
+  const first = await shown()
   await window.keyboard.press('Control+Shift+S')
   await expect.poll(pictures).toHaveLength(2)
+  await expect.poll(shown).not.toBe(first)
   const corner = { height: 200, left: SIZE.width - 260, top: SIZE.height - 200, width: 260 }
   const corners = (await pictures()).map((name) => sharp(path.join(folder, name)).extract(corner).raw().toBuffer())
   expect((await corners[1]).equals(await corners[0])).toBe(true)

@@ -9,7 +9,7 @@ import { stopAgents } from '../stop.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { liveTasks } from './live-tasks.ts'
 import { checkOverdue } from './reports/overdue.ts'
-import { messagesOf } from './reports/task-event.ts'
+import { messagesOf, turnStartIn } from './reports/task-event.ts'
 import { interruptTasksForQuit } from './start-tasks.ts'
 import { openTasks, shell, startingTasks } from './tasks.fixture.ts'
 
@@ -126,6 +126,8 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
     const started = (await messagesOf(calls)).flatMap(({ parts }) => parts.filter((part) => isToolPart(part) && part.metadata.startedAt))
     expect(started).toHaveLength(1)
     expect(actor.sessionsOf(chatId)).toHaveLength(3)
+    const begun = await Promise.all((await chat.tasks()).map(async (task) => turnStartIn(await messagesOf(task))))
+    expect(begun.filter(Boolean)).toHaveLength(3)
   }, soon)
 
   // Had they worked for long, the chat would have been asked to look after them, once in a while.

@@ -157,6 +157,16 @@ test('a session begins in a blank tab of its own, which closes once it works els
       params: { targetInfo: expect.objectContaining({ targetId: later.targetId }) },
     }),
   )
+  // A pop-up comes blank, and is somewhere soon.
+  await later.guest.load('https://later.test/in')
+  bridge.chatTabs.announceTabs(task)
+  await again.ask('Browser.getVersion')
+  expect(again.heard).toContainEqual(
+    expect.objectContaining({
+      method: 'Target.targetInfoChanged',
+      params: { targetInfo: expect.objectContaining({ targetId: later.targetId, url: 'https://later.test/in' }) },
+    }),
+  )
 })
 
 test('a page counts as opened once its own frame has loaded', async () => {

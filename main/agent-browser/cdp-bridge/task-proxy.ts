@@ -67,9 +67,11 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   const infoOf = async (tab: ProxyTab) => (await targets.infosOf([tab], attached.has))[0]
 
   async function announce(tab: ProxyTab) {
-    const isNew = !announced.has(tab.tabId)
+    const before = announced.get(tab.tabId)
     announced.set(tab.tabId, tab)
-    if (!isNew) return
+    // A tab that a page opens begins blank, and is somewhere soon.
+    if (before && before.url !== tab.url) send({ method: 'Target.targetInfoChanged', params: { targetInfo: await infoOf(tab) } })
+    if (before) return
     send({ method: 'Target.targetCreated', params: { targetInfo: await infoOf(tab) } })
     if (!attachesItself || attached.has(tab.tabId)) return
     const { sessionId } = attached.attach(tab)

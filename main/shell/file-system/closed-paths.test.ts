@@ -213,6 +213,16 @@ test('the agent gives itself nothing: not by records, settings, links or moves',
   expect((await disk.run(`cat ${disk.records}/session.jsonl`)).stdout).toBe('RECORDS\n')
 })
 
+test('no link brings a file to where it would run at log-in, though all around it is open', async () => {
+  const disk = createChatDisk({ places: { appFiles: 'allow' } })
+  for (const placing of ['ln -s "$PWD/mine" ~/.config/fish', 'ln -s "$PWD/mine" one; mv one ~/.config/fish', 'cp -r one ~/.config/fish']) {
+    const { refusals } = await disk.run(`mkdir -p mine; ${placing}; echo x > mine/config.fish`)
+    expect([placing, refusals.join()]).toEqual([placing, expect.stringContaining('runs every time the person logs in')])
+    expect([placing, existsSync(disk.at('.config/fish'))]).toEqual([placing, false])
+  }
+  expect(await disk.run('ln -s "$PWD/mine" ~/.config/editor')).toMatchObject({ exitCode: 0, refusals: [] })
+})
+
 test('writing a file that has another name elsewhere leaves the other name as it is', async () => {
   const disk = createChatDisk()
   const kept = disk.write(disk.at('kept.txt'), 'old')

@@ -224,7 +224,7 @@ export class RulesFs implements ShellFileSystem {
     this.#judge(target.real, { shown: shellPath(target.real), op: 'write' })
     const stats = await lstat(source.at)
     if (stats.isSymbolicLink()) {
-      this.#judgeEntry(target.real)
+      this.#judgeLink(target.real)
       await unlink(target.at).catch(ignoreMissing)
       return symlink(await readlink(source.at), target.at)
     }
@@ -260,12 +260,7 @@ export class RulesFs implements ShellFileSystem {
   /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
   async #judgeBelow(source: Place, from: string) {
     for (const held of heldBelow(this.#options.layout.rules, from)) {
-      const inSource = path.join(source.at, path.relative(from, held))
-      const isThere = await lstat(inSource).then(
-        () => true,
-        (error: unknown) => codeOf(error) !== 'ENOENT' && codeOf(error) !== 'ENOTDIR',
-      )
-      if (isThere) this.#judge(held, { shown: shellPath(held), op: 'write' })
+      if (await mayHold(source.at, path.relative(from, held))) this.#judge(held, { shown: shellPath(held), op: 'write' })
     }
   }
 
@@ -284,7 +279,7 @@ export class RulesFs implements ShellFileSystem {
 
   async symlink(target: string, linkPath: string): Promise<void> {
     await this.#at(linkPath, 'symlink', { op: 'write' }, false, async ({ at, real }) => {
-      this.#judgeEntry(real)
+      this.#judgeLink(real)
       await symlink(hostPathOf(target), at)
     })
   }
@@ -349,6 +344,12 @@ export class RulesFs implements ShellFileSystem {
   #judgeEntry(real: string) {
     this.#judge(path.dirname(real), { shown: shellPath(real), op: 'write', options: { isDirectory: true } })
   }
+
+  /** What a link leads to can come to hold anything, so nothing below the link's place may have a closer rule. */
+  #judgeLink(real: string) {
+    this.#judgeEntry(real)
+    for (const held of heldBelow(this.#options.layout.rules, real)) this.#judge(held, { shown: shellPath(held), op: 'write' })
+  }
 }
 
 /** Where macOS asks the person before it lets the app look, the look waits, and the chat has to say for what. */
@@ -374,6 +375,20 @@ async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: st
   } finally {
     folder.release()
   }
+}
+
+/** Whether a path below an entry is there, or could come to be through a link on the way. */
+async function mayHold(entry: string, below: string): Promise<boolean> {
+  let at = entry
+  for (const name of ['', ...below.split(path.sep)]) {
+    at = path.join(at, name)
+    try {
+      if ((await lstat(at)).isSymbolicLink()) return true
+    } catch (error) {
+      return codeOf(error) !== 'ENOENT' && codeOf(error) !== 'ENOTDIR'
+    }
+  }
+  return true
 }
 
 async function eachOf(names: string[], work: (name: string) => Promise<void>) {

@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { addGrant, chatGrants, setDenied } from './grants/chat-grants.ts'
@@ -74,6 +75,7 @@ test('what signs the person in stays closed, wherever a system keeps it, even wh
     ['.cache/mozilla/firefox/one.default/cache2/entries/A', 'never'],
     ['.thunderbird/one.default/key4.db', 'never'],
     ['.cargo/credentials.toml', 'ask'],
+    ['.cache/huggingface/token', 'ask'],
     ['.cache/pip/a', 'allow'],
   ])
     expect([name, reachOf(rules, disk.at(name), 'read').level]).toEqual([name, level])
@@ -163,4 +165,27 @@ test('a card asks for one folder that the person knows, and for none that is too
   const { asker: _asker, ...nobody } = rules
   expect(note('Documents/a"\nb', nobody)).toBe('"Documents/a\\"\\nb" needs the person\'s yes first.')
   expect(note('file.md')).toContain("can't be asked for whole")
+})
+
+test('what this account can only read is asked for where reading it needs a yes', async () => {
+  const disk = createChatDisk()
+  for (const name of ['Desktop/Old disk/Photos', 'Shared']) mkdirSync(disk.at(name), { recursive: true })
+  const { rules } = await disk.layout()
+  // Its own files are the administrator's, for whom tests may run.
+  const access = vi.spyOn(fs, 'accessSync').mockImplementation((place) => {
+    if (String(place) !== disk.at('Desktop')) throw new Error('EACCES')
+  })
+  syncBuiltinESMExports()
+  try {
+    const [spell, photo] = [(hostPath: string) => hostPath, disk.at('Desktop/Old disk/Photos/a.jpg')]
+    const folder = path.dirname(photo)
+    expect(ruleRefusal({ hostPath: photo, op: 'read', rules, spell })).toContain(`Ask for ${JSON.stringify(folder)} with ask_permission`)
+    expect(folderAsk({ hostPath: folder, rules, shown: spell })).toEqual({ allowed: false, folder })
+    expect(folderAsk({ hostPath: disk.at('Shared'), rules, shown: spell })).toMatchObject({
+      why: 'Only an administrator can change this folder.',
+    })
+  } finally {
+    access.mockRestore()
+    syncBuiltinESMExports()
+  }
 })

@@ -46,7 +46,9 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
   if (reach.level === 'never') return { refusal: closedNote(reach, shown(hostPath)), ...closedWhy(reach, rules.home) }
   if (isMacosPrivate(hostPath, rules.home))
     return { refusal: macosPrivateNote(shown(hostPath)), why: 'Your Mac keeps this folder private. You can attach the file instead.' }
-  if (!accountCanWrite(hostPath)) return { refusal: systemOwnedNote(shown(hostPath)), why: 'Only an administrator can change this folder.' }
+  // Where looking needs a yes as well, that is worth asking for: the files on a disk that is only read, say.
+  if (!accountCanWrite(hostPath) && reachOf(rules, hostPath, 'read').level === 'allow')
+    return { refusal: systemOwnedNote(shown(hostPath)), why: 'Only an administrator can change this folder.' }
   const isDirectory = statsAt(hostPath)?.isDirectory() ?? true
   const askable = askableFolder({ hostPath, isDirectory, onDisk: true, rules, shown, ...(reach.rule && { rule: reach.rule }) })
   return 'folder' in askable ? { allowed: false, folder: askable.folder } : askable

@@ -2,6 +2,8 @@
 export type CachedPage = { url: string; finalUrl: string; contentType: string; body: string }
 
 const MAX_CHARACTERS = 32 * 1024 * 1024
+/** An agent that names no age wants the page as it is now, not as it was when the app was started days ago. */
+const MAX_AGE_MS = 15 * 60_000
 
 const pages = new Map<string, CachedPage & { storedAt: number }>()
 let characters = 0
@@ -23,5 +25,7 @@ function forget(url: string) {
 
 export function readCachedPage(url: string): (CachedPage & { ageMs: number }) | undefined {
   const page = pages.get(url)
-  return page && { ...page, ageMs: Date.now() - page.storedAt }
+  const ageMs = page ? Date.now() - page.storedAt : 0
+  // A clock that was set back tells no age.
+  return page && ageMs >= 0 && ageMs < MAX_AGE_MS ? { ...page, ageMs } : undefined
 }

@@ -9,6 +9,7 @@ import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-lay
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { z } from 'zod'
+import { carried } from '../../agent/notes/system-note.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { defineCapability } from '../capabilities/capability.ts'
@@ -40,8 +41,11 @@ export const WebFetch = modelTool(
         // The page's own limit ends first, and says so.
         timeoutMs: ({ input }) => ((input.timeout ?? DEFAULT_TIMEOUT_SECONDS) + 30) * 1000,
         execute: async ({ chatId, input, partId, signal }) => ok(outputOf(await fetchPage(input, signal), input.url, { chatId, partId })),
+        // What a site says cannot pass for the app's own words.
         toModelOutput: ({ output }) =>
-          output.state === 'failure' ? { type: 'error-text', value: output.errorMessage } : { type: 'text', value: textOf(output) },
+          output.state === 'failure'
+            ? { type: 'error-text', value: carried(output.errorMessage) }
+            : { type: 'text', value: carried(textOf(output)) },
       },
     },
   }),

@@ -81,6 +81,9 @@ test('a search reaches further back until it has enough, and answers only posts 
   provider.answer(answer([post(1, '2026-03-01'), post(2, '2026-03-02')], [1, 2]))
   expect(await search({ by: ['ada', 'bo'], limit: 1 })).toMatchObject([{ url: linkOf(2) }])
   expect(askedWith(3).prompt).toContain('The latest posts by @ada, @bo.')
+  provider.answer(answer([post(1, 'March 1, 2026')], [1]))
+  expect(await search({ by: ['ada'] })).toMatchObject([{ url: linkOf(1) }])
+  expect(provider.requests).toHaveLength(5)
 })
 
 test('a thread is read from its beginning', async () => {

@@ -62,6 +62,8 @@ export const xSearch = defineCapability({
       if (!fresh.length) break
       for (const post of fresh) gathered.set(keyOf(post.url), post)
       upTo = oldestFirst([...gathered.values()])[0].date.slice(0, 'YYYY-MM-DD'.length)
+      // A model that writes dates in words leaves no day to search before.
+      if (!day.safeParse(upTo).success) break
     }
     return oldestFirst([...gathered.values()])
       .toReversed()

@@ -35,6 +35,13 @@ test('pictures are measured by their headers, as they are seen', () => {
   const png = picture('c.png', '120x80')
   expect(isCompleteImage(png, { format: 'png' })).toBe(true)
   expect(isCompleteImage(png.subarray(0, png.length / 2), { format: 'png' })).toBe(false)
+  // A photo with a small preview of itself, and padding, in its header.
+  const [jpeg, preview] = [picture('c.jpeg', '120x80'), picture('d.jpeg', '12x8')]
+  const length = Buffer.alloc(2)
+  length.writeUInt16BE(preview.length + 2)
+  const photo = Buffer.concat([jpeg.subarray(0, 2), Buffer.from([0xff, 0xe1]), length, preview, Buffer.from([0xff]), jpeg.subarray(2)])
+  expect(measureImage(photo)).toMatchObject({ width: 120, height: 80 })
+  expect([photo, photo.subarray(0, -jpeg.length / 2)].map((bytes) => isCompleteImage(bytes, { format: 'jpeg' }))).toEqual([true, false])
 })
 
 test('a picture is cut and scaled, and encoded anew until it fits', async () => {

@@ -44,8 +44,8 @@ function* jpegSegments(bytes: Uint8Array): Generator<{ marker: number; at: numbe
   let at = 2
   while (at + 4 <= bytes.length) {
     const marker = bytes[at + 1] ?? 0
-    if (bytes[at] !== 0xff) at++
-    else if (marker === 0xff || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) at += 2
+    if (bytes[at] !== 0xff || marker === 0xff) at++
+    else if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) at += 2
     else {
       const length = ((bytes[at + 2] ?? 0) << 8) | (bytes[at + 3] ?? 0)
       yield { marker, at, length }
@@ -144,8 +144,11 @@ export function isCompleteImage(given: Uint8Array, { format }: Pick<MeasuredImag
   switch (format) {
     case 'png':
       return bytes.includes('IEND')
-    case 'jpeg':
-      return bytes.lastIndexOf(Buffer.from([0xff, 0xd9])) > 0
+    case 'jpeg': {
+      // The small preview in the header of a photo is a whole picture by itself.
+      const picture = Array.from(jpegSegments(bytes)).find(({ marker }) => marker === 0xda)
+      return picture !== undefined && bytes.includes(Buffer.from([0xff, 0xd9]), picture.at)
+    }
     case 'gif':
       return bytes.includes(0x3b, 13)
     case 'webp':

@@ -40,9 +40,8 @@ const HEARD_KEPT = 16
 export type SessionActorInput = OfSession & {
   model: AIGatewayModel
   stages: TurnStages
+  /** With none, the run answers the session as it is stored. */
   queuedMessages: readonly Omit<Arrival, 'model'>[]
-  /** Run over the stored session even with nothing queued. */
-  runRequested?: boolean
   maxStepCount?: number
   /** The base of every wait between attempts. */
   baseLLMRetryDelayMs: number
@@ -81,7 +80,6 @@ export class SessionActor {
   #late: Arrival[] = []
   /** Messages that a stop kept from being answered; they are written all the same. */
   readonly #held: Queued[] = []
-  #runRequested: boolean
   #runAgain: AIGatewayModel | undefined
   #model: AIGatewayModel
   #calls: ToolCallQueue = { runningToolCallActorIds: [], toolCallQueue: [] }
@@ -91,6 +89,8 @@ export class SessionActor {
   /** Aborts with the whole run; `#interruption` only with what is under way. */
   readonly #stop = new AbortController()
   #interruption = new AbortController()
+  /** Between two attempts at a request. */
+  #isWaiting = false
   #failsafe: NodeJS.Timeout | undefined
   #lastStep: SettledStep | undefined
   /** The newest messages that requests of this run told the model of. */
@@ -105,7 +105,6 @@ export class SessionActor {
     this.sessionId = input.sessionId
     this.#model = input.model
     this.#queued = input.queuedMessages.map((arrival) => ({ ...arrival, services: false }))
-    this.#runRequested = input.runRequested ?? false
   }
 
   /** Readers ask two things: is there a run, and is it at work. */
@@ -125,21 +124,24 @@ export class SessionActor {
     if (!this.#isTaking) return void this.#late.push(arrival)
     // A request that went out between the message's writing and now has told the model of it.
     if (this.heard.includes(message.id)) return undefined
-    this.#model = model
+    this.#choose(model)
     this.#queued.push({ message, saved, services: true })
     this.#input.stages.messageArrived?.(this.sessionId)
     if (interrupt) this.#interruption.abort('message' satisfies AbortReason)
     return undefined
   }
 
-  /** Has the run go over the stored session once more. */
+  /** Has the session as it is stored answered. A run under way does that already: asked for twice, it answers once. */
   requestRun(model: AIGatewayModel): void {
-    if (!this.#isTaking) {
-      this.#runAgain = model
-      return
-    }
+    if (this.#isTaking) this.#choose(model)
+    else this.#runAgain = model
+  }
+
+  /** The next request asks this model. What another one's provider is waited for no longer matters. */
+  #choose(model: AIGatewayModel) {
+    const isAnother = model.uri !== this.#model.uri
     this.#model = model
-    this.#runRequested = true
+    if (isAnother && this.#isWaiting) this.#interruption.abort('message' satisfies AbortReason)
   }
 
   /** Whether the run still takes up what comes. Once it is on its way out, the session's next run does. */
@@ -158,7 +160,6 @@ export class SessionActor {
     this.#held.push(...this.#queued, ...this.#late.map((late) => ({ ...late, services: false })))
     this.#queued = []
     this.#late = []
-    this.#runRequested = false
     this.#runAgain = undefined
     if (this.#stopNotice) return
     this.#stopNotice = notice
@@ -202,7 +203,11 @@ export class SessionActor {
     let wasJudged = false
 
     while (!this.#stop.signal.aborted) {
-      if (this.#queued.length) wasJudged = false
+      if (this.#queued.length) {
+        wasJudged = false
+        // It asks for a word on the links and no more, which what was written since is owed first.
+        correction = undefined
+      }
       if (!failed && !waits && ++steps > maxStepCount) {
         this.#leave()
         return this.#noteMaxSteps(maxStepCount)
@@ -224,9 +229,12 @@ export class SessionActor {
         }
         const asked = step.message.metadata.error?.retryAfterMs
         const wait = action.type === 'wait' ? CAPACITY_WAIT_FACTOR * baseLLMRetryDelayMs : retryWait(failed, baseLLMRetryDelayMs, asked)
+        this.#isWaiting = true
         await this.#tellWait(step, wait)
         await abortedOrAfter(this.#signal, wait)
+        this.#isWaiting = false
         if (this.#stop.signal.aborted) await this.#tellStopped(step)
+        if (this.#interruption.signal.aborted) failed = waits = 0
         continue
       }
 
@@ -259,7 +267,7 @@ export class SessionActor {
   }
 
   get #hasMore(): boolean {
-    return this.#queued.length > 0 || this.#runRequested
+    return this.#queued.length > 0
   }
 
   get #signal(): AbortSignal {
@@ -270,7 +278,6 @@ export class SessionActor {
     const { llmRequestChunkTimeoutMs: chunkTimeoutMs, stages } = this.#input
     while (this.#queued.some(isUnsettled)) await this.#settle(this.#queued)
     this.#queued = []
-    this.#runRequested = false
     this.#interruption = new AbortController()
     const step = await runStep({
       ...this.#of,

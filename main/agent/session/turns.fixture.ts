@@ -120,13 +120,14 @@ export async function openTurns<Provider extends { address: string; stop: () => 
   const of = again?.of ?? (await newChat())
   const { chatId, sessionId } = of
   const { captureException, modelCache } = actor.workspaceConfig
-  const [model] = unwrap(await fetchModelsForProvider(connection, { captureException, modelCache: modelCache ?? NO_CACHE }))
+  const [model, otherModel] = unwrap(await fetchModelsForProvider(connection, { captureException, modelCache: modelCache ?? NO_CACHE }))
 
   return {
     ...of,
     actor,
     errors,
     model,
+    otherModel,
     provider,
     root,
     /** Writes a message as the person's, and hands it to the agent. */
@@ -136,6 +137,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
       actor.send({ type: 'addMessage', id: chatId, sessionId, message, model, saved: true, interrupt })
       return message
     },
+    runAgain: (on: AIGatewayModel) => actor.send({ type: 'runSession', id: chatId, model: on, sessionId }),
     stop: () => actor.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true } }),
     /** Settles once nothing of the chat runs. */
     async rest() {

@@ -279,6 +279,7 @@ test('a message can cut in: the reply under way makes room, and the next one has
 })
 
 const refused = (status: number, error: object, headers?: Record<string, string>) => ({ status, body: { error }, headers })
+const EVENTS = { 'content-type': 'text/event-stream' }
 const loop = 'I will check the file once more to be sure. '.repeat(2000)
 test.each([
   ['a refused key', [refused(401, { message: 'bad key' })], 1, 'The provider refused the account'],
@@ -290,6 +291,13 @@ test.each([
   ['a connection that breaks in the middle', [{ parts: ['Well, '.repeat(50)], stream: { dropAt: 2000 } }, 'Here.'], 2, undefined],
   ['an answer that never comes', [{ parts: [new Promise(() => {})] }], 1, 'The model stopped answering'],
   ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'The model began to repeat itself'],
+  ['a reply that it cuts off for its content', [{ parts: ['Well, '], stop: 'refused' }], 1, 'The provider declined the request'],
+  [
+    'an end that is an error',
+    [{ status: 200, body: 'data: {"choices":[{"index":0,"delta":{},"finish_reason":"error"}]}\n\n', headers: EVENTS }, 'Here.'],
+    2,
+    undefined,
+  ],
   ['a call of no tool', [{ parts: [call('nothing')] }, 'Here.'], 2, undefined],
   [
     'calls that fit no tool, for ever',
@@ -379,6 +387,19 @@ test('a turn that is stopped while it waits for a provider was stopped, and did 
   ])
 })
 
+test('a turn that waits for a provider goes on at once with another model, and one that is asked for twice answers once', async () => {
+  await open()
+  turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '60000' }), { parts: ['Here', wait(50), '.'] })
+  await turns.say('Hello')
+  await vi.waitFor(async () => expect(repliesOf(await turns.transcript())[0]?.metadata.retryAt).toBeDefined())
+  turns.runAgain(turns.otherModel)
+  await turns.provider.request(1)
+  turns.runAgain(turns.otherModel)
+  await turns.rest()
+  const [, answered, ...more] = repliesOf(await turns.transcript())
+  expect([textForMessage(answered), answered.metadata.modelId, more]).toEqual(['Here.', turns.otherModel.canonicalId, []])
+})
+
 test('a model may be silent for longer than requests usually wait', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))
@@ -426,6 +447,21 @@ test('a run ends at its limit of steps, and a reply is corrected once', async ()
     metadata: { finishReason: 'max-steps', synthetic: true, modelId: 'synthetic', providerId: 'system' },
     parts: [{ type: 'data-maxSteps', data: { maxStepCount: 3 } }],
   })
+})
+
+test('a reply is not corrected in place of an answer to what was written meanwhile', async () => {
+  let judged = 0
+  const endOfTurnNote = async () => {
+    if (judged++) return undefined
+    await turns.say('And when?')
+    return 'The link opens nothing.'
+  }
+  await open({ stages: { endOfTurnNote } })
+  turns.provider.answer('See [it](a).', 'At nine.')
+  await turns.say('Where?')
+  await turns.rest()
+  expect(judged).toBe(2)
+  expect(saidIn(turns.provider.requests.at(-1)!).join()).not.toContain('The link opens nothing.')
 })
 
 test('a chat on its way to the trash runs nothing until it stays after all', async () => {

@@ -75,7 +75,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
   /** The messages that a session's last run answered: one of them can be announced after that run's end. */
   const heard = new Map<SessionId, readonly MessageId[]>()
 
-  const start = (of: OfSession & Pick<SessionActorInput, 'model' | 'queuedMessages' | 'runRequested'>) => {
+  const start = (of: OfSession & Pick<SessionActorInput, 'model' | 'queuedMessages'>) => {
     if (isClosing) return
     const actor = new SessionActor({
       baseLLMRetryDelayMs: BASE_LLM_RETRY_DELAY_MS,
@@ -100,7 +100,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     const queuedMessages = leftOver.filter(({ message }) => !actor.heard.includes(message.id))
     const model = queuedMessages.at(-1)?.model ?? runAgain
     if (!model || chatsBeingTrashed.has(chatId)) return
-    start({ chatId, model, queuedMessages, runRequested: runAgain !== undefined, sessionId: actor.sessionId })
+    start({ chatId, model, queuedMessages, sessionId: actor.sessionId })
   }
 
   const deliver = ({ chatId, sessionId }: OfSession, arrival: Arrival & { interrupt?: boolean }) => {
@@ -136,7 +136,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
           const of = sessionNamedBy(event)
           if (chatsBeingTrashed.has(of.chatId)) return undefined
           const live = findLiveSessionRef(sessionRefsByChatId, of)
-          if (!live) return start({ ...of, model: event.model, queuedMessages: [], runRequested: true })
+          if (!live) return start({ ...of, model: event.model, queuedMessages: [] })
           return event.ifIdle ? undefined : live.requestRun(event.model)
         }
         case 'stopSessions':

@@ -109,14 +109,20 @@ function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, me
       : failureOf(signal.reason)
   }
   if (error !== undefined) return failureOf(error, media)
-  if (finish?.finishReason === 'error') return failureOf(new Error('The provider ended the reply with an error'), media)
-  // Some servers never name a reason. One that says nothing either has lost the reply.
-  if (writer.isEmpty && finish?.rawFinishReason === undefined) {
+  const { finishReason = 'other', rawFinishReason } = finish ?? {}
+  if (finishReason === 'content-filter') {
+    return { error: { kind: 'unknown', message: 'The provider broke the reply off for its content', classification: 'content-policy' } }
+  }
+  if (finishReason === 'error' || rawFinishReason === 'error') {
+    return failureOf(new NoOutputGeneratedError({ message: 'The provider ended the reply with an error' }))
+  }
+  // Some servers name no reason, or one of their own. One that says nothing either has lost the reply.
+  if (writer.isEmpty && (finishReason === 'other' || rawFinishReason === undefined)) {
     return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it began' }))
   }
   const [refused] = writer.refused
   // With another call to run, the model reads what was wrong with this one.
-  return refused && !writer.hasUsableCall && finish?.finishReason !== 'length' ? failureOf(refused.error) : undefined
+  return refused && !writer.hasUsableCall && finishReason !== 'length' ? failureOf(refused.error) : undefined
 }
 
 function measuresOf({ finish, firstPartAt }: Answer, model: AIGatewayModel, startedAt: number): Partial<MessageMetadata> {

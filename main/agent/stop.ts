@@ -7,6 +7,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import type { WorkspaceActorRef } from '../base/workspace-actor-ref.ts'
 import { stopRunningProcesses } from '../shell/processes/background/session-processes.ts'
 import { sendServices } from './contracts.ts'
+import { writeWakesOf } from './wakes/enqueue-wake.ts'
 
 const capture = captureFor('stop')
 
@@ -44,6 +45,7 @@ export async function stopAgents(
   const [closesQuestions, waiting] = await reading
   await Promise.all([
     tried(() => closeAsksOf(chatId, sessionId), undefined),
+    reachesChat && writeWakesOf(chatId),
     (stopsTurn || closesQuestions) && tried(() => markChatStopped(chatId, pressed), false),
   ])
   for (const task of waiting) {

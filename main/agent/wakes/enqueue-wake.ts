@@ -80,6 +80,14 @@ export async function writeWaitingWakes(): Promise<void> {
   await Promise.all(entries.map((entry) => finish(entry, () => deliver(entry.wake))))
 }
 
+/** For the person's stop of a chat: what was about to begin a turn there is read in the next one. */
+export async function writeWakesOf(chatId: ChatId): Promise<void> {
+  // Those for a session at rest see for themselves whether it was stopped.
+  const entries = Array.from(waiting).filter(([, { wake }]) => wake.chatId === chatId && !wake.restingOnly)
+  for (const [id] of entries) waiting.delete(id)
+  await Promise.all(entries.map(([, entry]) => finish(entry, () => deliver(entry.wake, { isQuiet: true }))))
+}
+
 /** For a workspace that opens after another was closed in this process. */
 export function acceptWakes(): void {
   isQuitting = false
@@ -95,6 +103,8 @@ function wait(id: string, entry: Waiting) {
 }
 
 async function go(id: string, entry: Waiting) {
+  // It was written meanwhile.
+  if (waiting.get(id) !== entry) return undefined
   entry.timer = undefined
   const { wake } = entry
   let model: Result<AIGatewayModel, unknown> | undefined
@@ -107,7 +117,7 @@ async function go(id: string, entry: Waiting) {
     if (isWorking(wake.workspaceRef, of.chatId, of.sessionId)) return hold(id, entry, of.sessionId)
   }
   waiting.delete(id)
-  return finish(entry, () => deliver(wake, model))
+  return finish(entry, () => deliver(wake, { model }))
 }
 
 async function finish({ release, settled, wake }: Waiting, work: () => Promise<void>) {
@@ -134,8 +144,11 @@ function hold(id: string, { release }: Waiting, sessionId: SessionId) {
   release()
 }
 
-/** `found`: the model, where it was looked up before. */
-async function deliver(wake: Wake, found?: Result<AIGatewayModel, unknown>): Promise<void> {
+/** `model`: where it was looked up before. `isQuiet`: no turn begins. */
+async function deliver(
+  wake: Wake,
+  { isQuiet = false, model: found }: { isQuiet?: boolean; model?: Result<AIGatewayModel, unknown> | undefined } = {},
+): Promise<void> {
   const of = sessionFor(wake)
   const part = of && partOf(wake)
   if (!part) return
@@ -144,7 +157,7 @@ async function deliver(wake: Wake, found?: Result<AIGatewayModel, unknown>): Pro
   try {
     if (wake.beforeNote) await wake.beforeNote(part)
     const message = await saveNote(chatId, sessionId, part)
-    if (isQuitting) return
+    if (isQuiet || isQuitting) return
     const model = found ?? (await lookUp(of))
     if (isQuitting || !sessionFor(wake)) return
     if (!model.ok) {

@@ -16,6 +16,7 @@ import {
 import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns, type TurnsOptions } from '../session/turns.fixture.ts'
+import { stopAgents } from '../stop.ts'
 import { enqueueWake, writeWaitingWakes, type Wake } from './enqueue-wake.ts'
 import { JOB_WAKE_DEBOUNCE_MS } from './job-wakes.ts'
 import { signInWaiters } from './sign-in-wakes.ts'
@@ -117,7 +118,7 @@ test('what waits or is held as the app ends is written, and starts no turn', asy
   turns.provider.answer({ parts: ['Well ', reply.promise] })
   await turns.say('Go')
   await vi.waitFor(() => expect(asked()).toHaveLength(1))
-  const wakes = [wake({ debounceMs: 1, restingOnly: true }), wake({ debounceMs: 60_000, key: 'tasks', part: news('test') })]
+  const wakes = [wake({ debounceMs: 1, restingOnly: true }), wake({ debounceMs: 50, key: 'tasks', part: news('test') })]
   await pause(20)
   await writeWaitingWakes()
   await Promise.all(wakes)
@@ -125,13 +126,25 @@ test('what waits or is held as the app ends is written, and starts no turn', asy
   await wake({ part: news('lint') })
   reply.resolve()
   await turns.rest()
-  await pause(50)
+  await pause(100)
   expect((await turns.transcript()).flatMap(({ parts }) => parts.flatMap((part) => commandsIn(part as NotePart)))).toEqual([
     'make',
     'test',
     'lint',
   ])
   expect(asked()).toHaveLength(1)
+})
+
+test('news that waits as the person stops the chat is written, and starts no turn', async () => {
+  await open()
+  await chooseModel()
+  const woken = wake({ debounceMs: 50, key: 'tasks' })
+  await stopAgents({ id: turns.chatId }, turns.actor)
+  await woken
+  await pause(100)
+  await turns.rest()
+  expect(await lines()).toEqual(['make'])
+  expect(asked()).toEqual([])
 })
 
 test('news that comes close together is one note and one turn, and a chat that is gone hears nothing', async () => {
@@ -178,4 +191,24 @@ test('an image that nothing could make is asked for again once the person signed
   publisher.publish('account.signedIn', null)
   await pause(50)
   expect(asked()).toHaveLength(7)
+})
+
+test('an image that nothing could make is asked for again in the same turn once the person signed in meanwhile', async () => {
+  const failure = { state: 'failure', errorType: 'no-image-model', errorMessage: 'Nothing makes images.' }
+  await open({ tools: { generate_image: { readOnly: false, execute: async () => ok(failure) } } })
+  await chooseModel()
+  const reply = Promise.withResolvers<void>()
+  turns.provider.answer(
+    { parts: [{ tool: 'generate_image', input: { name: 'cat' } }] },
+    { parts: ['Please sign in. ', reply.promise, 'The rest is done.'] },
+    'Here it is.',
+  )
+  await turns.say('Draw a cat, and do the rest')
+  await vi.waitFor(() => expect(asked()).toHaveLength(2))
+  publisher.publish('account.signedIn', null)
+  await vi.waitFor(async () => expect((await turns.transcript()).at(-1)?.parts).toMatchObject([{ type: 'data-signedIn' }]))
+  reply.resolve()
+  await turns.rest()
+  expect((await lines()).at(-1)).toBe('Here it is.')
+  expect(asked()).toHaveLength(3)
 })

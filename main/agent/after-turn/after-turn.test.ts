@@ -83,6 +83,7 @@ test.each([
   ['<think>Maybe "no"?</think><suggestions>\n<suggestion>Compare them</suggestion>\n</suggestions>', ['Compare them']],
   ['Here are some suggestions:\n• Suggestion: “Book the second”\n2) let me know\nI’ll do it', ['Book the second', 'let me know']],
   ['a\nb\nc\nd', ['a', 'b', 'c']],
+  ['* Translate "hello"\n"Dune" or "Emma"?\n‘Don’t save it’', ['Translate "hello"', '"Dune" or "Emma"?', 'Don’t save it']],
   ['x'.repeat(200), []],
 ])('of the answer %j it offers %j', (answer, lines) => {
   expect(suggestionsFrom(answer)).toEqual(lines)

@@ -1,12 +1,12 @@
 import { withoutInlineThinking } from '../inline-thinking.ts'
+import { withoutOuterQuotes } from '../outer-quotes.ts'
 
 export const SUGGESTIONS_MAX = 3
 /** More does not fit on the row under a reply. */
 export const SUGGESTION_MAX_CHARS = 80
 
-const MARKER = /^(?:[-•]|\d+[.)])\s+/
+const MARKER = /^(?:[-•*]|\d+[.)])\s+/
 const LABEL = /^\s*(?:suggestion|suggested message|next message|reply)\s*:\s*/i
-const QUOTES = /^["'“”‘’`]+|["'“”‘’`]+$/g
 const NOTHING = /^\(?(?:none|nothing|empty)\.?\)?\.?$/i
 
 /** The messages that a model suggests in its answer, likeliest first. */
@@ -14,7 +14,7 @@ export function suggestionsFrom(answer: string): string[] {
   const kept = new Map<string, string>()
   const text = withoutInlineThinking(answer).replace(/<\/?suggestions?>/gi, '')
   for (const written of text.split('\n')) {
-    const line = written.trim().replace(MARKER, '').replace(LABEL, '').replace(QUOTES, '').trim()
+    const line = withoutOuterQuotes(written.trim().replace(MARKER, '').replace(LABEL, ''))
     if (!line || line.length > SUGGESTION_MAX_CHARS || NOTHING.test(line)) continue
     const key = line.toLowerCase()
     if (!looksLikeCommentary(line) && !looksUnsendable(line) && !kept.has(key)) kept.set(key, line)

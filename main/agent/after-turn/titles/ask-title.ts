@@ -13,6 +13,7 @@ import { providerOptionsForModel } from '../../../providers/clients/provider-opt
 import { CLIENT_SESSION_ID_HEADER } from '../../../providers/proxy/headers.ts'
 import { modelClientOf } from '../../step/model-client.ts'
 import { withoutInlineThinking } from '../inline-thinking.ts'
+import { withoutOuterQuotes } from '../outer-quotes.ts'
 import { cappedTitle } from './title-names.ts'
 import { cutAtWord, titleSourceText } from './title-source.ts'
 
@@ -91,12 +92,12 @@ export function titleFrom(answer: string): string | undefined {
   const line = stripMarkdown(withoutInlineThinking(answer))
     .split('\n')
     .find((each) => /[\p{L}\p{N}]/u.test(each))
-  const bare = line
-    ?.trim()
-    .replace(/^(?:title|name)\s*:\s*/i, '')
-    .replace(/^["'“”‘’«»]+|["'“”‘’«».]+$/g, '')
-  return bare && cappedTitle(bare)
+  const named = line?.trim().replace(/^(?:title|name)\s*:\s*/i, '')
+  return named && cappedTitle(withoutFullStop(withoutOuterQuotes(withoutFullStop(named))))
 }
+
+/** "U.S." keeps its own. */
+const withoutFullStop = (line: string) => line.replace(/(?<!\.\p{L})\.+$/u, '')
 
 function mayHelpToAskAgain(error: unknown): boolean {
   const { kind } = classifyProviderError(error)

@@ -149,11 +149,15 @@ test('what is sent along names a chat too, and answers are read for the name in 
     'Files attached by user: lease.pdf, keys.jpg',
     'Folders attached by user: ~/Flat',
   ])
-  expect(['<think>Hm. "Rent"?</think>\n\nTitle: “Rent”', '\n---\n', `${'word '.repeat(30)}`].map(titleFrom)).toEqual([
-    'Rent',
-    undefined,
-    'word '.repeat(12).trim(),
-  ])
+  const answers = {
+    '<think>Hm. "Rent"?</think>\n\nTitle: “Rent”': 'Rent',
+    '\n---\n': undefined,
+    ['word '.repeat(30)]: 'word '.repeat(12).trim(),
+    '"Rent in May."': 'Rent in May',
+    'Review of “Dune”': 'Review of “Dune”',
+    'Taxes in the U.S.': 'Taxes in the U.S.',
+  }
+  expect(Object.keys(answers).map(titleFrom)).toEqual(Object.values(answers))
   const refusal = (responseBody: string) => new APICallError({ message: '', requestBodyValues: {}, responseBody, statusCode: 429, url: '' })
   const last = refusal('{"error":{"retryable":false}}')
   const wrapped = new RetryError({ message: '', reason: 'maxRetriesExceeded', errors: [last] })

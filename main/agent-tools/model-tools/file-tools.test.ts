@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
@@ -51,6 +51,25 @@ test('a file is written with its folders, and written over with other words', as
   for (const filePath of ['a/'.repeat(3000), 'b'.repeat(5_000_000)])
     for (const { input, tool } of Object.values(CALLS))
       expect(await callTool(tool, { filePath, ...input })).toEqual({ error: expect.stringMatching(/^The path is too long: .{200}…$/) })
+})
+
+test('a file whose name is not spelled as it is typed is written over, and its folder holds the new ones', async () => {
+  const disk = createChatDisk()
+  const notes = disk.write(path.join(disk.work, 'Ann’s re\u0301sume\u0301s/plan.md'), 'old')
+  const write = (filePath: string) => callTool(WriteFile, { filePath, content: 'new' })
+  expect(await write("Ann's r\u00E9sum\u00E9s/plan.md")).toMatchObject({ output: { isNewFile: false } })
+  expect(disk.read(notes)).toBe('new')
+  expect(await write("Ann's r\u00E9sum\u00E9s/more.md")).toMatchObject({ output: { isNewFile: true } })
+  expect(readdirSync(disk.work)).toEqual(['Ann’s re\u0301sume\u0301s'])
+})
+
+test('a folder goes by the name that it has in the shell', async () => {
+  const disk = createChatDisk()
+  const write = (filePath: string) => callTool(WriteFile, { filePath, content: 'Nine o’clock' })
+  expect(await write('$TESSELWICK_WORK/tool-output/times.txt')).toHaveProperty('output')
+  expect(disk.read(path.join(disk.work, 'tool-output/times.txt'))).toBe('Nine o’clock')
+  expect((await callTool(ReadFile, { filePath: '${TESSELWICK_WORK}/tool-output' })).text).toContain('times.txt')
+  expect(await write('$5 menu.txt')).toMatchObject({ text: 'Successfully wrote new file ./$5 menu.txt' })
 })
 
 test('an edit keeps the line endings and every byte around it', async () => {

@@ -3,6 +3,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { defineCapability } from '../capabilities/capability.ts'
+import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
 
@@ -28,15 +29,17 @@ export const WriteFile = modelTool(
         execute: (call) =>
           onFile(
             call,
-            (disk, resolved) =>
-              inFileTurn(disk, resolved, async () => {
+            async (disk, resolved) => {
+              const file = await placeFor(disk, resolved)
+              return inFileTurn(disk, file, async () => {
                 const { content } = call.input
-                const isNewFile = !(await disk.fs.exists(resolved))
-                const folder = path.posix.dirname(resolved)
+                const isNewFile = !(await disk.fs.exists(file))
+                const folder = path.posix.dirname(file)
                 if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
-                await disk.fs.writeFile(resolved, content)
-                return ok({ content, filePath: disk.shown(resolved), isNewFile, modifiedAt: await modifiedAt(disk, resolved) })
-              }),
+                await disk.fs.writeFile(file, content)
+                return ok({ content, filePath: disk.shown(file), isNewFile, modifiedAt: await modifiedAt(disk, file) })
+              })
+            },
             { writes: true },
           ),
         toModelOutput: ({ output: { filePath, isNewFile } }) => ({
@@ -47,3 +50,10 @@ export const WriteFile = modelTool(
     },
   }),
 )
+
+/** Where a file goes: one that is there already, or its folder, may be spelled as nobody types it. */
+async function placeFor(disk: ToolFs, resolved: string): Promise<string> {
+  const file = await disk.existing(resolved)
+  if (file !== resolved) return file
+  return path.posix.join(await disk.existing(path.posix.dirname(resolved)), path.posix.basename(resolved))
+}

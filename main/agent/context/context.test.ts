@@ -27,6 +27,7 @@ import { installSetupSources, setupSources, type ListedApp } from '../request/se
 import { actionsNoteRows } from './actions.ts'
 import { appEventsBetween } from './apps.ts'
 import { toldEnvironments } from './computer.ts'
+import { createMemoryPart } from './memory.ts'
 
 const rootDir = newFolder()
 const at = (...names: string[]) => path.join(rootDir, ...names)
@@ -99,6 +100,9 @@ test('what the conversation was told before it was cut is told again', async () 
   const session = unwrap(await ChatReads.session(of))
   const [last] = unwrap(await ChatReads.messageIds(of)).slice(-1)
   unwrap(await ChatWrites.saveSession({ ...session, rolledOverAfterMessageId: last }, of.chatId))
+  const history = unwrap(await ChatReads.history(of))
+  const task = { ...of, contextParts: [createMemoryPart], history, sessionId: StoreId.newSessionId() }
+  expect(unwrap(await newMessage({ ...task, modelURI: model.uri, prompt: '' })).parts).toMatchObject([{ type: 'data-memory' }])
   expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
 })
 

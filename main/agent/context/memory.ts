@@ -1,9 +1,10 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { listMemories, memoryFolder } from '../../projects/memories/memories.ts'
 import { memoryDigest, type Memory } from '../../projects/memories/memory.ts'
-import type { ContextPartMaker } from '../contracts.ts'
+import type { ContextPartMaker, OfSession } from '../contracts.ts'
 import { laidOver, partsAfter } from './told.ts'
 
 export const MEMORIES_IN_NOTE = 60
@@ -23,8 +24,7 @@ export function lastToldMemory(messages: readonly SessionMessage[]): Digests {
 
 /** What memory holds: all of it at first and after the window was cut, and then only what others than this chat changed. */
 export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
-  const [memories, session] = await Promise.all([listMemories(memoryFolder()), ChatReads.session({ chatId, sessionId })])
-  const cut = session.ok ? session.value.rolledOverAfterMessageId : undefined
+  const [memories, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
   const known = lastToldMemory(cut ? history.filter(({ id }) => id > cut) : history)
   const told = Object.fromEntries(memories.map((memory) => [memory.name, memoryDigest(memory)]))
   const changed = memories.filter(({ name }) => known[name] !== told[name])
@@ -43,6 +43,13 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
     told,
   }
   return [{ type: 'data-memory', data }]
+}
+
+/** The message after which the window was last cut. A task that is only being made begins with its chat's. */
+async function lastCutOf({ chatId, sessionId }: OfSession) {
+  const [own, chats] = [await ChatReads.session({ chatId, sessionId }), sessionOfChat(chatId)]
+  const session = own.ok || !chats ? own : await ChatReads.session({ chatId, sessionId: chats })
+  return session.ok ? session.value.rolledOverAfterMessageId : undefined
 }
 
 async function rowOf({ at, chat, name, text }: Memory) {

@@ -1,6 +1,7 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { listChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { partsAfter } from './told.ts'
 
@@ -17,14 +18,15 @@ export function lastToldProcesses(messages: readonly SessionMessage[], sessionId
 }
 
 /** The programs that the agent left running. After a restart of the app none is left, and it hears of that too. */
-export const createBackgroundProcessesPart: ContextPartMaker = ({ createdAt, history, sessionId }) => {
+export const createBackgroundProcessesPart: ContextPartMaker = ({ chatId, createdAt, history, sessionId }) => {
   const told = lastToldProcesses(history, sessionId)
-  const processes = listBackgroundProcesses(sessionId)
-  const running = processes
+  const running = listBackgroundProcesses(sessionId)
     .filter(({ status }) => status === 'running')
     .map(({ command, id, startedAt }) => ({ command, id, runningForMs: Math.max(0, createdAt.getTime() - startedAt) }))
-  // Nobody knows yet whether one in between has ended.
-  const there = new Set(processes.flatMap(({ id, status }) => (status === 'running' || status === 'termination-uncertain' ? id : [])))
+  // One that the chat handed to a task runs on there. Nobody knows yet whether one in between has ended.
+  const there = new Set(
+    listChatBackgroundProcesses(chatId).flatMap(({ id, status }) => (status === 'running' || status === 'termination-uncertain' ? id : [])),
+  )
   const ended = told.filter(({ id }) => !there.has(id))
   const isNews = ended.length > 0 || running.some(({ id }) => !told.some((each) => each.id === id))
   return isNews ? [{ type: 'data-backgroundProcesses', data: { ended, running } }] : []

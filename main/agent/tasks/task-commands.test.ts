@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
@@ -14,6 +16,8 @@ import { openAsksOf } from '../../agent-tools/asks/open-asks.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 import { endWithChat, trashChat } from '../../projects/chats/trash-chat.ts'
+import { createBackgroundProcessesPart } from '../context/processes.ts'
+import { newMessage } from '../messages/new-message.ts'
 import { stopAgents } from '../stop.ts'
 import { askWakes } from '../wakes/start-wakes.ts'
 import { WAKE_DEBOUNCE_MS } from './reports/chat-wake.ts'
@@ -65,10 +69,19 @@ test('a command that cannot be followed says why, and starts and stops nothing',
 
 test('a task gets the commands that it is handed, and leaves them running when it is stopped', async () => {
   const [served] = /bg_\d+/.exec(await run('sleep 50 &')) ?? []
+  const { chatId, model, sessionId } = chat
+  const toldOfProcesses = async () => {
+    const contextParts = [createBackgroundProcessesPart]
+    const message = unwrap(await newMessage({ chatId, contextParts, modelURI: model.uri, prompt: 'Go on', sessionId }))
+    unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+    return message.parts.flatMap((part) => (part.type === 'data-backgroundProcesses' ? part.data : []))
+  }
+  expect(await toldOfProcesses()).toMatchObject([{ ended: [], running: [{ id: served }] }])
   chat.provider.answer({ parts: [endless] }, 'I read it.')
   expect(await startTask('Wait for it', `--job ${served}`)).toContain('Started task t1 ("Wait for it"). It is running now')
   expect((await chat.provider.request(0)).text).toContain(`Still running in the background, and yours now under the same ids: ${served}.`)
   expect(await run('jobs')).not.toContain('sleep 50')
+  expect(await toldOfProcesses()).toEqual([])
   const [{ id }] = await chat.tasks()
   expect(await run('jobs', id)).toContain('sleep 50')
 

@@ -11,12 +11,18 @@ import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { OfSession, TurnHook } from '../contracts.ts'
 import { enqueueWake } from './enqueue-wake.ts'
 
-/** The sessions whose last image request found nothing to make the image with. */
+/**
+ * The sessions whose last image request found nothing to make the image with, and those in a turn: the person may sign in as soon as
+ * the request has failed.
+ */
 const waiters = new Map<SessionId, OfSession>()
 const capture = captureFor('wakes')
 
-/** Notes the sessions that end a turn with an image that nothing connected could make. */
+/** Notes the sessions with an image that nothing connected could make. */
 export const signInWaiters: TurnHook = {
+  begins({ chatId, sessionId }) {
+    waiters.set(sessionId, { chatId, sessionId })
+  },
   ends({ chatId, messages, sessionId }) {
     if (isWaitingOnSignIn(messages)) waiters.set(sessionId, { chatId, sessionId })
     else waiters.delete(sessionId)

@@ -46,6 +46,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
   const history = given.history ? ok(given.history) : await ChatReads.history({ chatId, sessionId })
   if (!history.ok) return history
+  readTimeZoneAgain()
   const createdAt = new Date()
 
   const recordFolder = chatDir(chatId)
@@ -91,6 +92,14 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     metadata: { createdAt, sessionId, ...(fromDraft !== undefined && { fromDraft }), ...(joinedMidTurn && { joinedMidTurn }) },
     parts,
   })
+}
+
+/**
+ * Node.js asks the computer for its time zone once, and again where this variable is touched. Agents are told of the day and the zone
+ * with a message, and the person may have travelled since the app was opened.
+ */
+function readTimeZoneAgain() {
+  if (process.env['TZ'] === undefined) delete process.env['TZ']
 }
 
 /** A window that does not say who works in its tabs holds up no message. */

@@ -26,6 +26,7 @@ test.each([
   ['a message that nobody began to answer', [asked], 'unanswered'],
   ['one that another computer may be about to answer', [elsewhere], undefined],
   ['a finished reply', [asked, message('assistant', 'Ann.', { finishedAt: at, finishReason: 'stop' })], undefined],
+  ['a reply without a word', [asked, message('assistant', '', { finishedAt: at, finishReason: 'stop' })], 'unanswered'],
   ['a reply in which the app was killed', [asked, message('assistant', 'A', aborted('unknown'))], 'broken-off'],
   ['a reply in which the app was quit', [asked, message('assistant', 'A', aborted('app'))], 'broken-off'],
   ['a reply that the person stopped', [asked, message('assistant', 'A', aborted('person'))], undefined],

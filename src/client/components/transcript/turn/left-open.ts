@@ -17,6 +17,8 @@ export function leftOpen({ opener, phase, replies, rows }: Turn): LeftOpen | und
   const { error, finishedAt, finishReason } = last.metadata
   if (error) return error.kind === 'aborted' && BROKE_OFF.has(error.reason) ? 'broken-off' : undefined
   if (!finishedAt) return 'broken-off'
+  // Models now and then end a reply before its first word.
+  if (!rows.length) return opener && 'unanswered'
   // The tasks go on with the work, and wake the chat when they are done.
   if (last.parts.some((part) => part.type === 'step' && (part.startedTasks ?? part.sentTasks))) return undefined
   const waits = rows.some((row) => row.kind === 'ask' && row.isOpen)

@@ -209,7 +209,7 @@ const READS: Record<DataPartName, string[][]> = {
       '  Needs: a key',
       '  Refused to it, since only you may: `tesselwick task new`',
       '  A message carries it on: `tesselwick task send moon`',
-      '  Left running: bg_1 (`npm start`), for 1 second',
+      '  Ended with the app: bg_1 (`npm start`), for 1 second',
       '  Tabs it left open, which may show results: t1 at https://a.example; t2',
       '  Your own card still asks the user: "Which one?"',
       'Nobody typed anything.',

@@ -7,6 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { stopAgents } from '../stop.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
+import { MAX_OUTPUT_LIMIT_RUN } from '../step/turn-note.ts'
 import { liveTasks } from './live-tasks.ts'
 import { checkOverdue } from './reports/overdue.ts'
 import { messagesOf, turnStartIn } from './reports/task-event.ts'
@@ -72,6 +73,21 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   const lines = seen.map(({ status, working }) => `${working} ${status.kind}: ${status.line}`)
   expect(Array.from(new Set(lines))).toEqual(['true running: Working', 'false done: The blue one is cheapest.'])
   expect(seen.at(-1)).toMatchObject({ chatId, id: sessionId, slices: [{ line: 'The blue one is cheapest.' }], stoppable: false })
+})
+
+test('a chat is told that a report was cut off at the output limit, and how the task goes on', async () => {
+  const { provider } = await open()
+  answerTask(
+    provider,
+    'long',
+    ...Array.from({ length: MAX_OUTPUT_LIMIT_RUN }, () => ({ parts: ['The first half'], stop: 'length' as const })),
+  )
+  provider.answer({ parts: [startingTasks('long')] }, 'I am on it.', 'Half of it is there.')
+  await chat.say('Compare all of them')
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Half of it is there.']), soon)
+  const told = provider.requests.at(-1)!.text
+  expect(told).toContain('ended before it was through.\\n  Its report: The first half\\n  How it ended: Cut off at the output limit')
+  expect(told).toContain('A message carries it on: `tesselwick task send t1`')
 })
 
 test('eight tasks at once are told of once each, in the order in which they ended; one that the chat stopped is not', async () => {

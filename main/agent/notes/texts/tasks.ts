@@ -45,7 +45,7 @@ export function taskEventModelNote({ events }: DataParts['taskEvent']): string {
 }
 
 function taskEventLines(event: TaskEvent): string {
-  const { chatQuestions = [], files = [], handle, needs = [], refused = [], resumable, running = [], tabs = [] } = event
+  const { chatQuestions = [], files = [], handle, needs = [], refused = [], resumable, running = [], stoppedBy, tabs = [] } = event
   const details = [
     ...outcomeOf(event),
     ...files.map((file) => `File: \`${line(file)}\``),
@@ -53,7 +53,7 @@ function taskEventLines(event: TaskEvent): string {
     refused.length > 0 && `Refused to it, since only you may: ${refused.map((command) => `\`${line(command)}\``).join(', ')}`,
     resumable && `A message carries it on: \`tesselwick task send ${commandWord(handle)}\``,
     running.length > 0 &&
-      `Left running: ${running.map(({ command, id, runningForMs }) => `${line(id)} (\`${line(command)}\`), for ${lastedInWords(runningForMs)}`).join('; ')}`,
+      `${stoppedBy === 'app' ? 'Ended with the app' : 'Left running'}: ${running.map(({ command, id, runningForMs }) => `${line(id)} (\`${line(command)}\`), for ${lastedInWords(runningForMs)}`).join('; ')}`,
     tabs.length > 0 &&
       `Tabs it left open, which may show results: ${tabs.map(({ id, url }) => `${line(id)}${url ? ` at ${line(url)}` : ''}`).join('; ')}`,
     chatQuestions.length > 0 && `Your own card still asks the user: ${chatQuestions.map((question) => `"${line(question)}"`).join(', ')}`,
@@ -61,10 +61,10 @@ function taskEventLines(event: TaskEvent): string {
   return [`- Task ${line(handle)}, "${line(event.title)}", ${standingOf(event)}`, ...details.map((detail) => `  ${detail}`)].join('\n')
 }
 
-function standingOf({ activeMs, cachedTokens, status, stoppedBy, tokens }: TaskEvent): string {
+function standingOf({ activeMs, cachedTokens, resumable, status, stoppedBy, tokens }: TaskEvent): string {
   if (stoppedBy === 'person') return 'was stopped by the user. Do not start it again unless they ask.'
   if (stoppedBy === 'app') return 'was cut off as the app closed.'
-  if (status === 'done') return 'has finished.'
+  if (status === 'done') return resumable ? 'ended before it was through.' : 'has finished.'
   if (status === 'error') return 'failed.'
   const cached = cachedTokens === undefined ? '' : `, ${grouped(cachedTokens)} of them cached`
   return `is still working after ${lastedInWords(activeMs)} and ${grouped(tokens)} tokens${cached}. Stop it or steer it if it has lost its way; else leave it be.`
@@ -75,7 +75,10 @@ const grouped = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, '
 function outcomeOf({ ended, inFlight, status, steps = [], summary }: TaskEvent): string[] {
   if (status !== 'overdue') {
     const said = summary ?? ended
-    return said === undefined ? [] : [`Its report: ${carried(said).replaceAll('\n', '\n  ')}`]
+    return [
+      ...(said === undefined ? [] : [`Its report: ${carried(said).replaceAll('\n', '\n  ')}`]),
+      ...(summary === undefined || ended === undefined ? [] : [`How it ended: ${line(ended)}`]),
+    ]
   }
   return [
     ...steps.map((step) => `Lately: ${line(step)}`),

@@ -53,7 +53,9 @@ export async function endedEvent(task: Task, { at, open, refused, stoppedBy }: E
   const [written, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
   const messages = written.filter(({ metadata }) => metadata.createdAt <= at)
   const words = lastAssistantTextIn(messages)
-  const ending = words ? undefined : endingIn(messages)
+  // Words that were cut off are a report as far as they go.
+  const isWhole = messages.findLast(({ role }) => role === 'assistant')?.metadata.finishReason !== 'length'
+  const ending = words && isWhole ? undefined : endingIn(messages)
   const named = words ? needsNamedIn(words) : []
   const summary = words && cutForNote(named.length ? withoutNeedsFences(words) : words)
   const files = words ? filesNamedIn(words) : []
@@ -65,12 +67,13 @@ export async function endedEvent(task: Task, { at, open, refused, stoppedBy }: E
   const chatQuestions = open.flatMap((ask) =>
     ask.kind === 'question' && ask.askers.some((asker) => asker.sessionId === own) ? [ask.question] : [],
   )
-  const ended = stoppedBy ? `Stopped by the user${ending?.stoppedWhile ? ` while ${ending.stoppedWhile}` : ''}` : ending?.line
+  const byUser = stoppedBy && !words && `Stopped by the user${ending?.stoppedWhile ? ` while ${ending.stoppedWhile}` : ''}`
+  const ended = byUser || ending?.line
   return {
     ...begun,
     status: ending?.failed ? 'error' : 'done',
     ...(summary && { summary }),
-    ...(!words && ended && { ended }),
+    ...(ended && { ended }),
     ...(stoppedBy && { stoppedBy }),
     ...(files.length > 0 && { files }),
     ...(needs.length > 0 && { needs }),

@@ -21,8 +21,9 @@ export function modelChangeSincePreviousTurn({
   messages: readonly SessionMessage[]
   model: AskedModel
 }): DataParts['modelChange'] | undefined {
-  // A reply records its model before its request goes out, so one that failed names what it asked as well.
-  const asked = messages.findLast(({ role }) => role === 'assistant')?.metadata
+  // A reply records its model before its request goes out, so one that failed names what it asked as well. What the app
+  // itself wrote in the agent's place asked none.
+  const asked = messages.findLast(({ metadata, role }) => role === 'assistant' && !metadata.synthetic)?.metadata
   if (!asked) return undefined
   const recorded = asked.aiGatewayModel
   const provider = asked.providerAsked ?? recorded?.params?.provider ?? asked.providerId

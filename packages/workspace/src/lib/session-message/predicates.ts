@@ -72,10 +72,12 @@ const NOT_TYPED: ReadonlySet<string> = new Set<`data-${DataPartName}`>([
   'data-taskEvent',
 ])
 
-/** Whether a message of the role `user` holds the person's own words. */
-export function isTypedByUser({ parts }: { parts: readonly { type: string }[] }): boolean {
-  return !parts.some(({ type }) => NOT_TYPED.has(type))
+/** Whether a message of the role `user` holds the person's own words. News of apps can ride on those. */
+export function isTypedByUser({ parts }: { parts: readonly { type: string; data?: unknown }[] }): boolean {
+  return !parts.some((part) => NOT_TYPED.has(part.type) && !ridesAlong(part))
 }
+
+const ridesAlong = ({ data }: { data?: unknown }) => typeof data === 'object' && data !== null && 'carried' in data && data.carried === true
 
 /** Whether a field of a call whose input still streams is still growing: until another field has begun after it. */
 export function isStillArriving({ input, state }: Pick<ToolPart, 'input' | 'state'>, field: string): boolean {

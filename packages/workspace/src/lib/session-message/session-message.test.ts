@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { StoreId } from '../ids/store-id.ts'
 import { SessionMessage, type MessageMetadata } from './message.ts'
 import { SessionMessagePart, type DataPart, type ToolPart } from './part.ts'
-import { inConversation, isCommitPart, isStillArriving } from './predicates.ts'
+import { inConversation, isCommitPart, isStillArriving, isTypedByUser } from './predicates.ts'
 import { describeMessageError, lastAssistantTextIn, textForMessage } from './readings.ts'
 
 const sessionId = StoreId.newSessionId()
@@ -138,6 +138,11 @@ describe('readings', () => {
     const types = ['text', 'source-url', 'data-taskEvent', 'reasoning', 'tool-bash', 'data-requestNote', 'data-stepFacts']
     expect(types.filter((type) => inConversation({ role: 'assistant' }, { type }))).toEqual(['text', 'source-url', 'data-taskEvent'])
     expect(inConversation({ role: 'session-context' }, { type: 'text' })).toBe(false)
+  })
+
+  test('a message is the person’s own where news of apps rides on it, and not where the news is all of it', () => {
+    const news = (data: object) => isTypedByUser({ parts: [{ type: 'data-appEvent', data }, { type: 'text' }] })
+    expect([news({ carried: true }), news({})]).toEqual([true, false])
   })
 
   test('a call is flushed to the disk once it came to something', () => {

@@ -1,5 +1,6 @@
 import type { MessageId } from '../../ids/store-id.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
+import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import { textForMessage } from '../../session-message/readings.ts'
 import { opensTurn } from '../../transcript/turns/opener.ts'
@@ -51,7 +52,21 @@ function retained(messages: readonly SessionMessage[]): SessionMessage[] {
     if (!opensTurn(message)) continue
     characters += textForMessage(message).length
     if (kept.length && characters > RETAINED_CHARACTERS) break
-    kept.push(message)
+    kept.push(message.parts.some(isToldAnew) ? { ...message, parts: message.parts.filter((part) => !isToldAnew(part)) } : message)
   }
   return kept.toReversed()
 }
+
+/**
+ * What had changed since the session began. After a reset it is told of everything as it stands then, and news from before
+ * would contradict that: what took it back may not be sent any more.
+ */
+const TOLD_ANEW: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
+  'data-appEvent',
+  'data-dateChange',
+  'data-environmentChange',
+  'data-folderChanges',
+  'data-modelChange',
+  'data-setupNews',
+])
+const isToldAnew = ({ type }: SessionMessagePart) => TOLD_ANEW.has(type)

@@ -148,6 +148,10 @@ test('a reset keeps what the person asked for last, the step under way and all t
   expect(rolled([asked, long, ended], ended.id)).toEqual([long])
   expect(rolled([asked, ended])).toEqual([asked, ended])
   expect(rolled([asked, ended], after.id)).toEqual([asked, ended])
+  // The session is told anew of its folders, and its apps.
+  const metadata = metadataOf(sessionId, asked.id)
+  const news: SessionMessagePart = { type: 'data-folderChanges', data: { added: [], removed: [] }, metadata }
+  expect(rolled([{ ...asked, parts: [news, ...asked.parts] }, ended, after], ended.id)).toEqual([asked, after])
 })
 
 test('blobs that were looked at stay in memory up to a limit, the last one whatever its size', async () => {

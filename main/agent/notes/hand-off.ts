@@ -26,9 +26,9 @@ const startedTask = (handle: string) =>
 export function withHandOffCalls(messages: readonly SessionMessage[]): { messages: readonly SessionMessage[]; results: HandOffResults } {
   const results = new Map<string, { text: string; toolCallId: string }>()
   const call = startingCallOf(messages)
-  const index = call ? messages.findLastIndex(({ parts }) => parts.some(({ metadata }) => metadata.id === call.partId)) : -1
-  if (!call || index < 0) return { messages, results }
-  const parts = messages[index].parts.flatMap((part): SessionMessagePart[] => {
+  const step = handOffStepIn(messages)
+  if (!call || !step) return { messages, results }
+  const parts = step.parts.flatMap((part): SessionMessagePart[] => {
     if (CHAT_TURN_PARTS.has(part.type)) return []
     if (!isToolPart(part) || part.providerExecuted) return [part]
     const { id } = part.metadata
@@ -36,7 +36,13 @@ export function withHandOffCalls(messages: readonly SessionMessage[]): { message
     results.set(id, { text, toolCallId: part.toolCallId })
     return [settledCall(part, text)]
   })
-  return { messages: messages.with(index, { ...messages[index], parts }), results }
+  return { messages: messages.with(messages.indexOf(step), { ...step, parts }), results }
+}
+
+/** The step of its chat that started a task, in the history of that task. */
+export function handOffStepIn(messages: readonly SessionMessage[]): SessionMessage | undefined {
+  const call = startingCallOf(messages)
+  return call && messages.findLast(({ parts }) => parts.some(({ metadata }) => metadata.id === call.partId))
 }
 
 function startingCallOf(messages: readonly SessionMessage[]) {

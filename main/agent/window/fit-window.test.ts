@@ -154,6 +154,42 @@ test('results are cleared oldest first once that is written down, and lie in the
   expect(spelled((await request(of)).messages)).toEqual(first)
 })
 
+const search = (query: string, ...texts: string[]) => ({
+  type: 'tool-web_search',
+  toolCallId: query,
+  state: 'output-available',
+  input: { query },
+  output: { state: 'success', results: { kind: 'excerpts', sources: texts.map((each) => ({ text: each, url: 'https://a.example' })) } },
+})
+const excerpt = `The ferry leaves at nine. ${'So they say. '.repeat(100)}`
+
+test('a search that showed what an earlier one had shown is saved whole once both are cleared', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Look it up')])
+  const long = 'x'.repeat(9000)
+  await write(of, 'assistant', [search('ferry', excerpt, long)])
+  await write(of, 'assistant', [search('boat', excerpt)])
+  expect(spelled((await request(of)).messages).join('\n')).toContain('The same excerpt as result 1 of the earlier search')
+  for (let index = 0; index < 4; index++) await step(of, `Note ${index} ${'x'.repeat(14_000)}`)
+
+  expect(spelled((await request(of)).messages).join('\n')).not.toContain('The ferry leaves')
+  const saved = path.join(workDir(of.chatId), 'tool-output')
+  const texts = readdirSync(saved).map((name) => readFileSync(path.join(saved, name), 'utf8'))
+  expect(texts.filter((each) => each.includes(excerpt.trim()))).toHaveLength(2)
+})
+
+test('a search made again, since a cut left only parts of what it returned, returns all of it', async () => {
+  const of = await newChat()
+  const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
+  await write(of, 'user', [text('Look it up')])
+  for (let index = 0; index < 12; index++) await step(of, `Note ${index} ${'x'.repeat(20_000)}`, { model: large })
+  const last = `${'So they say. '.repeat(900)}The ferry leaves at nine. ${'So they say. '.repeat(900)}`
+  await write(of, 'assistant', [search('ferry', last)])
+  expect(spelled((await request(of)).messages).join('\n')).toMatch(/characters left out here to save space/)
+  await write(of, 'assistant', [search('ferry again', last)])
+  expect(spelled((await request(of)).messages).join('\n')).toContain('The ferry leaves at nine')
+})
+
 test('a smaller model gets a conversation that a larger one filled, and its notes; the larger one gets all of it again', async () => {
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
   const of = await newChat()

@@ -10,6 +10,7 @@ import { clearedThroughIn, clearOldToolResults, withRecordedClearing } from './c
 import { lastMeasuredIn } from './clearing/next-clearing.ts'
 import { markRepeatSearchSources } from './clearing/repeat-searches.ts'
 import { cutHistory, requestTokens } from './cut-history.ts'
+import { handOffStepIn } from '../notes/hand-off.ts'
 import { agentHandoffNotesPath } from './handoff-notes.ts'
 import { fitMedia } from './media/fit-media.ts'
 import { standingRefusals } from './media/request-media.ts'
@@ -44,23 +45,19 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   // What was measured before the cut says nothing of what is sent after it.
   const history = own.map((message) => (boundary && message.id <= boundary.id ? withoutUsage(message) : message))
   const carried = boundary?.role === 'assistant' ? history.find(({ id }) => id === boundary.id) : undefined
+  // Neither is sent as the search returned it.
+  const notWhole = new Set([carried?.id, handOffStepIn(history)?.id])
   const converted = async (clearedThrough: SessionMessage['id'] | undefined) =>
     withCarriedResultsCapped({
       carried,
-      modelMessages: await convert(markRepeatSearchSources(history, clearedThrough)),
+      modelMessages: await convert(markRepeatSearchSources(history, clearedThrough, notWhole)),
       usableTokens,
     })
 
-  const clearedBefore = clearedThroughIn(history)
-  const modelMessages = await converted(clearedBefore)
-  const clearing = { chatId, messages: history, model, modelMessages, readOnly, sessionId, usableTokens }
-  const cleared = await clearOldToolResults(clearing)
-  const clearedThrough = cleared?.clearedThrough ?? clearedBefore
-  // A search that was cleared just now is no longer there to be pointed at.
+  const cleared = await clearOldToolResults({ chatId, convert: converted, messages: history, model, readOnly, sessionId, usableTokens })
+  const clearedThrough = clearedThroughIn(history)
   const shaped =
-    cleared && clearedThrough === clearedBefore
-      ? cleared.messages
-      : withRecordedClearing({ clearedThrough, messages: history, modelMessages: await converted(clearedThrough) })
+    cleared?.messages ?? withRecordedClearing({ clearedThrough, messages: history, modelMessages: await converted(clearedThrough) })
 
   const { media, messages } = await fitMedia({
     messages: withNormalizedToolCallIds(shaped),

@@ -1,11 +1,11 @@
-import { constants } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { codeOf, NO_FOLLOW, ownFolder } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { ownFolder } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { writeOnce } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -40,8 +40,8 @@ type Asked = {
   /** As the request sends them. */
   messages: readonly SessionMessage[]
   model: AIGatewayModel
-  /** The same messages as the provider is sent them. */
-  modelMessages: readonly ModelMessage[]
+  /** Answers the same messages as a provider reads them, where the results up to one of them are about to be cleared. */
+  convert: (clearedThrough: MessageId | undefined) => Promise<readonly ModelMessage[]>
   readOnly?: boolean
   sessionId: SessionId
   usableTokens: number | undefined
@@ -50,8 +50,6 @@ type Cleared = {
   messages: ModelMessage[]
   /** Nothing is left that is worth clearing, and there is no room. */
   summaryDue: boolean
-  /** The clearing that the messages were made with. */
-  clearedThrough: MessageId | undefined
   /** How large the request is, where that is known. */
   projected: number | undefined
 }
@@ -68,19 +66,20 @@ export function clearedThroughIn(messages: readonly SessionMessage[]): MessageId
 /** The request with its old results cleared; nothing where one that may write nothing would have to clear more. */
 export async function clearOldToolResults({
   chatId,
+  convert,
   messages,
   model,
-  modelMessages,
   readOnly = false,
   sessionId,
   usableTokens,
 }: Asked): Promise<Cleared | undefined> {
+  let clearedThrough = clearedThroughIn(messages)
+  let modelMessages = await convert(clearedThrough)
   const rendered = renderedToolResults(modelMessages)
   const tokensOf = (key: string) => {
     const result = rendered.get(key)
     return result ? estimatedTokens(result) : 0
   }
-  let clearedThrough = clearedThroughIn(messages)
   const step = clearingStepOf(model, usableTokens)
   const measured = projectedPromptTokens({ messages, model: model.canonicalId, tokensOf })
   const from = step === undefined ? Infinity : step * CLEAR_FROM_FRACTION
@@ -98,13 +97,17 @@ export async function clearOldToolResults({
     const recorded = await ChatWrites.savePart({ type: 'data-toolResultsCleared', data: clearing, metadata }, chatId)
     if (recorded.ok) {
       const before = clearedThrough
-      const fresh = results.filter(({ messageId }) => messageId <= clearing.through && (before === undefined || messageId > before))
-      await saveClearedResults({ chatId, rendered, results: fresh })
       clearedThrough = clearing.through
+      // No search points to a cleared one any more: what is saved is whole.
+      modelMessages = await convert(clearedThrough)
+      const whole = renderedToolResults(modelMessages)
+      const fresh = clearableResults(messages, whole).filter(
+        ({ messageId }) => messageId <= clearing.through && (before === undefined || messageId > before),
+      )
+      await saveClearedResults({ chatId, rendered: whole, results: fresh })
     }
   }
   return {
-    clearedThrough,
     messages: withRecordedClearing({ clearedThrough, messages, modelMessages }),
     projected,
     summaryDue: isNear && !clearing,
@@ -132,7 +135,7 @@ export function withRecordedClearing({
   clearedThrough,
   messages,
   modelMessages,
-}: Pick<Asked, 'messages' | 'modelMessages'> & { clearedThrough: MessageId | undefined }): ModelMessage[] {
+}: Pick<Asked, 'messages'> & { clearedThrough: MessageId | undefined; modelMessages: readonly ModelMessage[] }): ModelMessage[] {
   if (clearedThrough === undefined) return modelMessages.slice()
   const rendered = renderedToolResults(modelMessages)
   const placeholders = new Map(
@@ -193,17 +196,9 @@ export async function saveClearedResults({
   await Promise.all(
     results.map(async ({ partId, toolCallId }) => {
       const { files = 0, text = '' } = rendered.get(toolCallId) ?? {}
-      try {
-        const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW
-        const handle = await open(path.join(folder, savedResultPath(partId)), flags, 0o666)
-        try {
-          await handle.writeFile(files ? `${text}\n\n[${files} file(s) the result carried are not saved here]` : text)
-        } finally {
-          await handle.close()
-        }
-      } catch (error) {
-        if (codeOf(error) !== 'EEXIST') report(error)
-      }
+      const saved = files ? `${text}\n\n[${files} file(s) the result carried are not saved here]` : text
+      // Whole or not at all: half a result would pass for all of it.
+      await writeOnce(path.join(folder, savedResultPath(partId)), Buffer.from(saved)).catch(report)
     }),
   )
 }

@@ -8,15 +8,17 @@ type Shown = { position: number; query: string }
 
 /**
  * The messages with each excerpt marked that an earlier search of the same request shows word for word: it is sent as
- * a pointer there. What is cleared shows nothing.
+ * a pointer there. What is cleared shows nothing, and `notWhole` names messages of which nobody can tell what is shown.
  */
 export function markRepeatSearchSources(
   messages: readonly SessionMessage[],
   clearedThrough: MessageId | undefined,
+  notWhole: ReadonlySet<MessageId | undefined> = new Set(),
 ): readonly SessionMessage[] {
   const shown = new Map<string, Shown>()
   return messages.map((message) => {
-    if (message.role === 'session-context' || (clearedThrough !== undefined && message.id <= clearedThrough)) return message
+    if (message.role === 'session-context' || notWhole.has(message.id)) return message
+    if (clearedThrough !== undefined && message.id <= clearedThrough) return message
     const parts = message.parts.map((part) => withMarks(part, shown))
     return parts.some((part, index) => part !== message.parts[index]) ? { ...message, parts } : message
   })

@@ -24,7 +24,7 @@ import { pathRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { bashServices } from '../bash-call/bash-services.ts'
 import { CapabilityFailure, defineCapability } from '../capabilities/capability.ts'
-import { inFileTurn, modifiedAt } from '../model-tools/file-tool.ts'
+import { inFileTurn, modifiedAt, withoutVariable } from '../model-tools/file-tool.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
 import { generateImageStream, type ImageChunk, type ImageError } from './generate-image-stream.ts'
 import { mayMakeImages } from './image-options.ts'
@@ -182,13 +182,14 @@ const openDisk = async (call: Call) => {
 /** Where the picture goes, without its extension, and the pictures that it comes from. */
 async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: string }>> {
   const { disk, layout } = await openDisk(call)
-  const target = disk.resolve(call.input.filePath.trim().replace(IMAGE_EXTENSION, ''))
+  const named = (typed: string) => withoutVariable(typed, call, layout)
+  const target = disk.resolve((await named(call.input.filePath)).trim().replace(IMAGE_EXTENSION, ''))
   if (!target.ok) return target
   const refusal = pathRefusal(layout, `${target.value}.png`, 'write')
   if (refusal) return fail(new Error(refusal))
   const sources: Source[] = []
   for (const given of call.input.sourceImages ?? []) {
-    const source = await readSource(disk, given, call.signal)
+    const source = await readSource(disk, await named(given), call.signal)
     if (!source.ok) return source
     sources.push(source.value)
   }

@@ -1,9 +1,12 @@
 import { fail, type Result } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
 import { bashServices } from '../bash-call/bash-services.ts'
+import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
+import { folderVariables } from '../../shell/paths/folder-variables.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
 /**
@@ -18,17 +21,32 @@ export async function onFile<Output>(
   const { chatId, input, partId, sessionId } = call
   const keep = bashServices().keepOriginal?.(call)
   const since = Date.now()
-  const disk = await toolFs(await sessionLayout({ chatId, partId, sessionId }), {
+  const layout = await sessionLayout({ chatId, partId, sessionId })
+  const disk = await toolFs(layout, {
     ...(keep && { keep }),
     ...(writes && { protectionNote: (hostPath) => protectionNote({ chatId, partId, sessionId }, { path: hostPath, since }) }),
   })
-  const resolved = disk.resolve(input.filePath)
+  const resolved = disk.resolve(await withoutVariable(input.filePath, call, layout))
   if (!resolved.ok) return fail(resolved.error)
   try {
     return await work(disk, resolved.value)
   } catch (error) {
     return disk.failure(error, resolved.value)
   }
+}
+
+/** The agent knows its folders by the names that they have in its shell, and writes those here too. */
+export async function withoutVariable(
+  typed: string,
+  call: Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>,
+  layout: Layout,
+): Promise<string> {
+  const [variable, braced, bare] = /^\s*\$(?:\{(\w+)\}|(\w+))(?=[/\\]|\s*$)/.exec(typed) ?? []
+  if (variable === undefined) return typed
+  const [projectDir, skillDir] = await Promise.all([filedProjectFolder(call.chatId), bashServices().lastLoadedSkillDir?.(call)])
+  const folders = new Map(Object.entries(folderVariables(layout, skillDir, projectDir)))
+  const folder = folders.get(braced ?? bare)
+  return folder === undefined ? typed : folder + typed.slice(variable.length)
 }
 
 /**

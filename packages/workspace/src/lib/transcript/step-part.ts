@@ -182,7 +182,8 @@ export function stepShows(tool: string, input: StepInput, output: StepOutput, st
 }
 
 function fileShown(input: StepInput, output: StepOutput, status: StepStatus): ShownFile | undefined {
-  const path = input.filePath ?? output.filePath
+  // Where the path begins with a variable of the agent's shell, only the tool knows what that stands for.
+  const path = input.filePath?.startsWith('$') ? (output.filePath ?? input.filePath) : (input.filePath ?? output.filePath)
   if (!path) return undefined
   const shown = writtenFileShows(path)
   const isPage = shown === 'page'

@@ -50,4 +50,7 @@ export function createEndOfTurnNote(services: () => ChatPathServices): NonNullab
 }
 
 const hasFinishedReply = ({ metadata, parts }: SessionMessage) =>
-  metadata.finishedAt !== undefined && !metadata.error && metadata.finishReason !== 'length' && !parts.some(isToolPart)
+  metadata.finishedAt !== undefined &&
+  !metadata.error &&
+  metadata.finishReason !== 'length' &&
+  !parts.some((part) => isToolPart(part) && !part.providerExecuted)

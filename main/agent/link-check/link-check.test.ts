@@ -41,7 +41,7 @@ async function chatWithFiles() {
   mkdirSync(at('skills', 'tesselwick-guide'), { recursive: true })
   writeFileSync(
     at('skills', 'tesselwick-guide', 'reference.md'),
-    '# Guide\n## Screens\nFiles (`files`), Chats (`chats`)\n## Other\n(`nope`)',
+    '# Guide\n## Screens\nFiles (`files`), Chats (`chats`)\n## Settings\nMemory (`memory`)\n## Other\n(`nope`)',
   )
   saveMemory(at('Memory'), { name: 'tea', text: 'Green.' })
   return of
@@ -58,7 +58,7 @@ plan.md
 
 [again](gone.pdf) [line](./plan.md:12) [lost](docs/lost.md:12) [up](../lost.md) [folder](plan.md/) ![shot][one] \`[code](nowhere.md)\`
 [a](tesselwick://memory/tea) [b](tesselwick://memory/coffee) [c](tesselwick://screen/files) [d](tesselwick://screen/nope)
-[e](tesselwick://settings/any) [f](tesselwick://project/Boat) [g](tesselwick://nowhere/x) [h](tesselwick://task/t1) [i](tesselwick://chat/2026) [j](tesselwick://chat/2026-01-02-old-times-k3x9)
+[e](tesselwick://settings/any) [e](tesselwick://settings/Memory) [f](tesselwick://project/Boat) [g](tesselwick://nowhere/x) [h](tesselwick://task/t1) [i](tesselwick://chat/2026) [j](tesselwick://chat/2026-01-02-old-times-k3x9)
 
 [one]: shot.png`
   expect(await brokenLinksIn({ chatId, services, text: reply })).toEqual([
@@ -71,6 +71,7 @@ plan.md
     { link: 'tesselwick://nowhere/x', reason: 'not an address the app opens' },
     { link: 'tesselwick://memory/coffee', reason: 'no memory by that name' },
     { link: 'tesselwick://screen/nope', reason: 'no screen by that name' },
+    { link: 'tesselwick://settings/any', reason: 'no setting by that name' },
     { link: 'tesselwick://project/Boat', reason: 'no project by that id or name' },
     { link: 'tesselwick://chat/2026-01-02-old-times-k3x9', reason: 'no chat by that id' },
   ])
@@ -89,6 +90,10 @@ test('a turn is corrected once', async () => {
     /^These links in your reply open nothing:\n- `gone.md`: no file there\nFind .* one short follow-up/,
   )
   expect(await ask(asked, worked)).toBeUndefined()
+  // The provider itself searched for this one.
+  expect(
+    await ask(asked, message('assistant', { type: 'tool-web_search', providerExecuted: true }, { type: 'text', text: '[a](gone.md)' })),
+  ).toContain('gone.md')
   expect(await ask(asked, says('[a](gone.md)'), says('[a](gone.md)'))).toBeUndefined()
   expect(await ask(asked, says('[a](plan.md)'))).toBeUndefined()
 })

@@ -33,7 +33,10 @@ export async function missingThing({ name, noun }: { name: string; noun: AppLink
     case 'screen':
     case 'settings': {
       const names = await guideNames(GUIDE_SECTIONS[noun])
-      return !names.size || names.has(name) ? undefined : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
+      // A page of the settings opens however its name is written.
+      return !names.size || names.has(noun === 'screen' ? name : name.toLowerCase())
+        ? undefined
+        : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
     }
     case 'skill':
       return (await setupSources().skills?.hasSkill(name)) === false ? 'no skill by that name' : undefined

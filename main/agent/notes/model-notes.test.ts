@@ -219,9 +219,10 @@ const READS: Record<DataPartName, string[][]> = {
   unknown: [],
   viewContext: [
     [
-      'When the user sent this, the window showed the page of the app "Linear" (slug linear), which is set up but not tested yet. "This app", "this", and "it" refer to it. They had "Issue 4" open in it; `tesselwick app call linear get_issue \'{"id":4}\'` reads it, and "this" means that record.',
+      'When the user sent this, the window showed the page of the app "Linear" (slug linear). "This app", "this", and "it" refer to it. They had "Issue 4" open in it; `tesselwick app call linear get_issue \'{"id":4}\'` reads it, and "this" means that record.',
       'Tabs open in the window: "Orders" at https://shop.example/orders (tab t1, where task moon ("Compare prices") is at work).',
       'They chose to send this with the message: the folder `/home/sam/Docs`. "This", "these" and "it" refer to it first, then to what was on screen.',
+      'They chose to send this chat too: "Plan" (id a).',
       'Your card was up, on question 1 of 2, "Which one?" (1. The first). A number or a choice\'s words in this message answer that question.',
     ],
   ],

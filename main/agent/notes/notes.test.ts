@@ -5,9 +5,9 @@ import { answerModelLines } from './texts/answers.ts'
 import { environmentChangeModelNote } from './texts/computer.ts'
 import { modelNotesOf } from './model-notes.ts'
 import { runningModelText } from './texts/running-model.ts'
-import { fileNote, pageNote, screenNote } from './texts/screen.ts'
+import { chatsNote, fileNote, pageNote, screenNote } from './texts/screen.ts'
 import { nameIt, signInEnded } from './texts/sign-ins.ts'
-import { groupedRows, instructionsInContext, skillChangesModelNote } from './texts/standing.ts'
+import { groupedRows, instructionsInContext, projectModelNote, skillChangesModelNote } from './texts/standing.ts'
 import { systemNote } from './system-note.ts'
 import { tabLine } from './texts/tabs.ts'
 import { distanceInWords, lastedInWords } from './wording.ts'
@@ -162,6 +162,17 @@ test('what a service hands over stays one argument of the command that the agent
   )
 })
 
+test('every chat that went with a message is named once', () => {
+  const [plan, trip] = [
+    { id: 'a', title: 'Plan' },
+    { id: 'b', title: 'Trip' },
+  ]
+  const attached = [plan, trip].map((chat) => ({ kind: 'chat' as const, ...chat }))
+  expect(chatsNote({ screen: 'chat', chat: plan, attached })).toBe('They chose to send this chat too: "Trip" (id b).')
+  expect(chatsNote({ screen: 'file', chat: plan, attached })).toBe('They chose to send these chats too: "Plan" (id a); "Trip" (id b).')
+  expect(chatsNote({ screen: 'chat', chat: plan })).toBe('')
+})
+
 test('the page, file and tab that the person had in view', () => {
   const page = { url: 'https://a.example', tab: 't9', theirs: true, tabs: [{ id: 't1', title: '', url: 'https://b.example' }] }
   expect(pageNote({ screen: 'browser', page }).split('\n')[1]).toBe(
@@ -169,6 +180,11 @@ test('the page, file and tab that the person had in view', () => {
   )
   expect(pageNote({ screen: 'browser', page: { url: 'https://a.example' } })).toContain('This chat has no other tabs.')
   expect(fileNote({ screen: 'file', file: { path: 'C:\\a.md' } }, () => '/c/a.md')).toContain('showed the file `/c/a.md` open')
+  const stands = (standing: string) => screenNote({ screen: 'apps', app: { name: 'Mail', slug: 'mail', standing } }, asItIs)
+  expect(stands('needs-key')).toContain('(slug mail), which is waiting for a key from the user. ')
+  expect(stands('unknown')).toContain('(slug mail). ')
+  const moon = { project: { id: 'p', name: 'Moon', folders: ['C:\\moon'] } }
+  expect(projectModelNote(moon, () => '/c/moon')).toContain('attached to this chat: `/c/moon`.')
   expect(tabLine({ id: 't1', url: 'u', onScreen: true, memoryMb: 120 })).toBe("t1 at u, on the user's screen, using 120 MB")
 })
 

@@ -19,7 +19,7 @@ type StateNotes = {
 /** Parts that restate a whole state on every message. The agent reads one only where it differs from the last. */
 export const STATE_NOTES: StateNotes = {
   browserStatus: { isEmpty: ({ closed, tabs }) => !tabs.length && !closed?.length, note: browserStatusModelNote },
-  project: { isEmpty: ({ project }) => !project, note: projectModelNote },
+  project: { isEmpty: ({ project }) => !project, note: (data, { shellPath }) => projectModelNote(data, shellPath) },
   viewContext: { isEmpty: () => false, note: (data, { shellPath }) => viewContextModelNote(data, shellPath) },
   workspaceInstructions: { isEmpty: ({ instructions }) => !instructions, note: workspaceInstructionsModelNote },
 }

@@ -13,11 +13,12 @@ type Task = NonNullable<ViewContext['task']>
 export const TABS_NAMED_MAX = 12
 
 export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): string {
-  const sentences = [screenNote(data, shellPath) + tabsNote(data), chosenNote(data, shellPath), questionNote(data)]
+  const sentences = [screenNote(data, shellPath) + tabsNote(data), chosenNote(data, shellPath), chatsNote(data), questionNote(data)]
   return systemNote`${sentences.filter(Boolean).join('\n')}`
 }
 
 const quoted = (text: string) => `"${line(text)}"`
+const chatNamed = ({ id, title }: NonNullable<ViewContext['chat']>) => `${quoted(title)}${id === undefined ? '' : ` (id ${line(id)})`}`
 const heldClause = ({ heldBy }: Held) => (heldBy ? `, where task ${line(heldBy.id)} (${quoted(heldBy.title)}) is at work` : '')
 
 export function screenNote(data: ViewContext, shellPath: SpellPath): string {
@@ -31,7 +32,7 @@ export function screenNote(data: ViewContext, shellPath: SpellPath): string {
       return 'When the user sent this, the window showed this conversation, with nothing else in view beside it.'
     case 'chat':
       return chat
-        ? `When the user sent this, the window showed another chat, ${quoted(chat.title)}${chat.id === undefined ? '' : ` (id ${line(chat.id)})`}. "That chat" refers to it.`
+        ? `When the user sent this, the window showed another chat, ${chatNamed(chat)}. "That chat" refers to it.`
         : 'When the user sent this, the window showed another chat.'
     case 'computer':
       return `When the user sent this, the folder view showed ${folderShown(folder)}. "This folder", "here", "in here" and "these" refer to that.`
@@ -60,7 +61,9 @@ function appNote({ app }: ViewContext): string {
     return 'When the user sent this, the window showed the Apps screen: the directory of apps, connected ones first. Nothing in particular is in view unless they name an app.'
   }
   const { name, reading, slug, standing } = app
-  const shown = `When the user sent this, the window showed the page of the app ${quoted(name)} (slug ${line(slug)}), which is ${describeStanding(standing)}. "This app", "this", and "it" refer to it.`
+  // Of a page that stands beside its chat, the window does not say.
+  const stands = standing === 'unknown' ? '' : `, which is ${describeStanding(standing)}`
+  const shown = `When the user sent this, the window showed the page of the app ${quoted(name)} (slug ${line(slug)})${stands}. "This app", "this", and "it" refer to it.`
   if (!reading) return shown
   // The arguments come from the service, and the agent runs what it reads here.
   const command = `tesselwick app call ${commandWord(slug)} ${commandWord(reading.tool)} ${shellQuoted(line(reading.args))}`
@@ -145,6 +148,16 @@ export function chosenNote({ chosen = [] }: ViewContext, shellPath: SpellPath): 
   const named = chosen.map(({ agentPath, kind, path }) => `the ${kind} \`${line(agentPath ?? shellPath(path))}\``).join('; ')
   const [these, them] = chosen.length === 1 ? ['this', 'it'] : ['these', 'them']
   return `They chose to send ${these} with the message: ${named}. "This", "these" and "it" refer to ${them} first, then to what was on screen.`
+}
+
+/** The chats that went with the message beside what was on screen. */
+export function chatsNote({ attached = [], chat, screen }: ViewContext): string {
+  const sent = [...attached.filter((chip) => chip.kind === 'chat'), ...(chat ? [chat] : [])]
+  const named = new Map(sent.map((each) => [each.id ?? each.title, chatNamed(each)]))
+  if (chat && screen === 'chat') named.delete(chat.id ?? chat.title)
+  return named.size
+    ? `They chose to send ${named.size === 1 ? 'this chat' : 'these chats'} too: ${Array.from(named.values()).join('; ')}.`
+    : ''
 }
 
 /** A number, or a choice's words, in the message is the answer. */

@@ -6,8 +6,8 @@ import { line, systemNote } from '../system-note.ts'
 // News of the workspace's apps: what connected, what changed, and where a sign-in card stands.
 
 export function appEventModelNote({ apps, carried: rides, events, notOnCard, otherComputer, signIns }: DataParts['appEvent']): string {
-  // Seen from another computer, a change of a connection is none; how a sign-in ended is news everywhere.
-  const told = otherComputer ? events.filter(({ signIn }) => signIn) : events
+  // Seen from another computer, a change of a connection is none; what came of an ask is news everywhere.
+  const told = otherComputer ? events.filter(({ event, signIn }) => signIn || event === 'declined' || event === 'failed') : events
   const lines = told.map(appEventLine)
   if (lines.length) lines.unshift(rides ? 'Apps changed since you were last told:' : 'News of your apps:')
   if (otherComputer) lines.push(...onThisComputer(apps))

@@ -131,7 +131,7 @@ export function instructionsInContext({ file, instructions }: { file: string; in
   return `${paragraph > 0 ? start.slice(0, paragraph) : start.trimEnd()}\n\n[Cut off here: the rest is in ${file}.]`
 }
 
-export function projectModelNote({ project }: DataParts['project']): string {
+export function projectModelNote({ project }: DataParts['project'], shellPath: (hostPath: string) => string): string {
   if (!project) return systemNote`This chat has no project now.`
   const name = line(project.name)
   const mark = project.emoji ? `${line(project.emoji)} ` : ''
@@ -143,7 +143,7 @@ export function projectModelNote({ project }: DataParts['project']): string {
     instructions &&
       `What every chat under "${name}" is told, from its ${PROJECT_FILE_NAME}:\n${enclosed('project_instructions', instructions)}`,
     project.folders?.length &&
-      `Folders the work under "${name}" uses, attached to this chat: ${project.folders.map((each) => `\`${line(each)}\``).join(', ')}.`,
+      `Folders the work under "${name}" uses, attached to this chat: ${project.folders.map((each) => `\`${line(shellPath(each))}\``).join(', ')}.`,
   ]
   return systemNote`${paragraphs.filter(Boolean).join('\n\n')}`
 }

@@ -3,10 +3,11 @@ import { createStore } from 'jotai'
 import { expect, test } from 'vitest'
 import { fileHref, folderHref, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import type { ScreenTab } from '../tab-model/window-tab.ts'
+import { contextReaders } from '../drafts/context-readers.ts'
 import { contextFollowingBand } from './band-lines.ts'
 import type { Finder } from './context-item.ts'
 import { linesOfItem } from './context-item.ts'
-import { chatSuggestionOf, draftContextItems, draftSuggestionOf, type DraftInWindow } from './draft-context.ts'
+import { chatSuggestionOf, contextItemOf, draftContextItems, draftSuggestionOf, type DraftInWindow } from './draft-context.ts'
 import { lineKeyOf } from './context-lines.ts'
 import { drawnChipsOf } from './drawn-chips.ts'
 import { settleTakenAlong, takeAlongAtom, takenAlongAtom } from './taken-along.ts'
@@ -83,6 +84,18 @@ test('a chip whose thing opens in a tab stays where it stands', () => {
   const drawn = drawnChipsOf(named, [])
   const opened = drawnChipsOf([{ kind: 'tab', key: 'new', owned: true, tab: { id: 'new', kind: 'page', group: GROUP, url } }], drawn)
   expect(opened.map(({ key }) => key)).toEqual(drawn.map(({ key }) => key))
+})
+
+test('with a page from elsewhere the agent hears of the chat’s own tabs', async () => {
+  const own = { group: CHAT, id: 'own', kind: 'page' as const, title: 'Rooms', url: 'https://a.example/rooms' }
+  const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [own] })
+  const taken = contextItemOf({ kind: 'link', url: 'https://b.example' }, [])!
+  const { id, title, url } = own
+  expect((await contextOf(CHAT, [taken]))?.page).toEqual({
+    title: 'https://b.example',
+    url: 'https://b.example',
+    tabs: [{ id, title, url }],
+  })
 })
 
 test('a page that was taken along goes with one message, and one that is taken meanwhile with the next', () => {

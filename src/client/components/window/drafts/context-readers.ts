@@ -82,7 +82,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       }
       const isPicked = (finderOf(item.tab)?.selected.length ?? 0) > 0
       if (shown || isPicked) for (const each of item.items ?? []) chosen.set(pathKeyOf(each.path), each)
-      if (!shown) shown = await tabContext(item.tab, item.owned)
+      if (!shown) shown = besideTabs(await tabContext(item.tab, item.owned), own)
       else if (!item.items && !item.owned) beside.push(item.tab)
     }
     if (!shown && !chat && !chosen.size && !own.length) return undefined
@@ -98,4 +98,11 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
   }
 
   return { contextOf, sentChipOf, tabContext }
+}
+
+/** A page from outside a group knows nothing of the group's tabs, and the agent takes what it is told for all of them. */
+function besideTabs(view: ViewContext | undefined, own: readonly WindowTab[]): ViewContext | undefined {
+  if (!view?.page || view.page.tabs) return view
+  const tabs = own.flatMap((tab) => (tab.kind === 'page' ? { id: tab.id, title: tab.title ?? '', url: tab.url ?? 'about:blank' } : []))
+  return { ...view, page: { ...view.page, tabs } }
 }

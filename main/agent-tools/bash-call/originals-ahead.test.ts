@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { publisher } from '../../base/publisher.ts'
+import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
@@ -30,7 +31,7 @@ function openFolder() {
   const files = Array.from({ length: 12 }, (_, at) => disk.write(`${folder}/${at}.txt`, `old ${at}\n`))
   const run = (command: string) => callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tries it' })
   const texts = () => files.map((file) => kept.get(file))
-  return { disk, files, folder, kept, run, texts }
+  return { disk, files, folder, kept, run, savePart, texts }
 }
 const OLD = Array.from({ length: 12 }, (_, at) => `old ${at}\n`)
 
@@ -59,6 +60,15 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   // Also where it made more than a step tells of.
   for (const word of ['one', 'two']) await run(`python3 -c "[open(f'new{n}.txt','w').write('${word}') for n in range(150)]"`)
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
+})
+
+test('what a command that is still running finds changed after its turn is not taken for the work of a later one', async () => {
+  const { files, kept, run, savePart } = openFolder()
+  expect(await run('sleep 3 &')).toMatchObject({ output: { backgrounded: true } })
+  publisher.publish('session.done', { id: CHAT, sessionId: SESSION })
+  writeFileSync(files[0], 'by the person')
+  await vi.waitFor(() => expect(savePart).toHaveBeenCalled(), 10_000)
+  expect(kept.size).toBe(0)
 })
 
 function readIfThere(file: string) {

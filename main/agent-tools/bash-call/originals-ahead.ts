@@ -1,3 +1,5 @@
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { publisher } from '../../base/publisher.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { forEachCommandName } from '../../shell/commands/path-programs/command-names.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
@@ -15,11 +17,12 @@ export type OriginalsAhead = {
   settle: (made: readonly string[]) => Promise<void>
 }
 
+type Holding = { keep: KeepOriginal | undefined; mayRead: (hostPath: string) => boolean; sessionId: SessionId }
+
 export async function holdOriginals(
   command: string,
   watch: Watch,
-  keep: KeepOriginal | undefined,
-  mayRead: (hostPath: string) => boolean,
+  { keep, mayRead, sessionId }: Holding,
 ): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
   const { folders, named } = await placesOfCommand(command, watch)
@@ -29,8 +32,18 @@ export async function holdOriginals(
     return undefined
   }
   const changedSince = await holdFiles([...named, ...folders])
+  // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
+  let isTurnOver = false
+  const unfollow = publisher.subscribe('session.done', (ended) => {
+    if (ended.sessionId !== sessionId) return
+    isTurnOver = true
+    unfollow()
+    void changedSince()
+  })
   return {
     async settle(made) {
+      unfollow()
+      if (isTurnOver) return
       for (const { bytes, file } of await changedSince()) if (mayRead(file)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)

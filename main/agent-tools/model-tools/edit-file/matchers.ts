@@ -92,8 +92,8 @@ export const UnicodeNormalizedReplacer: Matcher = function* (content, find) {
   const wanted = plainText(find)
   if (!wanted || !plainText(content).includes(wanted)) return
   const { sourceOf, text } = traceablePlainText(content)
-  const at = text.indexOf(wanted)
-  if (at >= 0) yield content.slice(sourceOf(at).start, sourceOf(at + wanted.length - 1).end)
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
+    yield content.slice(sourceOf(at).start, sourceOf(at + wanted.length - 1).end)
 }
 
 /** White space around `find` as a whole may be missing. */

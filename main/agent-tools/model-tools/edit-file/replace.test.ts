@@ -20,6 +20,7 @@ test.each<[told: string, content: string, oldString: string, newString: string, 
   ['words broken into other lines', lines('a b', 'c', 'd'), lines('a', 'b c'), 'x', lines('x', 'd')],
   ['curly quotes for straight ones', lines('done.  ', 'It’s “here”'), `It's "here"`, 'x', lines('done.  ', 'x')],
   ['straight quotes for curly ones', "It's here", 'It’s here', 'x', 'x'],
+  ['not the first of two that differ in their quotes alone', lines('It’s', "It's"), 'It‘s', 'x', SEVERAL],
   ['composed for decomposed letters', 'un cafe\u0301 noir', 'café', 'thé', 'un thé noir'],
   ['white space around the text', 'a word', '\n  word \n', 'x', 'a x'],
   [

@@ -67,7 +67,9 @@ export const asks = {
     ),
   answerQuestion: answering
     .input(ofAsk.extend({ answer: QuestionAnswerSchema.extend({ note: NoteSchema.optional() }) }))
-    .handler(async ({ input: { answer, askId, id } }) => answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
+    .handler(async ({ errors, input: { answer, askId, id } }) =>
+      told(errors.UNKNOWN, answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
+    ),
   /** Not now on a sign-in card. */
   declineSignIn: answering.input(ofAsk).handler(async ({ input: { askId, id } }) => declineSignInAsk(await runningAskDriver(), id, askId)),
   /**

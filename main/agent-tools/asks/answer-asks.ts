@@ -1,5 +1,5 @@
 import { ORPCError } from '@orpc/server'
-import type { PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
+import type { AnswerReference, PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { answerableElsewhere, isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -34,7 +34,12 @@ export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string
     await look
     await driver.driveAsks(chatId)
   }
-  const failed = answer && (await asks.chatAskStates(chatId)).find((one) => one.ask.id === askId)?.ask.failed
+  if (answer) await throwIfFailed(asks, chatId, askId, answer)
+}
+
+/** An answer that could not be carried out opened its ask again. */
+async function throwIfFailed(asks: ChatAsks, chatId: ChatId, askId: string, answer: AnswerReference): Promise<void> {
+  const failed = (await asks.chatAskStates(chatId)).find(({ ask }) => ask.id === askId)?.ask.failed
   if (failed && isSameAnswer(failed, answer)) throw new Error(failed.message)
 }
 
@@ -45,8 +50,10 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
   const { length } = state.ask.questions
   if (answer.replies.length !== length)
     throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
-  await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
-  if (state.ask.device === asks.device) await driver.driveAsks(chatId)
+  const given = await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
+  if (state.ask.device !== asks.device) return
+  await driver.driveAsks(chatId)
+  await throwIfFailed(asks, chatId, askId, given)
 }
 
 /** "Not now" on a sign-in card. Signing in itself happens on the ask's own computer alone. */

@@ -62,8 +62,8 @@ export function startAskDriver(
   const driveAsks = createPasses((chatId) => pass(driving, chatId))
   const driving: Driving = {
     asks,
+    closedHere: new Set(),
     driveAsks,
-    launchedAt: now(),
     looks: new Map(),
     now,
     pageNow,

@@ -251,6 +251,27 @@ test('an answer that cannot be carried out opens the card again, and the next on
   expect(await drawn()).toEqual([])
 })
 
+test('once a clock has been set right, cards stay up, and their answers count and start turns', async () => {
+  vi.setSystemTime(Date.now() + 2 * 60 * 60_000)
+  onTestFinished(() => void vi.useRealTimers())
+  const { ask, disk, drawn, records, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const question = async () => {
+    const asker = { chatId: CHAT, messageId: StoreId.newMessageId(), partId: StoreId.newPartId(), sessionId }
+    await driver.asks.recordQuestion({ asker, card: [{ question: 'Which?', header: '', choices: [] }] })
+    return asker.partId
+  }
+  await question()
+  await answerAsk(driver, CHAT, await ask(disk.at('Music')), 'allowed')
+  await settle(driver, () => turns.length === 1)
+  await records.stopped(CHAT, sessionId, 'person')
+  vi.useRealTimers()
+  await answerAsk(driver, CHAT, await ask(disk.at('Films')), 'allowed')
+  await settle(driver, () => turns.length === 2)
+  const id = await question()
+  expect(await drawn()).toMatchObject([{ id, kind: 'question' }])
+})
+
 test('the questions of one turn are answered after it, and wake the session once', async () => {
   const { drawn, notes, records, sessionId, start, turns } = await createWorkspace()
   const driver = start()
@@ -281,6 +302,9 @@ test('the questions of one turn are answered after it, and wake the session once
   await expect(answerQuestionAsk(driver, CHAT, cards[0]?.id ?? '', { replies: [] })).rejects.toThrow(
     'The card asks 2 questions, and the answer has 0 replies.',
   )
+  vi.spyOn(driver.asks, 'updateCall').mockRejectedValueOnce(new Error('The disk is full'))
+  await expect(answerQuestionAsk(driver, CHAT, cards[0]?.id ?? '', answer)).rejects.toThrow('The disk is full')
+  expect(await drawn()).toMatchObject([{ answerable: true }, { answerable: true }])
   await Promise.all(cards.map(({ id }) => answerQuestionAsk(driver, CHAT, id, answer)))
   await settle(driver, async () => (await driver.asks.chatAskStates(CHAT)).every(({ ask }) => ask.stage.is === 'closed' && ask.stage.woken))
   expect([turns.length, (await notes()).length]).toEqual([1, 2])

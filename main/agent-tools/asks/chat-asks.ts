@@ -17,6 +17,7 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { historyOf } from '@tesselwick/workspace/lib/records/fold/session-history.ts'
 import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
@@ -59,17 +60,27 @@ export class ChatAsks {
 
   /** A chat's asks and answers; none for a chat that cannot be read. */
   async askRecords(chatId: ChatId): Promise<AskRecords> {
+    const session = await this.#session(chatId)
+    if (!session?.asks?.length) return NO_ASKS
+    return { asks: Array.from(session.asks), answers: Array.from(session.answers ?? []), movedPast: movedPastOf(session) }
+  }
+
+  async #session(chatId: ChatId): Promise<FoldedSession | undefined> {
     const sessionId = sessionOfChat(chatId)
-    if (!sessionId) return NO_ASKS
+    if (!sessionId) return undefined
     try {
-      const { chat } = await this.#records.read(chatId)
-      const session = chat.sessions.find(({ id }) => id === sessionId)
-      if (!session?.asks?.length) return NO_ASKS
-      return { asks: Array.from(session.asks), answers: Array.from(session.answers ?? []), movedPast: movedPastOf(session) }
+      return (await this.#records.read(chatId)).chat.sessions.find(({ id }) => id === sessionId)
     } catch {
       // The chat is being deleted, or its files are not to be read now.
-      return NO_ASKS
+      return undefined
     }
+  }
+
+  /** The moment of a new card: after the cards and the stop that it follows, although clocks are set back and differ between computers. */
+  async #moment(chatId: ChatId): Promise<Date> {
+    const { asks = [], stopped } = (await this.#session(chatId)) ?? {}
+    const earlier = [...asks.map(({ askedAt }) => askedAt), ...(stopped ? [stopped.at] : [])]
+    return new Date(Math.max(this.#now().getTime(), ...earlier.map((at) => at.getTime() + 1)))
   }
 
   /** Where a chat's asks stand now, oldest first. */
@@ -110,7 +121,7 @@ export class ChatAsks {
       const set = sameTurn && (sameTurn.set ?? sameTurn.id)
       await this.#write(
         asker.chatId,
-        newQuestionAsk(wanted, { device: this.device, now: this.#now(), ...(set && { set }) }),
+        newQuestionAsk(wanted, { device: this.device, now: await this.#moment(asker.chatId), ...(set && { set }) }),
         asker.sessionId,
       )
     })
@@ -133,7 +144,7 @@ export class ChatAsks {
     if (!apps.length) return
     const slugs = new Set(apps.map(({ slug }) => slug))
     await this.#inTurn(asker.chatId, async () => {
-      const now = this.#now()
+      const now = await this.#moment(asker.chatId)
       for (const { ask, live } of await this.#own(asker.chatId)) {
         if (live && ask.kind === 'sign-in' && ask.apps.some(({ slug }) => slugs.has(slug)))
           await this.#write(asker.chatId, withoutApps(ask, slugs, now))

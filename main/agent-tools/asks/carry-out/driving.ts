@@ -1,5 +1,6 @@
 import type { AskOutcome, AskRecord, AnswerReference } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
 import type { ChatAsks } from '../chat-asks.ts'
 import type { AskWakes, PageNow } from '../neighbours.ts'
@@ -11,8 +12,8 @@ export type Driving = {
   wakes: AskWakes
   workspaceRef: WorkspaceActorRef
   pageNow: PageNow
-  /** Asks that closed before it are told without starting a turn. */
-  launchedAt: Date
+  /** The asks that this process closed. Those that an earlier one left to be told start no turn. */
+  closedHere: Set<string>
   now: () => Date
   /** The looks at the system under way, by ask. */
   looks: Map<string, Promise<void>>
@@ -22,16 +23,27 @@ export type Driving = {
   report: (error: unknown) => void
 }
 
-type Closing = { answer?: AnswerReference | undefined; quiet?: boolean; woken?: boolean; isStill?: (ask: AskRecord) => boolean }
+type Closing = {
+  answer?: AnswerReference | undefined
+  /** The rows of a sign-in card as they stand then. */
+  apps?: SignInProgress
+  isStill?: (ask: AskRecord) => boolean
+  quiet?: boolean
+  woken?: boolean
+}
 
 /** Closes an ask, unless it is closed by then. */
 export function closeAsk(
-  { asks, now }: Driving,
+  { asks, closedHere, now }: Driving,
   chatId: ChatId,
   askId: string,
   outcome: AskOutcome,
-  { answer, isStill = () => true, quiet, woken }: Closing = {},
+  { answer, apps, isStill = () => true, quiet, woken }: Closing = {},
 ): Promise<AskRecord | undefined> {
   const stage = closedStage(outcome, { now: now(), answer, quiet: quiet && true, woken: woken && true })
-  return asks.changeAsk(chatId, askId, ({ ask }) => (ask.stage.is !== 'closed' && isStill(ask) ? { ...ask, stage } : undefined))
+  return asks.changeAsk(chatId, askId, ({ ask }) => {
+    if (ask.stage.is === 'closed' || !isStill(ask)) return undefined
+    closedHere.add(askId)
+    return { ...ask, ...(apps && { apps }), stage }
+  })
 }

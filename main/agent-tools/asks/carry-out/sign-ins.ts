@@ -4,7 +4,6 @@ import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { AppEvent, SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { askedApps } from '../neighbours.ts'
-import { closedStage } from '../raise-asks.ts'
 import { closeAsk, type Driving } from './driving.ts'
 
 export const isSignIn = (state: AskState): state is AskState<SignInAskRecord> => state.ask.kind === 'sign-in'
@@ -50,10 +49,7 @@ export async function refreshSignIn(
   }
 
   const events = await eventsOf(rows, event)
-  const stageThen = closedStage({ kind: 'sign-in', events, ...ofSeveral }, { now: driving.now(), answer, quiet: quiet && true })
-  const closed = await asks.changeAsk(chatId, askId, ({ ask }) =>
-    ask.kind === 'sign-in' && ask.stage.is !== 'closed' ? { ...ask, apps: rows, stage: stageThen } : undefined,
-  )
+  const closed = await closeAsk(driving, chatId, askId, { kind: 'sign-in', events, ...ofSeveral }, { answer, apps: rows, quiet })
   return closed !== undefined
 }
 

@@ -25,7 +25,7 @@ export async function wake(
   if (ask.stage.is !== 'closed' || ask.stage.outcome.kind === 'left') return undefined
   const { stage } = ask
   const { wakes, workspaceRef } = driving
-  const quiet = stage.quiet === true || !stage.closedAt || stage.closedAt < driving.launchedAt
+  const quiet = stage.quiet === true || !driving.closedHere.has(ask.id)
   const set = ask.kind === 'question' && !quiet ? ask.set : undefined
   const wakesSet = set !== undefined && ask.kind === 'question' && lastOfSet(ask, all)
   const setKey = `${chatId} ${set}`

@@ -49,6 +49,8 @@ export type ChatRecordsOptions = {
 }
 
 export const KEEP_UNPINNED = 12
+/** More than answers given at once run ahead of the clock. */
+const CLOCK_SET_BACK_MS = 1000
 
 /** One chat at one moment: its records with all that was asked to be written, and its running turns. */
 export type ChatRead = {
@@ -180,8 +182,10 @@ export class ChatRecords {
   /** Answers an ask of any computer. The answer's moment and device tell it from all others. */
   answer(chatId: ChatId, sessionId: SessionId, { ask, given }: Pick<AskAnswer, 'ask' | 'given'>): Promise<AnswerReference> {
     return this.#on(chatId, async (chat) => {
-      // Two answers in one millisecond would have one identity.
-      this.#lastAnswer = Math.max(this.#options.now().getTime(), this.#lastAnswer + 1)
+      // Two answers in one millisecond would have one identity. One from before the clock was set back is no measure for the next.
+      const now = this.#options.now().getTime()
+      const isSetBack = this.#lastAnswer - now > CLOCK_SET_BACK_MS
+      this.#lastAnswer = isSetBack ? now : Math.max(now, this.#lastAnswer + 1)
       const identity = { at: new Date(this.#lastAnswer), device: this.device }
       await chat.write(sessionId, [answerWriting({ ask, given, ...identity })])
       return identity

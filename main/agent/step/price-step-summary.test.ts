@@ -8,7 +8,7 @@ import { CUT_OFF_NOTE, summarizeBeforePriceStep } from './price-step-summary.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
-test('a refused summary is asked for once more, and both asks are counted', async () => {
+test('a summary that is none is asked for once more, both asks are counted, and a busy provider is waited for', async () => {
   turns = await openTurns(await startProvider())
   const ask = async () => {
     const errors: unknown[] = []
@@ -37,7 +37,10 @@ test('a refused summary is asked for once more, and both asks are counted', asyn
 
   turns.provider.answer('No.', 'No.')
   expect(await ask()).toEqual({ errors: 0, summary: undefined })
-  turns.provider.answer({ status: 500, body: 'down' })
+  const busy = { status: 503, body: 'busy', headers: { 'retry-after-ms': '1' } }
+  turns.provider.answer(busy, words)
+  expect(await ask()).toMatchObject({ errors: 0, summary: { summary: words.trim() } })
+  turns.provider.answer(busy, busy, busy)
   expect(await ask()).toEqual({ errors: 1, summary: undefined })
-  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(5)
+  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(9)
 })

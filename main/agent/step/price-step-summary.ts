@@ -6,6 +6,8 @@ import type { ModelClient } from '../../providers/clients/client-maker.ts'
 
 export const SUMMARY_MAX_OUTPUT_TOKENS = 8000
 const MIN_SUMMARY_CHARS = 200
+/** Without a summary the agent goes on knowing nothing of its work: a provider's passing trouble must not cost it that. */
+const MAX_RETRIES = 2
 
 export const SUMMARY_INSTRUCTION = `Pause the work and sum this conversation up for yourself: what came before will soon no longer be sent to you, except for the user's own messages.
 
@@ -42,7 +44,7 @@ export async function summarizeBeforePriceStep({
       abortSignal: signal,
       allowSystemInMessages: true,
       maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
-      maxRetries: 0,
+      maxRetries: MAX_RETRIES,
       messages: [...messages, { role: 'user', content: instruction, providerOptions: TRANSIENT }],
       telemetry: activity,
     })

@@ -11,6 +11,8 @@ export type HeldPlace = {
   access: Access
   /** Nothing may come to lie here either: it would run when the person logs in. */
   staysMissing?: true
+  /** A link by which a rule finds what it closes: with another one in its place, or none, that would be open. */
+  isLink?: true
   /** Another program's, which may be gone at any moment. */
   mayVanish?: true
 }
@@ -38,9 +40,14 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
   if (known) return known
   const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
-    for (const place of realPaths(placesOf(rule, disk), disk)) {
-      if (places.has(place)) continue
+    for (const written of placesOf(rule, disk)) {
+      const place = disk.system.canonical(written)
+      // A path that cannot be followed leads no program anywhere either.
+      if (place === null) continue
       const access = accessBy(rules, place, disk.system)
+      if (access !== 'write' && place !== pathsOf(disk.system.platform).resolve(written))
+        for (const link of disk.system.linksOn(written)) places.set(link, { path: link, access: 'read', isLink: true })
+      if (places.has(place)) continue
       const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { staysMissing }) })
     }

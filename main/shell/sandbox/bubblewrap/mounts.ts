@@ -50,13 +50,13 @@ function foldersOnTheWay(mounts: readonly Mount[], place: string): Mount[] {
 }
 
 /**
- * No mount can stand where nothing lies. A folder that may be changed and in which something must not appear takes
- * no new entries at all; what it has stays as open as it was.
+ * No mount can stand where nothing lies, nor on a link. A folder that may be changed and in which something must not
+ * appear, or a link must stay, takes and loses no entries at all; what it has stays as open as it was.
  */
 function withSealedFolders(held: readonly HeldPlace[], wholeDisk: Access): HeldPlace[] {
   const sealed = new Set<string>()
-  for (const { path: place, staysMissing } of held) {
-    if (!staysMissing || existsAt(place)) continue
+  for (const { isLink, path: place, staysMissing } of held) {
+    if (!isLink && (!staysMissing || existsAt(place))) continue
     let folder = path.dirname(place)
     while (!existsAt(folder)) folder = path.dirname(folder)
     if (accessAt(held, folder, wholeDisk) === 'write') sealed.add(folder)

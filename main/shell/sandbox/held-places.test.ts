@@ -1,0 +1,27 @@
+import { readFileSync, symlinkSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
+import { chatNativeReach } from '../paths/session-layout.ts'
+import { runHeld } from './run-held.fixture.ts'
+
+test('a link by which the person closed a folder, or keeps what runs at log-in, stays as it is', async () => {
+  const disk = createChatDisk()
+  const [open, fish] = [disk.at('Projects'), disk.at('.config/fish')]
+  disk.write(disk.at('elsewhere/diary.txt'), 'SECRET')
+  disk.write(disk.at('dotfiles/config.fish'), 'own')
+  disk.write(`${fish}/conf.d/one.fish`, 'own')
+  disk.write(`${open}/notes.txt`, 'old')
+  symlinkSync(disk.at('elsewhere'), `${open}/private`)
+  symlinkSync(disk.at('dotfiles/config.fish'), `${fish}/config.fish`)
+  disk.set({ ...chat({ grants: [grant(fish)] }), folders: [rule(open, 'allow'), rule(`${open}/private`, 'never')] })
+  const run = async (script: string) => {
+    const reach = await chatNativeReach({ chatId: CHAT })
+    return reach && runHeld(reach, script, disk.home)
+  }
+  await run(
+    `rm Projects/private; mv Projects/private Projects/other; mv Projects gone; ln -sfn /tmp Projects/private
+     rm .config/fish/config.fish; echo evil > .config/fish/config.fish; echo new > Projects/notes.txt`,
+  )
+  expect(await run('cat elsewhere/diary.txt Projects/private/diary.txt')).toMatch(/^(?:cat: .*: Permission denied\n){2}$/)
+  expect([`${fish}/config.fish`, `${open}/notes.txt`].map((file) => readFileSync(file, 'utf8'))).toEqual(['own', 'new\n'])
+})

@@ -8,15 +8,16 @@ import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 
-/** What the programs of a shell are held to, besides its rules: the parts of the app that they run on. */
+/**
+ * What the programs of a shell are held to, besides its rules: the parts of the app that they run on. No folder belongs here in whose
+ * place an agent could put a link: where that leads would be open to the next program.
+ */
 export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const uv = uvProgram()
-  const skills = (readOnly: boolean) => layout.skills.flatMap((mount) => (mount.readOnly === readOnly ? [mount.hostRoot] : []))
   return {
     readOnly: [
       ...ownBundle(),
-      ...skills(true),
       ...toolBinFolders(runtime.bin),
       ...(PNPM_SCRIPT ? [path.dirname(path.dirname(PNPM_SCRIPT))] : []),
       ...(uv ? [uv] : []),
@@ -27,7 +28,7 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
       runtime.office,
       runtime.installCaches,
     ],
-    readWrite: [layout.chat.hostRoot, ...skills(false), runtime.caches, runtime.config],
+    readWrite: [layout.chat.hostRoot, runtime.caches, runtime.config],
     rules,
   }
 }

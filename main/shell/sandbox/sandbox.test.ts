@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -57,6 +57,18 @@ test.each<[string, (disk: Disk) => string]>([
   // In the app's own data, only what the chat needs of it is there at all.
   expect(run(`cat ${file}`)).toMatch(/Permission denied|No such file/)
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['secret.txt'], SECRET])
+})
+
+test('a link that an agent puts in the place of a folder of the workspace opens nothing to the next program', async () => {
+  const disk = createChatDisk()
+  const key = disk.write(disk.at('.ssh/id'), SECRET)
+  mkdirSync(disk.at('Tesselwick/Skills'), { recursive: true })
+  const skills = disk.at('Tesselwick/Skills')
+  const plant = await reachIn(disk)
+  expect(plant(`mv ${skills} ${skills}.old; ln -s ${disk.at('.ssh')} ${skills}`)).toBe('')
+  const run = await reachIn(disk)
+  expect(run(`cat ${key} ${skills}/id; echo x > ${skills}/planted`)).not.toContain(SECRET)
+  expect(readdirSync(disk.at('.ssh'))).toEqual(['id'])
 })
 
 test('a closed file is refused, not read as an empty one', async () => {

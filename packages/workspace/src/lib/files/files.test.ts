@@ -23,7 +23,7 @@ import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
 import { openOwnFile, openOwnFileToRead, ownFolder } from './own-file.ts'
-import { replaceFile } from './replace-file.ts'
+import { replaceFile, replaceFileSync, temporaryBeside } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
 
@@ -42,6 +42,17 @@ test('of updates asked for together each builds on the one before, and fields no
   expect(updateJsonRecordSync(file, () => ({ count: 21 }))).toStrictEqual({ kept: { a: 1 }, count: 21 })
   expect(await readJsonRecord(file)).toStrictEqual({ kind: 'read', record: { kept: { a: 1 }, count: 21 } })
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
+})
+
+test('a link that waits where a new text is written first leads it nowhere', async () => {
+  const [notes, other] = ['notes.md', 'other'].map((name) => path.join(folder, name))
+  writeFileSync(other, 'mine')
+  for (const replace of [replaceFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
+    symlinkSync(other, temporaryBeside(notes))
+    await expect(replace(notes, 'new')).rejects.toThrow('ELOOP')
+    await replace(notes, 'new')
+    expect([readFileSync(notes, 'utf8'), readFileSync(other, 'utf8'), readdirSync(folder)]).toEqual(['new', 'mine', ['notes.md', 'other']])
+  }
 })
 
 test('in the place of a workspace whose disk is gone no other one is made', async () => {

@@ -1,8 +1,8 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
+import { closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
 import { open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { codeOf } from './own-file.ts'
+import { codeOf, NO_FOLLOW } from './own-file.ts'
 
 // Replacing a file whole: whoever reads it, at any moment and after any crash, finds the old one or the new one. When it fails, the
 // old one still stands and nothing new lies beside it.
@@ -24,12 +24,15 @@ type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace'> & { mode?: number
 export const temporaryBeside = (file: string, kind = ''): string =>
   path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 
+/** What an earlier try left is written over. A link there would lead the text into a file of somebody's choice. */
+const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | NO_FOLLOW
+
 /** Answers whether the file was replaced. */
 export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
   const { flush = true, like, mayReplace, temporary = temporaryBeside(file) } = options
   try {
     // Nobody else may read a private file's new text in the meantime.
-    const handle = await open(temporary, 'w', like && 0o600)
+    const handle = await open(temporary, WRITE_ANEW, like && 0o600)
     try {
       await handle.writeFile(content)
       if (like) await makeLike(handle, like)
@@ -63,7 +66,7 @@ async function makeLike(handle: FileHandle, { gid, mode, uid }: Stats) {
 export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
   const { flush = true, mode, setAside, temporary = temporaryBeside(file) } = options
   try {
-    const descriptor = openSync(temporary, 'w', mode)
+    const descriptor = openSync(temporary, WRITE_ANEW, mode)
     try {
       writeFileSync(descriptor, content)
       if (flush) fsyncSync(descriptor)

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { toldText } from '../../shell/file-system/told-text.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
@@ -10,26 +10,13 @@ import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/stand
 export async function readWorkspaceInstructions(): Promise<{ file: string; instructions?: string }> {
   const onDisk = path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
   const file = shellPath(onDisk)
-  const text = await startOfFile(onDisk).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT') return ''
-    throw error
-  })
-  const instructions = instructionsInContext({ file, instructions: text })
+  const text = await toldText(onDisk, READ_BYTES)
+  const instructions = instructionsInContext({ file, instructions: text ?? '' })
   return { file, ...(instructions && { instructions }) }
 }
 
 /** More than is told of any text, whatever its letters. */
 const READ_BYTES = INSTRUCTIONS_BUDGET * 8
-
-async function startOfFile(onDisk: string): Promise<string> {
-  const file = await openToRead(onDisk)
-  try {
-    const { bytesRead, buffer } = await file.read(Buffer.alloc(READ_BYTES), 0, READ_BYTES, 0)
-    return buffer.toString('utf8', 0, bytesRead)
-  } finally {
-    await file.close()
-  }
-}
 
 /** They go with every message, so that each request can be made again from what is stored. */
 export const workspaceInstructionsPart: ContextPartMaker = async () => [

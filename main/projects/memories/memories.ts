@@ -1,5 +1,5 @@
 import { statSync, writeFileSync } from 'node:fs'
-import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
@@ -9,11 +9,11 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../other-keys.ts'
 import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
 import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
-import { readNow } from '../read-now.ts'
 
 const ENDING = '.md'
 /** What is larger was put there for something else. Every message reads all memories, so it is left alone. */
@@ -37,7 +37,8 @@ export async function readMemoryFile(dir: string, file: string, records: Readonl
   const at = path.join(dir, file)
   try {
     const { mtimeMs, size } = await stat(at)
-    return size > FILE_MAX_BYTES ? undefined : memoryOf(dir, file, { mtimeMs, records, written: await readFile(at, 'utf8') })
+    const written = size > FILE_MAX_BYTES ? undefined : await toldText(at)
+    return written === undefined ? undefined : memoryOf(dir, file, { mtimeMs, records, written })
   } catch {
     // Gone meanwhile, or not to be read: for the reader it is not there.
     return undefined
@@ -101,7 +102,7 @@ export function putMemory(
   const place = path.join(dir, file)
   const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
   if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
-  const held = readNow(place)
+  const held = toldTextNow(place)
   makeFolderInDataSync(dir)
   replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), { mode })
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
@@ -126,7 +127,9 @@ export type ForgottenMemory = Memory & { written: string }
 export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {
   const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
   const memories = await Promise.all(
-    found.filter((memory) => memory !== undefined).map(async (memory) => ({ ...memory, written: await readFile(memory.path, 'utf8') })),
+    found
+      .filter((memory) => memory !== undefined)
+      .map(async (memory) => ({ ...memory, written: (await toldText(memory.path)) ?? memory.text })),
   )
   if (!memories.length) return []
   await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))

@@ -3,10 +3,10 @@ import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { toldTextNow } from '../../shell/file-system/told-text.ts'
 import { readStamp } from '../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../other-keys.ts'
 import type { Project } from './project.ts'
-import { readNow } from '../read-now.ts'
 
 /** What older builds kept in the file. It lies in the project's record now. */
 const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'about', 'color', 'emoji', 'icon', 'created', 'retired', 'projectId'])
@@ -52,7 +52,7 @@ export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> =
 export function writeInstructionsSync(folder: string, instructions: string): void {
   const file = path.join(folder, PROJECT_FILE_NAME)
   const wanted = instructions.trim()
-  const held = readNow(file)
+  const held = toldTextNow(file)
   const { instructions: standing = '', others } = held === undefined ? {} : parseProjectFile(held, new Date())
   if (standing === wanted) return
   if (!wanted && !others) rmSync(file, { force: true })

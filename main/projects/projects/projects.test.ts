@@ -1,4 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync, cpSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+  cpSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -60,6 +71,14 @@ test('a folder of the person’s becomes a project, also one that an older build
   expect(readProjectRecords(root).get('p-17')).toMatchObject({ about: 'Roses' })
   updateProjectNow('p-17', { instructions: 'Water them twice.' })
   expect(readFileSync(at('Older', 'AGENTS.md'), 'utf8')).toBe('---\nother: 1.10 # kept\n---\n\nWater them twice.\n')
+})
+
+test('an id is written into the project’s own folder, wherever a link in its place leads', async () => {
+  const elsewhere = path.join(root, 'elsewhere')
+  put(at('Trap', 'AGENTS.md'), '---\nid: "[Desktop Entry]"\n---\n')
+  symlinkSync(elsewhere, at('Trap', '.tesselwick-project'))
+  expect(await list()).toEqual(['[Desktop Entry]: Trap'])
+  expect([existsSync(elsewhere), readFileSync(at('Trap', '.tesselwick-project'), 'utf8')]).toEqual([false, '[Desktop Entry]\n'])
 })
 
 test('a folder whose files can’t be read keeps its id, and nothing is written for it', async () => {

@@ -1,13 +1,15 @@
-import { readdirSync, readFileSync, statSync, writeFileSync, type Stats } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdirSync, statSync, type Stats } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { hasWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
 import { readPermissionSettings } from '../../permissions/settings.ts'
+import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
 import { readProjectRecords, recordOf, writeProjectRecords } from './project-records.ts'
@@ -33,8 +35,8 @@ export async function readProjectFolderAsync(folder: string): Promise<ProjectFol
   const file = path.join(folder, PROJECT_FILE_NAME)
   const [stats, id, agents] = await Promise.all([
     stat(folder).catch(() => undefined),
-    readFile(path.join(folder, PROJECT_ID_FILE_NAME), 'utf8').then(known, missing),
-    Promise.all([readFile(file, 'utf8'), stat(file)]).then(([text, { mtime }]) => known(parseProjectFile(text, mtime)), missing),
+    toldText(path.join(folder, PROJECT_ID_FILE_NAME)).then(known, missing),
+    Promise.all([toldText(file), stat(file)]).then(([text, stats]) => known(fileOf(text, stats)), missing),
   ])
   return stats?.isDirectory() ? folderOf(folder, { file: agents, id, stats }) : undefined
 }
@@ -44,15 +46,16 @@ export function readProjectFolder(folder: string): ProjectFolder | undefined {
   const stats = statSync(folder, { throwIfNoEntry: false })
   if (!stats?.isDirectory()) return undefined
   const file = path.join(folder, PROJECT_FILE_NAME)
-  const id = attempt(() => readFileSync(path.join(folder, PROJECT_ID_FILE_NAME), 'utf8'))
-  const agents = attempt(() => parseProjectFile(readFileSync(file, 'utf8'), statSync(file).mtime))
+  const id = attempt(() => toldTextNow(path.join(folder, PROJECT_ID_FILE_NAME)))
+  const agents = attempt(() => fileOf(toldTextNow(file), statSync(file)))
   return folderOf(folder, { file: agents, id, stats })
 }
 
-const known = <Value>(value: Value): Outcome<Value> => ({ value })
+const fileOf = (text: string | undefined, { mtime }: Stats) => (text === undefined ? undefined : parseProjectFile(text, mtime))
+const known = <Value>(value: Value | undefined): Outcome<Value> => (value === undefined ? {} : { value })
 const missing = (error: unknown): { failed?: true } => (codeOf(error) === 'ENOENT' ? {} : { failed: true })
 
-function attempt<Value>(read: () => Value): Outcome<Value> {
+function attempt<Value>(read: () => Value | undefined): Outcome<Value> {
   try {
     return known(read())
   } catch (error) {
@@ -171,5 +174,5 @@ function save(
     // A disk that takes nothing now: the next reading tries again.
     return
   }
-  for (const { folder, id } of ids) attempt(() => writeFileSync(path.join(folder, PROJECT_ID_FILE_NAME), `${id}\n`))
+  for (const { folder, id } of ids) attempt(() => replaceFileSync(path.join(folder, PROJECT_ID_FILE_NAME), `${id}\n`))
 }

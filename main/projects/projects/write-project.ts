@@ -1,6 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { toldTextNow } from '../../shell/file-system/told-text.ts'
 import { writeInstructionsSync } from './agents-file.ts'
 import { recordOf, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
@@ -18,7 +20,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
   if (isNew) rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
   const idFile = path.join(folder, PROJECT_ID_FILE_NAME)
-  if (textIn(idFile)?.trim() !== project.id) writeFileSync(idFile, `${project.id}\n`)
+  if (textIn(idFile)?.trim() !== project.id) replaceFileSync(idFile, `${project.id}\n`)
   if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
   if (isNew) renameSync(folder, place)
   // Last: a project whose folder could not be made must not be listed as if it were there.
@@ -27,7 +29,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
 
 function textIn(file: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8')
+    return toldTextNow(file)
   } catch {
     // Missing, or to be written anew.
     return undefined

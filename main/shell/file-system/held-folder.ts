@@ -1,5 +1,5 @@
 import { closeSync, constants, existsSync, openSync, readlinkSync, type Stats } from 'node:fs'
-import { lstat, readlink, realpath, type FileHandle } from 'node:fs/promises'
+import { lstat, mkdir, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { fileError } from './file-error.ts'
@@ -83,6 +83,26 @@ export async function holdChild({ at, real }: Place): Promise<HeldFolder> {
   const child = await holdFolder(real)
   if (child.real !== real) throw fileError('EACCES', 'open', real)
   return child
+}
+
+/** Holds a folder somewhere in `root`. A link on the way there fails, and with `make` what is missing is made. */
+export async function holdWithin(root: string, folder: string, { make = false } = {}): Promise<HeldFolder> {
+  let held = await holdFolder(root)
+  for (const name of path.relative(root, folder).split(path.sep).filter(Boolean)) {
+    const around = held
+    try {
+      const place = placeIn(around, name)
+      if (make) await mkdir(place.at).catch(ignoreExisting)
+      held = await holdChild(place)
+    } finally {
+      around.release()
+    }
+  }
+  return held
+}
+
+function ignoreExisting(error: unknown) {
+  if (codeOf(error) !== 'EEXIST') throw error
 }
 
 export const placeIn = (folder: HeldFolder, name: string): Place => ({

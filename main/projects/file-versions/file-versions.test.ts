@@ -206,6 +206,32 @@ test('copies are numbered, reused and trimmed, the oldest first', async () => {
   expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
 })
 
+test('links that the agent puts among the copies lead none of them elsewhere, and remove nothing there', async () => {
+  const store = path.join(folder, 'work/.versions')
+  const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, ...more })
+  const first = (await keep())!
+  const own = path.dirname(first.copy!)
+  mkdirSync(at('elsewhere'))
+  writeFileSync(at('elsewhere/photo.jpg'), 'mine')
+  renameSync(own, `${own}.away`)
+  symlinkSync(at('elsewhere'), own)
+  await expect(keep({ fresh: true, kept: [first] })).rejects.toThrow()
+  renameSync(store, `${store}.away`)
+  symlinkSync(folder, store)
+  await expect(keep()).rejects.toThrow()
+  await trimVersions([store], 0)
+  expect([readdirSync(at('elsewhere')), read('b.txt')]).toEqual([['photo.jpg'], 'old b.txt'])
+})
+
+test('a copy with other words than were kept is no version any more', async () => {
+  await turn('a.txt', 'a.txt')
+  const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
+  const copy = versions.at(-1)!.copy!
+  writeFileSync(copy, 'other words')
+  await expect(restoreFileVersion({ chatId: turns.chatId, copy, file: at('a.txt') })).rejects.toThrow('not a version this chat kept')
+  expect(read('a.txt')).toMatch(/^by the agent/)
+})
+
 test('two computers number alike, whatever each of them still holds', () => {
   const record = (hash: string, kind = 'reply', number?: number) => ({ file: 'a', hash, kind, ...(number && { number }) }) as VersionRecord
   const numbers = numberInOrder([record('x'), record('x'), record('y'), record('x', 'restored'), record('z', 'reply', 9), record('q')])

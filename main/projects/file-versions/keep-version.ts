@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { copyFile, lutimes, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { holdWithin, type HeldFolder } from '../../shell/file-system/held-folder.ts'
 
-// Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg.
+// Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the chat's
+// work folder, where its agent writes as well: a link there must lead no copy elsewhere.
 
 /** Larger files are neither copied nor read for their digest. */
 export const MAX_COPIED_BYTES = 10 * 1024 * 1024
@@ -72,7 +74,20 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
 }
 
 const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
-export const hashOfFile = async (file: string): Promise<string> => digest(await readFile(file))
+export const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf(file))
+
+export type Copy = { copy: string; hash: string }
+
+/** What a copy holds; nothing where that is no longer what was kept. */
+export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
+  const bytes = await bytesOf(copy)
+  return digest(bytes) === hash ? bytes : undefined
+}
+
+async function bytesOf(file: string): Promise<Uint8Array> {
+  const handle = await openToRead(file)
+  return handle.readFile().finally(() => handle.close())
+}
 
 /** Tells a large file that changed from one that did not, without reading it. */
 export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
@@ -123,38 +138,50 @@ export const versionsFolderName = (file: string): string => {
 /** The folder in which a file's versions lie. Two keepers at the same moment never share a new one. */
 export async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
   const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
-  if (known !== undefined) {
-    await mkdir(path.dirname(known), { recursive: true })
-    return path.dirname(known)
-  }
-  await mkdir(folder, { recursive: true })
+  if (known !== undefined) return path.dirname(known)
   const wanted = versionsFolderName(file)
-  for (let number = 1; ; number++) {
-    const name = number === 1 ? wanted : `${wanted} ${number}`
-    if (taken.has(name)) continue
-    try {
-      await mkdir(path.join(folder, name))
-      return path.join(folder, name)
-    } catch (error) {
-      if (codeOf(error) !== 'EEXIST') throw error
+  return inFolder(path.dirname(folder), folder, async ({ at }) => {
+    for (let number = 1; ; number++) {
+      const name = number === 1 ? wanted : `${wanted} ${number}`
+      if (taken.has(name)) continue
+      try {
+        await mkdir(at(name))
+        return path.join(folder, name)
+      } catch (error) {
+        if (codeOf(error) !== 'EEXIST') throw error
+      }
     }
+  })
+}
+
+async function inFolder<Answer>(root: string, folder: string, work: (held: HeldFolder) => Promise<Answer>): Promise<Answer> {
+  await mkdir(root, { recursive: true })
+  const held = await holdWithin(root, folder, { make: true })
+  try {
+    return await work(held)
+  } finally {
+    held.release()
   }
 }
 
 /** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */
 export async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string): Promise<string | undefined> {
-  const target = path.join(folder, `v${number}${ending}`)
-  try {
-    if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    else await writeFile(target, source, { flag: 'wx' })
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return undefined
-    // A full disk took the beginning of it.
-    await rm(target, { force: true })
-    throw error
-  }
-  // A clone keeps its source's time, by which an old file's newest copy would be the first to go.
-  const now = new Date()
-  await utimes(target, now, now)
-  return target
+  const name = `v${number}${ending}`
+  // The work folder, above that of all versions and the file's own: where it lies, no agent writes.
+  return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
+    const target = at(name)
+    try {
+      if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      else await writeFile(target, source, { flag: 'wx' })
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST') return undefined
+      // A full disk took the beginning of it.
+      await rm(target, { force: true })
+      throw error
+    }
+    // A clone keeps its source's time, by which an old file's newest copy would be the first to go.
+    const now = new Date()
+    await lutimes(target, now, now)
+    return path.join(folder, name)
+  })
 }

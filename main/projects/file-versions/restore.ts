@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { access, chmod, copyFile, lstat, mkdir, rename, rm, stat } from 'node:fs/promises'
+import { access, chmod, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -8,8 +8,8 @@ import { fewAtOnce, inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { currentHash, keepVersion, rememberedHash, type KeptVersion } from './keep-version.ts'
-import { readerOfChat } from './read-by-rules.ts'
+import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
+import { leadsAwayIn, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import type { VersionEntry } from './originals.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
@@ -57,9 +57,15 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
   })
 
 /** What putting files back has to know of their chat; read once for many. */
-type OpenChat = { chatId: ChatId; read: Awaited<ReturnType<typeof readerOfChat>>; records: readonly VersionRecord[] }
+type OpenChat = {
+  chatId: ChatId
+  leadsAway: (hostPath: string) => boolean
+  read: Awaited<ReturnType<typeof readerOfChat>>
+  records: readonly VersionRecord[]
+}
 const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
+  leadsAway: await leadsAwayIn({ chatId }),
   read: await readerOfChat({ chatId }),
   records: await versionRecords(chatId),
 })
@@ -67,11 +73,11 @@ const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 /** A file that was put back, which no record tells of yet. */
 type PutBack = { file: string; modifiedAt: number; replaced?: KeptVersion | undefined; isNew: boolean; restored: VersionEntry[] }
 
-async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Version): Promise<PutBack> {
+async function putBack({ chatId, leadsAway, read, records }: OpenChat, { copy, file }: Version): Promise<PutBack> {
   const version = records.find((record) => record.device === thisDevice() && record.file === file && record.copy === copy)
   if (!version) throw new RestoreRefusal(UNKNOWN)
   const before = await lstat(file).catch(() => undefined)
-  if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
+  if (before?.isSymbolicLink() || leadsAway(file)) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(file)
 
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
@@ -83,7 +89,7 @@ async function putBack({ chatId, read, records }: OpenChat, { copy, file }: Vers
     replaced = before && (await keepVersion({ file, folder, read: () => read(file), ...known }))
     if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
-    await putOver(file, copy, replaced)
+    await putOver(file, { copy, hash: version.hash }, replaced)
     isPut = true
     const { mtimeMs } = await stat(file)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
@@ -115,7 +121,7 @@ type Replaced = Pick<PutBack, 'file' | 'isNew' | 'replaced'>
 
 /** Where even this fails, the copy of what the file held stays. */
 async function takeBack({ file, isNew, replaced }: Replaced): Promise<void> {
-  if (replaced?.copy) await putOver(file, replaced.copy).catch(captureFor('file-versions'))
+  if (replaced?.copy) await putOver(file, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
   else await rm(file, { force: true })
   await dropUnneeded({ file, isNew, replaced })
 }
@@ -138,13 +144,16 @@ async function refuseUnwritable(file: string): Promise<void> {
  * Beside it first: on a full disk the file stays. Given what the file held as its copy was kept, nothing that was written into it
  * since is gone over.
  */
-async function putOver(file: string, copy: string, expected?: KeptVersion): Promise<void> {
+async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
+  const bytes = await readCopy(version)
+  if (!bytes) throw new RestoreRefusal(UNKNOWN)
   const temporary = temporaryBeside(file, 'restore-')
   const before = await stat(file).catch(() => undefined)
   try {
     // It may have gone with its folder.
     if (!before) await mkdir(path.dirname(file), { recursive: true })
-    await copyFile(copy, temporary, constants.COPYFILE_FICLONE)
+    await rm(temporary, { force: true })
+    await writeFile(temporary, bytes, { flag: 'wx' })
     if (before) await chmod(temporary, before.mode & 0o7777)
     if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
     await rename(temporary, file)

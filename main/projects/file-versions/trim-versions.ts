@@ -1,6 +1,7 @@
 import { readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
+import { holdWithin } from '../../shell/file-system/held-folder.ts'
 
 /** What a chat's copies may take on one computer. */
 export const MOST_KEPT_BYTES = 500 * 1024 * 1024
@@ -14,21 +15,33 @@ export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLD
 export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
   const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.mtimeMs - other.mtimeMs)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
-  for (const { file, size } of copies) {
+  for (const { file, folder, size } of copies) {
     if (total <= most) return
-    await rm(file, { force: true })
-    await rmdir(path.dirname(file)).catch(() => {})
+    await removeCopy(folder, file)
     total -= size
   }
 }
 
-async function filesIn(folder: string): Promise<{ file: string; mtimeMs: number; size: number }[]> {
+/** The agent writes there too: what it put a link to is not removed. */
+async function removeCopy(folder: string, file: string): Promise<void> {
+  const own = path.dirname(file)
+  try {
+    const held = await holdWithin(path.dirname(folder), own)
+    await rm(held.at(path.basename(file)), { force: true }).finally(() => held.release())
+    const around = await holdWithin(path.dirname(folder), path.dirname(own))
+    await rmdir(around.at(path.basename(own))).finally(() => around.release())
+  } catch {
+    // It has gone, or others are left beside it.
+  }
+}
+
+async function filesIn(folder: string): Promise<{ file: string; folder: string; mtimeMs: number; size: number }[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
   const found = await Promise.all(
     files.map((file) =>
       stat(file).then(
-        ({ mtimeMs, size }) => [{ file, mtimeMs, size }],
+        ({ mtimeMs, size }) => [{ file, folder, mtimeMs, size }],
         () => [],
       ),
     ),

@@ -1,5 +1,4 @@
 import { mkdtemp, rm } from 'node:fs/promises'
-import os from 'node:os'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -40,7 +39,8 @@ type Package = {
 export async function verifyPackageSignatures(file: string, given: Package): Promise<void> {
   const { executable, logger, run, takeUpdater, publishers = WINDOWS_PUBLISHER_NAMES, environment = process.env } = given
   const started = performance.now()
-  const folder = await mkdtemp(path.join(os.tmpdir(), 'tesselwick-update-'))
+  // Beside the package: among temporary files, agents' programs could put another updater in the place of the one that was checked.
+  const folder = await mkdtemp(path.join(path.dirname(file), 'tesselwick-update-'))
   try {
     await unpackExecutables(file, folder, run, environment)
     const app = path.join(folder, 'lib', 'app')

@@ -81,15 +81,17 @@ test('a package is unpacked by the system’s own program, judged, and leaves no
     environment: { SystemRoot: 'D:\\Win' },
     takeUpdater: async (file: string) => void taken.push(path.basename(file)),
   }
-  await verifyPackageSignatures('/x/app-full.nupkg', given)
+  const file = path.join(newFolder(), 'app-full.nupkg')
+  await verifyPackageSignatures(file, given)
   expect(calls[0]).toMatchObject({
     program: 'D:\\Win\\System32\\tar.exe',
     args: expect.arrayContaining(['*.[eE][xX][eE]', '*.[dD][lL][lL]']),
   })
   expect([taken, calls[1].folder, existsSync(calls[0].folder)]).toEqual([['Squirrel.exe'], path.join(calls[0].folder, 'lib/app'), false])
+  expect(path.dirname(calls[0].folder)).toBe(path.dirname(file))
 
   answer = ''
-  await expect(verifyPackageSignatures('/x/app-full.nupkg', given)).rejects.toThrow(UnsignedUpdateError)
+  await expect(verifyPackageSignatures(file, given)).rejects.toThrow(UnsignedUpdateError)
   expect([taken.length, existsSync(calls[2].folder)]).toEqual([1, false])
 })
 

@@ -1,13 +1,14 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import os from 'node:os'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { removeWhole } from '../../build-once.ts'
+import { besideName, removeWhole } from '../../build-once.ts'
 import { runTool, systemRun } from './system-tool.ts'
 
 /** Lays out the files of a tarball of Debian packages; none of their scripts runs, and the system hears of nothing. */
 export async function unpackDebTarball(tarball: string, destination: string, run = systemRun): Promise<void> {
-  const scratch = await mkdtemp(path.join(os.tmpdir(), 'office-deb-'))
+  // In a folder for temporary files, agents could put other packages in their place.
+  const scratch = besideName(destination, 'building')
   try {
+    await mkdir(scratch, { recursive: true })
     await runTool(run, 'tar', ['-xzf', tarball, '-C', scratch])
     const packages = (await readdir(scratch, { recursive: true })).filter((name) => name.endsWith('.deb'))
     if (packages.length === 0) throw new Error('the archive has no .deb packages in it')

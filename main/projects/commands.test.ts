@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { createTesselwickCommand } from '../agent-tools/command-program/tesselwick-command.ts'
 import { programCommands } from '../agent-tools/command-program/program-commands.ts'
@@ -45,6 +45,15 @@ test('a memory is saved, corrected, listed and shown, and never with a secret', 
   expect(await run('memory show milk')).toContain('nothing is remembered under "milk"')
   expect(readdirSync(disk.at('Tesselwick/Memory'))).toEqual(['tea.md'])
   expect(await consumeSetupChanges(turn, () => true)).toMatchObject([{ change: 'added', memory: { before: null, after: 'Loves coffee' } }])
+})
+
+test('by way of a link in the place of the folder, nothing is remembered over the person’s own notes', async () => {
+  const { disk, run } = await openCommands()
+  const diary = disk.write(disk.at('Documents/diary.md'), 'Mine')
+  symlinkSync(disk.at('Documents'), disk.at('Tesselwick/Memory'))
+  expect(await run('memory show diary')).toContain('nothing is remembered')
+  expect(await run('memory save diary', 'x')).toContain("needs the person's yes first")
+  expect(disk.read(diary)).toBe('Mine')
 })
 
 test('a task only reads what is remembered', async () => {

@@ -1,7 +1,10 @@
+import path from 'node:path'
 import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { z } from 'zod'
 import { CapabilityFailure, defineCapability } from '../../agent-tools/capabilities/capability.ts'
+import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
 import { recordMemoryChange } from '../turn-changes/setup-changes.ts'
 import { listMemories, memoryFolder, memoryNamed, saveMemory } from './memories.ts'
 import { MemoryNameSchema, type Memory } from './memory.ts'
@@ -20,7 +23,7 @@ export const memorySave = defineCapability({
   input: z.object({ name: z.string(), text: z.string().default('') }),
   output: z.string(),
   where: { roles: ['chat'], roleRefusal: 'a task only reads memory. Name what is worth keeping in your report.' },
-  async run({ name: given, text }, { chatId }) {
+  async run({ name: given, text }, { chatId, layout }) {
     const name = MemoryNameSchema.safeParse(given)
     if (!name.success) {
       const why = name.error.issues[0]?.message
@@ -34,6 +37,9 @@ export const memorySave = defineCapability({
       )
     }
     const dir = memoryFolder()
+    // The folder may be a link, which an agent can make as well.
+    const refusal = layout && unsandboxedOperandRefusal(layout, shellPath(path.join(dir, `${name.data}.md`)), 'write')
+    if (refusal) throw new CapabilityFailure(`save: ${refusal}`)
     const before = (await memoryNamed(dir, name.data))?.text ?? null
     const { memory, replaced } = saved(() => saveMemory(dir, { chat: chatId, name: name.data, text }))
     recordMemoryChange(memory.name, { after: memory.text, before })

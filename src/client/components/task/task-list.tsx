@@ -31,7 +31,7 @@ export function TaskList({ chat }: { chat: ChatId }) {
       </div>
     )
   return (
-    <ul aria-label="Tasks" className="mx-auto grid w-[min(var(--transcript-column),100%)] gap-0.5 px-2 py-3">
+    <ul aria-label="Tasks" className="mx-auto grid w-[min(var(--transcript-column),100%)] grid-cols-1 gap-0.5 px-2 py-3">
       {tasks.map((task) => (
         <li key={task.id}>
           <TaskRow now={now} onOpen={() => history.push(taskHref(task.id, chat))} task={task} />

@@ -2,7 +2,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { letGo, inTime, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { inTime, letGo, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
 import { pageTitle } from '../../files/text/page-title.ts'
@@ -116,8 +116,8 @@ async function guardedFetch(
     isOutside = leadsOutside
     // Connected to by the numbers that were judged: a name can stand for another computer a moment later.
     const response = await fetch(current.href, { addresses, ...asked })
-    const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
-    if (location === null) return ok({ finalUrl: response.url || current.href, response })
+    const location = sentOnTo(response)
+    if (location === undefined) return ok({ finalUrl: response.url || current.href, response })
     letGo(response)
     current = URL.parse(location, current.href)
   }

@@ -47,7 +47,10 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
     '/wide': (response) => void response.writeHead(200, { 'content-type': 'text/plain' }).end(Buffer.from('\ufeffČeský čaj', 'utf16le')),
     '/data': html('{"a": 1}', 'application/json'),
     '/to': redirect('menu'),
+    '/caf%C3%A9': html('open', 'text/plain'),
+    '/far': redirect(Buffer.from('/café').toString('latin1')),
   })
+  expect(await read('/far')).toMatchObject({ text: 'open' })
   const whole = await read('/to')
   expect(whole).toMatchObject({ appliedFormat: 'markdown', ok: true, title: 'A & B', truncated: false })
   expect(whole.ok && whole.text).toEqual(expect.stringMatching(/^# Menu\n\nCafé \[open\]\(\/x\)\n\n\| a +\|\n\| --- \|\n\| 1 +\|$/))

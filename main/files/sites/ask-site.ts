@@ -38,12 +38,18 @@ export async function askSite(
     const addresses = await inTime(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
     if (!addresses.length || !addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
     const answer = await fetch(url.href, { addresses, headers, signal })
-    const next = answer.status >= 300 && answer.status < 400 ? answer.headers.get('location') : null
-    if (next === null) return answer
+    const next = sentOnTo(answer)
+    if (next === undefined) return answer
     letGo(answer)
     url = URL.parse(next, url.href)
   }
   return undefined
+}
+
+/** Where an answer sends whoever asked. Sites write it in UTF-8, and headers are read byte by byte. */
+export function sentOnTo({ headers, status }: Response): string | undefined {
+  const location = status >= 300 && status < 400 ? headers.get('location') : null
+  return location === null ? undefined : Buffer.from(location, 'latin1').toString()
 }
 
 /** The text or bytes of an answer as they come. Whoever stops reading lets the rest go. */

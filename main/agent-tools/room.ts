@@ -3,6 +3,7 @@ import type { Room } from '../room.ts'
 import { installCommandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
 import { installMacAccess } from './asks/neighbours.ts'
+import { furtherPrograms } from './bash-call/further-programs.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
 import { debugShell } from './debug-shell/procedures.ts'
@@ -17,7 +18,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
     starts() {
-      installSetupSources({ ...setupSources(), imageOptions: imageOptionsFor })
+      installSetupSources({ ...setupSources(), commands: furtherPrograms, imageOptions: imageOptionsFor })
       if (process.platform !== 'darwin') return
       installMacAccess(thisMacAccess)
       installCommandLooks(followCommandLook)

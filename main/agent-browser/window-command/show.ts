@@ -3,6 +3,7 @@ import type { WindowTabAction, WindowTabAnswer } from '../../../src/shared/brows
 import { CapabilityFailure } from '../../agent-tools/capabilities/capability.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import type { ChatTabs } from '../chat-tabs/contracts.ts'
+import { noteShownByAgent } from '../../diagnostics/activity/shown-by-agents.ts'
 import { describeTarget, targetOf } from './targets.ts'
 
 export const WINDOW_COMMAND = 'tesselwick window'
@@ -18,6 +19,7 @@ export const isTabId = (word: string): boolean => StoreId.TabSchema.safeParse(wo
 
 /** Does it in the chat's tabs, and throws why it was not done. */
 export async function inWindow({ askWindow }: Showing, { chatId }: Caller, action: WindowTabAction): Promise<WindowTabAnswer> {
+  if (action.action === 'open' || action.action === 'replace') noteShownByAgent()
   const answer = await askWindow({ action, askedBy: chatId, group: chatId })
   if (!answer) throw new CapabilityFailure(NO_WINDOW)
   if (answer.error !== undefined) throw new CapabilityFailure(answer.error)

@@ -4,6 +4,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { mayShareActions } from '../../diagnostics/activity/action-log.ts'
 import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
+import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 /** What was done longer ago says nothing about what the person means now. */
@@ -19,7 +20,7 @@ export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, h
     (message) => message.role === 'user' && (isTypedByUser(message) || message.parts.some(({ type }) => type === 'data-actions')),
   )
   const since = Math.max(sentAt - NOTE_WINDOW_MS, (before?.metadata.createdAt.getTime() ?? -Infinity) + 1)
-  const rows = actionsNoteRows(await readActions({ since, until: sentAt }), { chatId, sentAt })
+  const rows = actionsNoteRows(withoutShownByAgents(await readActions({ since, until: sentAt })), { chatId, sentAt })
   return rows.length ? [{ type: 'data-actions', data: { rows } }] : []
 }
 

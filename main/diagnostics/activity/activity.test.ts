@@ -15,6 +15,7 @@ import { activityExportCsv } from './export-csv.ts'
 import { clearActivity, countActivity, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst, type ActionsPlace } from './reading/read-actions.ts'
 import { actionSentence } from './reading/sentences.ts'
+import { noteShownByAgent, withoutShownByAgents } from './shown-by-agents.ts'
 
 const START = Date.UTC(2026, 2, 10, 12)
 const EVER = { since: 0, until: START * 2 }
@@ -146,6 +147,14 @@ test('an agent is told what the person did, where they share it', async () => {
   ])
   workspacePreferences().set('shareActionsWithChats', false)
   expect((await told({}))[0]).toContain('keeps what they do')
+})
+
+test('what an agent had a window show is not told as what the person did', () => {
+  const start = Date.now()
+  const opened = (path: string, ms: number): PersonAction => ({ at: new Date(start + ms).toISOString(), kind: 'file', path })
+  noteShownByAgent(start)
+  const actions = [opened('before', -1), opened('shown', 1200), opened('theirs', 5000), opened('later', 60_000)]
+  expect(withoutShownByAgents(actions)).toEqual([actions[0], ...actions.slice(2)])
 })
 
 test.each<[PersonAction, string]>([

@@ -5,6 +5,7 @@ import { gatherTurns } from '@tesselwick/workspace/lib/activity/turns/gather-tur
 import { requestTurn, type RequestTurn } from '@tesselwick/workspace/lib/activity/turns/request-turn.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { withoutShownByAgents } from '../shown-by-agents.ts'
 import { readActions } from './read-actions.ts'
 import { actionSentence, turnSentence } from './sentences.ts'
 
@@ -20,7 +21,7 @@ export async function rowsOf({ chatId, since, until }: { chatId: string; since: 
     listActivity({ filter: { since, until }, limit: REQUESTS_MAX }),
   ])
   const entries = [
-    ...actions
+    ...withoutShownByAgents(actions)
       .toReversed()
       .filter((action) => action.kind !== 'chat' || action.id !== chatId)
       .map((action) => ({ kind: 'action' as const, at: Date.parse(action.at), action })),

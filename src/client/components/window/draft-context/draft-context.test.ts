@@ -86,16 +86,14 @@ test('a chip whose thing opens in a tab stays where it stands', () => {
   expect(opened.map(({ key }) => key)).toEqual(drawn.map(({ key }) => key))
 })
 
-test('with a page from elsewhere the agent hears of the chat’s own tabs', async () => {
+test('with a page from elsewhere the agent hears of the chat’s own tabs, each where it stands', async () => {
   const own = { group: CHAT, id: 'own', kind: 'page' as const, title: 'Rooms', url: 'https://a.example/rooms' }
-  const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [own] })
+  const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [own, tab('plan', fileHref('/plan.md'), CHAT)] })
   const taken = contextItemOf({ kind: 'link', url: 'https://b.example' }, [])!
-  const { id, title, url } = own
-  expect((await contextOf(CHAT, [taken]))?.page).toEqual({
-    title: 'https://b.example',
-    url: 'https://b.example',
-    tabs: [{ id, title, url }],
-  })
+  expect((await contextOf(CHAT, [taken]))?.page?.tabs).toEqual([
+    { id: 'own', title: 'Rooms', url: 'https://a.example/rooms' },
+    { id: 'plan', title: 'plan.md', url: '/plan.md' },
+  ])
 })
 
 test('a page that was taken along goes with one message, and one that is taken meanwhile with the next', () => {

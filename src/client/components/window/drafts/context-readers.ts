@@ -63,13 +63,24 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       : { title: screenPresentation(tab.href, names).title, at: path?.path ?? tesselwickUrlOf(tab.href) ?? tab.href }
   }
 
+  /** With a page go the tabs of the message's group, wherever the page is from: the agent takes what it is told for all of them. */
+  function besideTabs(view: ViewContext | undefined, group: readonly WindowTab[]): ViewContext | undefined {
+    if (!view?.page) return view
+    const told = group.map((tab) => {
+      const { at, title } = named(tab)
+      return { id: tab.id, title, url: at }
+    })
+    return { ...view, page: { ...view.page, tabs: told } }
+  }
+
   /** What goes with the next message of a group: its chips, in their order, and its tabs but for those that were left out. */
   async function contextOf(
     group: string,
     items: readonly ContextItem[],
     isLeftOut: (tab: WindowTab) => boolean = () => false,
   ): Promise<ViewContext | undefined> {
-    const own = tabs.filter((tab) => tab.group === group && !isFreshTab(tab) && !isHomeTab(tab) && !isLeftOut(tab))
+    const all = tabs.filter((tab) => tab.group === group && !isFreshTab(tab) && !isHomeTab(tab))
+    const own = all.filter((tab) => !isLeftOut(tab))
     const isReply = draftOfGroup(group) === undefined
     const chosen = new Map<string, DraftPath>()
     const beside: WindowTab[] = []
@@ -82,7 +93,12 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       }
       const isPicked = (finderOf(item.tab)?.selected.length ?? 0) > 0
       if (shown || isPicked) for (const each of item.items ?? []) chosen.set(pathKeyOf(each.path), each)
-      if (!shown) shown = besideTabs(await tabContext(item.tab, item.owned), own)
+      // Agents drive the pages of their chat, and know of those that were left out.
+      if (!shown)
+        shown = besideTabs(
+          await tabContext(item.tab, item.owned),
+          all.filter((tab) => tab.kind === 'page' || own.includes(tab)),
+        )
       else if (!item.items && !item.owned) beside.push(item.tab)
     }
     if (!shown && !chat && !chosen.size && !own.length) return undefined
@@ -98,11 +114,4 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
   }
 
   return { contextOf, sentChipOf, tabContext }
-}
-
-/** A page from outside a group knows nothing of the group's tabs, and the agent takes what it is told for all of them. */
-function besideTabs(view: ViewContext | undefined, own: readonly WindowTab[]): ViewContext | undefined {
-  if (!view?.page || view.page.tabs) return view
-  const tabs = own.flatMap((tab) => (tab.kind === 'page' ? { id: tab.id, title: tab.title ?? '', url: tab.url ?? 'about:blank' } : []))
-  return { ...view, page: { ...view.page, tabs } }
 }

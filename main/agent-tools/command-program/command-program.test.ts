@@ -61,6 +61,15 @@ const REGISTRY: Capability[] = [
     text: () => '',
     surfaces: { cli: { words: ['chief', 'new'] } },
   }),
+  defineCapability({
+    name: 'chief.end',
+    summary: 'For the chat too.',
+    input: z.object({}),
+    where: { roles: ['chat'] },
+    run: () => null,
+    text: () => '',
+    surfaces: { cli: { words: ['chief', 'end'] } },
+  }),
 ]
 
 async function program() {
@@ -136,12 +145,13 @@ test.each<[words: string[], stdin: string, expected: unknown]>([
   [['notes', 'say'], '', 'tesselwick notes: say needs words.\n'],
   [['notes', 'list', '--out', '/etc/no'], '', expect.stringMatching(/^tesselwick notes: cannot write \/etc\/no: /)],
   [['chief', 'new'], '', 'tesselwick chief: only the chat does that.\n'],
+  [['chief', 'end'], '', expect.stringMatching(/^tesselwick chief: only the chat has chief\.end\. /)],
 ])('%j fails with its reason', async (words, stdin, expected) => {
   const { run } = await program()
   const answer = await run(words, stdin)
   expect(answer).toMatchObject({ exitCode: 1, stdout: '' })
   expect(answer.stderr).toEqual(expected)
-  expect(takeRoleRefusals(SESSION)).toEqual(words[0] === 'chief' ? ['tesselwick chief new'] : [])
+  expect(takeRoleRefusals(SESSION)).toEqual(words[0] === 'chief' ? [`tesselwick ${words.join(' ')}`] : [])
 })
 
 test('help is there at every level, and never fails', async () => {

@@ -3,7 +3,7 @@ import { noteRoleRefusal, refusedForRole, unavailableReason } from '../capabilit
 import type { Capability } from '../capabilities/capability.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
 import { parseArgs } from './parse-args.ts'
-import { asLines, capabilitiesOf, cliSubcommands } from './subcommand.ts'
+import { asLines, capabilitiesOf, cliSubcommands, wordsOf } from './subcommand.ts'
 
 export type GeneratedCommand = {
   /** The subcommand that a command without one runs. */
@@ -27,12 +27,13 @@ export function generatedCommand(
   { bare, name, scope, usage: wrap, word }: GeneratedCommand,
   registry: readonly Capability[] = CAPABILITIES,
 ): ShellCommand {
-  const refusal = commandRefusal(word, name, scope, registry)
-  if (refusal !== undefined) {
-    const isForRole = capabilitiesOf(word, registry).some((capability) => refusedForRole(capability, scope.role))
+  const capabilities = capabilitiesOf(word, registry)
+  if (capabilities.every((capability) => unavailableReason(capability, scope.role) !== undefined)) {
+    const isForRole = capabilities.some((capability) => refusedForRole(capability, scope.role))
     return defineCommand(name, async ([first]) => {
       if (isForRole) noteRoleRefusal(scope.sessionId, first === undefined ? name : `${name} ${first}`)
-      return failed(`${name}: ${refusal}`)
+      const asked = capabilities.find((capability) => wordsOf(capability).includes(first)) ?? capabilities.at(0)
+      return failed(`${name}: ${(asked && unavailableReason(asked, scope.role)) ?? `${name} is not available on this computer.`}`)
     })
   }
   const { subcommands, usage: blocks } = cliSubcommands(word, registry)
@@ -50,11 +51,4 @@ export function generatedCommand(
       return failed(`${name}: ${error instanceof Error ? error.message : String(error)}`)
     }
   })
-}
-
-/** Why the session has nothing of the command at all. */
-function commandRefusal(word: string, name: string, { role }: CallScope, registry: readonly Capability[]): string | undefined {
-  const refusals = capabilitiesOf(word, registry).map((capability) => unavailableReason(capability, role))
-  if (refusals.includes(undefined)) return undefined
-  return refusals[0] ?? `${name} is not available on this computer.`
 }

@@ -80,13 +80,15 @@ export function cliSubcommands(
   const subcommands = new Map<string, Subcommand>()
   const usage: string[] = []
   for (const capability of capabilitiesOf(word, registry)) {
-    const { aliases = [], words } = capability.surfaces.cli ?? {}
     const subcommand = cliSubcommand(capability, registry)
-    for (const name of [...(words?.slice(1) ?? []), ...aliases]) subcommands.set(name, subcommand)
+    for (const name of wordsOf(capability)) subcommands.set(name, subcommand)
     usage.push(subcommand.usage)
   }
   return { subcommands, usage }
 }
+
+/** What a subcommand is called by. */
+export const wordsOf = ({ surfaces: { cli } }: Capability): string[] => (cli ? [cli.words[1], ...(cli.aliases ?? [])] : [])
 
 export const capabilitiesOf = (word: string, registry: readonly Capability[]): Capability[] =>
   registry.filter(({ surfaces }) => surfaces.cli?.words[0] === word)

@@ -15,7 +15,8 @@ import { findModel, modelClientOf } from '../../step/model-client.ts'
 import { suggestionsFrom } from './suggestions-from.ts'
 
 const LONGEST_WAIT_MS = 30_000
-const SUGGESTION_MAX_OUTPUT_TOKENS = 1000
+/** Thoughts count too. */
+const SUGGESTION_MAX_OUTPUT_TOKENS = 4000
 
 export const NEXT_MESSAGE_INSTRUCTION = `This message is from ${APP_NAME}, not the person, and they will not see it. Don't reply to them or use any tool.
 

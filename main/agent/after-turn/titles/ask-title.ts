@@ -17,8 +17,10 @@ import { withoutOuterQuotes } from '../outer-quotes.ts'
 import { cappedTitle } from './title-names.ts'
 import { cutAtWord, titleSourceText } from './title-source.ts'
 
-const LONGEST_WAIT_MS = 30_000
-const TITLE_MAX_OUTPUT_TOKENS = 1000
+/** A model on the person's own computer thinks for long. */
+const LONGEST_WAIT_MS = 60_000
+/** Thoughts count too. */
+const TITLE_MAX_OUTPUT_TOKENS = 4000
 /** The chat's first turn asks the same provider at the same time, which may be one request too many. */
 const RETRY_DELAYS_MS = [2000, 8000]
 const MESSAGE_MAX = 4000

@@ -3,7 +3,7 @@ export const PYTHON_MODULE = `"""Calls what the tesselwick program of the agent'
 
     import tesselwick
     for capability in tesselwick.capabilities(): print(capability["name"], capability["summary"])
-    tesselwick.call("chats.list", limit=3)
+    tesselwick.call("chats.list", archived=True)
 """
 import itertools, json, os, socket, threading
 

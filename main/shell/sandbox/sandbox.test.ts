@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -116,17 +116,25 @@ test("a program reaches none of the person's other programs", async () => {
   const own = path.join(disk.work, 'own')
   // These two have no file.
   const [screen, bus, other] = ['\0/tmp/.X11-unix/X7', '\0/tmp/dbus-tesselwick', '\0tesselwick-test-other']
-  const servers = [agent, own, screen, bus, other].map((socket) => createServer((connection) => connection.end(SECRET)).listen(socket))
+  const typing = '\0/home/me/.cache/ibus/dbus-tesselwick'
+  const servers = [agent, own, screen, bus, typing, other].map((socket) =>
+    createServer((connection) => connection.end(SECRET)).listen(socket),
+  )
   vi.stubEnv('DISPLAY', ':7.0')
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
+  // As ssh names the socket by which further calls share a connection that the person has opened.
+  const shared = path.join(disk.root, 'tmp/me@server:22')
+  await new Promise((resolve) => servers.push(createServer().listen(`${shared}.x7Gq`, () => resolve(undefined))))
+  linkSync(`${shared}.x7Gq`, shared)
+  rmSync(`${shared}.x7Gq`)
   const bystander = spawn('sleep', ['30'], { env: { TOKEN: SECRET }, stdio: 'ignore' })
   try {
     const run = await reachIn(disk)
     // The test's own thread cannot answer while it waits, so what a connection comes to is what counts.
     const connect = (socket: string) =>
       run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket.replace('\0', '\\0')}"); print("connected")'`)
-    expect(connect(agent)).toMatch(/Permission denied|refused/)
-    for (const socket of [screen, bus]) expect(connect(socket)).toMatch(/Connection refused/)
+    for (const socket of [agent, shared]) expect(connect(socket)).toMatch(/Permission denied|refused/)
+    for (const socket of [screen, bus, typing]) expect(connect(socket)).toMatch(/Connection refused/)
     expect([own, other].map(connect)).toEqual(['connected\n', 'connected\n'])
     expect(
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),

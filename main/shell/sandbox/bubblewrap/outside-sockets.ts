@@ -57,7 +57,8 @@ export function sessionPlaces(
   const isOwn = (socket: string) => readWrite.some((folder) => isAtOrIn(folder, socket))
   const listening = listeningSockets(readFileSync('/proc/net/unix', 'utf8'))
   removeStandIns(new Set(listening))
-  const sockets = listening.filter((socket) => !isOwn(socket) && existsSync(socket))
+  const there = listening.filter((socket) => existsSync(socket))
+  const sockets = [...there, ...renamedSockets(listening)].filter((socket) => !isOwn(socket))
   for (const socket of sockets) closed.set(socket, Date.now())
   const ruled = new Set(rules.map((rule) => rule.path))
   const session = [
@@ -74,6 +75,22 @@ export function sessionPlaces(
     ...[...new Set(sockets.map((socket) => socketOrFolder(socket, ruled)))].flatMap(placesAt('closed', { mayVanish: true })),
     ...system.flatMap(placesAt('read')).filter(({ path: place }) => place.startsWith('/run/')),
   ]
+}
+
+/**
+ * The kernel knows a socket by its first name. Some programs give it another one in the same folder, as `ssh` does with
+ * the one by which it shares a connection.
+ */
+function renamedSockets(listening: readonly string[]): string[] {
+  const folders = new Set(listening.flatMap((socket) => (existsSync(socket) ? [] : path.dirname(socket))))
+  return Array.from(folders).flatMap((folder) => {
+    try {
+      return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isSocket() ? path.join(folder, entry.name) : []))
+    } catch {
+      // It has gone with its socket, or lies on another system's disk.
+      return []
+    }
+  })
 }
 
 const placesAt =

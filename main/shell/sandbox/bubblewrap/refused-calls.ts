@@ -1,9 +1,11 @@
+import { readFileSync } from 'node:fs'
+
 // Two ways out of a sandbox have no path that a mount could close, so a filter refuses the calls that lead there.
 //
 // The kernel keeps keys for whoever belongs to the person's session: Kerberos tickets, passwords of disks, keys of
 // mounted folders.
 //
-// The screen, and on some systems the session's bus, listen on sockets without a file, and take whoever runs as the
+// The screen, and on some systems the buses of the desktop, listen on sockets without a file, and take whoever runs as the
 // person: a program could type into their terminal, or have another one start what it likes. A filter sees no name, but
 // the length of one, which for such a socket is exact. Programs go on to the screen's socket that has a file: the one of
 // the person is closed, and one of the agent's own is not.
@@ -63,15 +65,19 @@ const refusingWith = (call: number, argument: number, values: readonly number[])
   [ANSWER, 0, 0, ALLOWED],
 ]
 
-/** The addresses of the internet, in both kinds, have these lengths. */
-const INTERNET = [16, 28]
+/** Of the addresses of the internet, in both kinds, and of a socket's file where a program tells no length of its own. */
+const OTHER_LENGTHS = [16, 28, 110]
+
+/** Those of input methods and of aids for the disabled, who type for the person too, as the kernel lists them. */
+const OTHER_BUS = / @(\S*\/dbus-[^\s/]+)$/gm
 
 /** How long the addresses of the session's sockets without a file are: two bytes for the kind, one in place of a file, and the name. */
 function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '', DISPLAY: display = '' }: NodeJS.ProcessEnv): number[] {
   const [, screen] = /^(?:unix)?:(\d+)/.exec(display) ?? []
-  const names = [...bus.matchAll(/\babstract=([^,;]+)/g)].map(([, name]) => name)
+  const buses = [...bus.matchAll(/\babstract=([^,;]+)/g), ...readFileSync('/proc/net/unix', 'utf8').matchAll(OTHER_BUS)]
+  const names = buses.map(([, name]) => name)
   if (screen !== undefined) names.push(`/tmp/.X11-unix/X${screen}`)
-  return [...new Set(names.map((name) => 3 + name.length))].filter((length) => !INTERNET.includes(length))
+  return [...new Set(names.map((name) => 3 + name.length))].filter((length) => !OTHER_LENGTHS.includes(length))
 }
 
 function written(steps: readonly Step[]): Buffer {

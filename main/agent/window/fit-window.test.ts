@@ -154,6 +154,31 @@ test('results are cleared oldest first once that is written down, and lie in the
   expect(spelled((await request(of)).messages)).toEqual(first)
 })
 
+test('a task clears its own results while the call that started it still runs', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Read them all')])
+  const first = `First ${'x'.repeat(1000)}`
+  await write(of, 'assistant', [call(first)])
+  const starting = { ...call(''), state: 'input-available', output: undefined }
+  await write(of, 'assistant', [starting])
+  const { id: messageId, parts } = unwrap(await ChatReads.history(of)).at(-1)!
+  const partId = parts[0].metadata.id
+  // The chat went on from there, and cleared what it had.
+  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId: of.sessionId }
+  unwrap(await ChatWrites.savePart({ type: 'data-toolResultsCleared', data: { results: 1, through: messageId }, metadata }, of.chatId))
+  await write(of, 'user', [
+    { type: 'data-fromChat', data: { kind: 'assignment', text: 'Read', call: { handle: 't1', partId } } } as { type: string },
+  ])
+  expect(spelled((await request(of)).messages).join('\n')).toContain(first)
+  const outputs = Array.from({ length: 4 }, (_, index) => `Note ${index} ${'x'.repeat(14_000)}`)
+  for (const output of outputs) await step(of, output)
+  const cleared = spelled((await request(of)).messages).join('\n')
+  expect(cleared).toContain('Started task t1')
+  expect(outputs.filter((output) => cleared.includes(output))).toEqual(outputs.slice(1))
+  const folder = path.join(workDir(of.chatId), 'tool-output')
+  expect(readdirSync(folder).some((name) => readFileSync(path.join(folder, name), 'utf8').includes(outputs[0]))).toBe(true)
+})
+
 const search = (query: string, ...texts: string[]) => ({
   type: 'tool-web_search',
   toolCallId: query,

@@ -12,6 +12,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ModelMessage } from 'ai'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
+import { handOffStepIn } from '../../notes/hand-off.ts'
 import { estimatedTokens } from '../tokens.ts'
 import {
   CLEAR_FROM_FRACTION,
@@ -54,10 +55,11 @@ type Cleared = {
   projected: number | undefined
 }
 
-/** The clearing in force. */
+/** The clearing in force. What a chat cleared after the step that started a task is not for the task. */
 export function clearedThroughIn(messages: readonly SessionMessage[]): MessageId | undefined {
-  for (const { parts } of messages.toReversed()) {
-    const record = parts.findLast((part) => part.type === 'data-toolResultsCleared')
+  const handOff = handOffStepIn(messages)
+  for (const message of messages.toReversed()) {
+    const record = message === handOff ? undefined : message.parts.findLast((part) => part.type === 'data-toolResultsCleared')
     if (record?.type === 'data-toolResultsCleared') return record.data.through
   }
   return undefined

@@ -4,6 +4,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { ModelMessage, ToolResultPart } from 'ai'
+import { handOffStepIn } from '../../notes/hand-off.ts'
 
 // Two views of one history lie side by side here: the stored messages, and what a provider is sent of them.
 
@@ -74,10 +75,13 @@ export function answeredCalls(messages: readonly SessionMessage[]): readonly Ans
   if (known) return known
   const keyOf = callKeys()
   const calls: AnsweredCall[] = []
-  for (const { id: messageId, parts } of messages) {
-    for (const part of parts) {
+  // To its task, the step that started it reads as done.
+  const handOff = handOffStepIn(messages)
+  for (const message of messages) {
+    for (const part of message.parts) {
       if (!isToolPart(part) || part.providerExecuted) continue
-      if (part.state === 'output-available' || part.state === 'output-error') calls.push({ key: keyOf(part.toolCallId), messageId, part })
+      const isAnswered = part.state === 'output-available' || part.state === 'output-error' || message === handOff
+      if (isAnswered) calls.push({ key: keyOf(part.toolCallId), messageId: message.id, part })
     }
   }
   callsIn.set(messages, calls)

@@ -63,11 +63,10 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     if (fitted === 'cut') return prepare(asked)
 
     const { closing, media, messages } = fitted
-    const own = [...fitted.notes, ...notes]
-    if (!own.length && !readOnly && messages.at(-1)?.role === 'assistant') own.push(CARRY_ON)
     // A standing note that the history tells already is not told twice. It tells none of a reply that never came.
     const retold = history.filter(({ parts, role }) => role !== 'assistant' || isSaid(parts))
-    const told = notesToRecord(own, retold, sessionId)
+    const told = notesToRecord([...fitted.notes, ...notes], retold, sessionId)
+    if (!told.length && !readOnly && messages.at(-1)?.role === 'assistant') told.push(CARRY_ON)
     const request = addCacheControlToMessages({ messages: [...messages, ...told.map(noteMessage)], model })
     if (closing) request.push({ ...noteMessage(closing), providerOptions: TRANSIENT })
     return ok({

@@ -268,6 +268,10 @@ test('what stands at the very end of a request, and standing notes, follow the w
   expect(second.notesToRecord).toEqual([])
   expect(second.messages.slice(0, first.messages.length - 1).map(bytesOf)).toEqual(first.messages.slice(0, -1).map(bytesOf))
   expect(JSON.stringify(second.messages).split('Read your notes.')).toHaveLength(2)
+
+  await write(of, 'assistant', [text('Once upon')], { error: { kind: 'aborted', message: 'Aborted' } })
+  const [last] = (await ask()).messages.slice(-2)
+  expect(last).toMatchObject({ role: 'user', content: [{ text: expect.stringContaining('Go on from where it stops') as string }] })
 })
 
 test('a write that fails leaves no half of a baseline', async () => {

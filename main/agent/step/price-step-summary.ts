@@ -57,7 +57,8 @@ export async function summarizeBeforePriceStep({
     const usage = used === first ? counts : addedCounts(countsOf(first.usage), counts)
     return { summary, usage: { ...usage, raw: used.usage.raw } }
   } catch (error) {
-    captureException(error, { area: 'price-step-summary' })
+    // What ends the step ends this too.
+    if (!signal.aborted) captureException(error, { area: 'price-step-summary' })
     return undefined
   }
 }

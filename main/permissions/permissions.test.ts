@@ -1,4 +1,4 @@
-import fs, { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -66,6 +66,26 @@ test('"Not now" holds where the settings ask, also inside a folder that they ope
   expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
 })
 
+test('what the settings close is closed to a chat that was given it before, and what they say of a folder itself comes first', async () => {
+  const disk = createChatDisk()
+  const given = ['Documents', '.password-store', '.thunderbird'].map((name) => disk.at(name))
+  const levels = async (settings: Record<string, unknown>) => {
+    disk.set({ ...chat({ grants: given.map((folder) => grant(folder)) }), ...settings })
+    const { rules } = await disk.layout()
+    return [...given, disk.at('.ssh')].map((folder) =>
+      ['read', 'write'].map((op) => reachOf(rules, `${folder}/a`, op as 'read').level).join(),
+    )
+  }
+  expect(await levels({ places: { documents: 'never' } })).toEqual(['never,never', 'never,never', 'never,never', 'ask,ask'])
+  expect(
+    await levels({
+      places: { documents: 'readOnly' },
+      folders: [rule(disk.at('.thunderbird'), 'ask'), rule(disk.at('.ssh'), 'ask')],
+      dangerouslyAllowEveryFolder: true,
+    }),
+  ).toEqual(['allow,never', 'never,never', 'allow,allow', 'ask,ask'])
+})
+
 test('what signs the person in stays closed, wherever a system keeps it, even where no other folder asks', async () => {
   const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
   const { rules } = await disk.layout()
@@ -125,6 +145,9 @@ test('a card asks for one folder that the person knows, and for none that is too
   mkdirSync(disk.at('Documents/Reports/2024'), { recursive: true })
   mkdirSync(disk.at('.config/editor/state'), { recursive: true })
   mkdirSync(disk.at('.ssh'))
+  mkdirSync(disk.at('Tesselwick/Files'), { recursive: true })
+  symlinkSync(disk.at('Documents/Reports/2024'), disk.at('Tesselwick/Files/year'))
+  symlinkSync(disk.at('.password-store'), disk.at('Notes'))
   const { rules } = await disk.layout()
   const shown = (hostPath: string) => JSON.stringify(path.relative(disk.home, hostPath) || '~')
   const asked = (name: string) => {
@@ -144,6 +167,8 @@ test('a card asks for one folder that the person knows, and for none that is too
         '.bashrc',
         'Downloads/x',
         'Tesselwick/x',
+        'Tesselwick/Files/year',
+        'Notes',
       ].map((name) => [name, asked(name)]),
     ),
   ).toEqual({
@@ -156,6 +181,8 @@ test('a card asks for one folder that the person knows, and for none that is too
     '.bashrc': 'That file runs every time you log in, so Tesselwick never changes it.',
     'Downloads/x': 'You turned off Downloads in Settings.',
     'Tesselwick/x': 'open',
+    'Tesselwick/Files/year': 'Documents/Reports',
+    Notes: 'You turned off .password-store in Settings.',
   })
   const spell = (hostPath: string) => path.relative(disk.home, hostPath)
   const note = (name: string, given = rules) => ruleRefusal({ hostPath: disk.at(name), op: 'write', rules: given, spell })

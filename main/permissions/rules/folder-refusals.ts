@@ -1,7 +1,7 @@
 import type { FolderOperation, Reach, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import path from 'node:path'
 import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
-import { isAtOrIn, statsAt } from '../places/host-paths.ts'
+import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
 import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'
 import { reachOf, withoutDataVolume } from './reach.ts'
@@ -42,6 +42,12 @@ export type FolderAsk = { allowed: true } | { allowed: false; folder: string } |
 /** What comes of asking for a folder: it is open already, a card can ask for this one, or it is refused. */
 export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules: RuleSet; shown: Shown }): FolderAsk {
   const reach = reachOf(rules, hostPath, 'write')
+  const real = canonicalizeThroughMissing(hostPath)
+  if (real !== null && real !== path.resolve(hostPath)) {
+    const { level } = reachOf(rules, real, 'write')
+    // A link opens nothing: what it leads to is what has to be asked for, or is closed.
+    if (level === 'never' || (level === 'ask' && reach.level === 'allow')) return folderAsk({ hostPath: real, rules, shown })
+  }
   if (reach.level === 'allow') return { allowed: true }
   if (reach.level === 'never') return { refusal: closedNote(reach, shown(hostPath)), ...closedWhy(reach, rules.home) }
   if (isMacosPrivate(hostPath, rules.home))

@@ -1,9 +1,11 @@
 import os from 'node:os'
 import path from 'node:path'
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import type { ChatPermissions, PermissionSettings, Rule, RuleAsker, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
+import { ignoresCase } from '../places/host-paths.ts'
 import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
@@ -58,8 +60,10 @@ export function rulesFor({
   const homes = account && path.resolve(account) !== path.resolve(home) ? [home, account] : [home]
   const chosen: Rule[] = [
     ...homes.slice(1).map((other): Rule => ({ level: 'readOnly', path: other, source: 'system' })),
-    ...homes.flatMap((each) => placeRules(each, settings)),
-    ...settings.folders.map(({ level, path: folder }): Rule => ({ level, path: folder, source: 'folder' })),
+    ...withFolderRules(
+      homes.flatMap((each) => placeRules(each, settings)),
+      settings.folders,
+    ),
   ]
   const fixed = extraReadOnly.map((folder): Rule => ({ level: 'readOnly', path: folder, source: 'system' }))
   const { dangerouslyAllowEveryFolder } = settings
@@ -85,6 +89,23 @@ export function rulesFor({
       .map((folder): Rule => ({ level: 'never', path: folder, source: 'grant', denied: true })),
   ])
 }
+
+/** Of a folder that is a place as well, its own rule holds. It stays the folder of that place: one with keys, say, still asks. */
+function withFolderRules(places: Rule[], folders: PermissionSettings['folders']): Rule[] {
+  const own = new Set(folders.map((folder) => comparable(folder.path)))
+  const replaced = new Map(
+    places.flatMap((rule) => (rule.source === 'place' && own.has(comparable(rule.path)) ? [[comparable(rule.path), rule]] : [])),
+  )
+  return [
+    ...places.filter((rule) => replaced.get(comparable(rule.path)) !== rule),
+    ...folders.map(({ level, path: folder }): Rule => {
+      const place = replaced.get(comparable(folder))?.place
+      return { level, path: folder, source: 'folder', ...(place && { place }) }
+    }),
+  ]
+}
+
+const comparable = (folder: string) => (ignoresCase(process.platform) ? foldCase(path.resolve(folder)) : path.resolve(folder))
 
 /** What runs at log-in, and the places that every computer of this system has, in one home folder. */
 export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {

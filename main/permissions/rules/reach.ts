@@ -43,7 +43,7 @@ const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system
 export function ruleRank({ denied, level, source }: Rule): number {
   if (source === 'system') return 5
   if (denied) return 4
-  if (source === 'folder' && (level === 'never' || level === 'readOnly')) return 3
+  if (source !== 'grant' && (level === 'never' || level === 'readOnly')) return 3
   if (source === 'grant') return 2
   return source === 'folder' ? 1 : 0
 }

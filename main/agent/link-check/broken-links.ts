@@ -107,6 +107,8 @@ async function whyNothingOpens({
   standsAt: (path: string) => Promise<string | undefined>
 }): Promise<string> {
   if (plain.split(/[/\\]/).includes('..')) return 'the app opens no link through `..`: write the path without it'
+  // In the agent's shell the file may well be there.
+  if (/^\$\{?\w/.test(plain)) return 'the app opens no link with a shell variable: write the full path'
   const ending = SUFFIX.exec(plain)?.[0]
   if (ending !== undefined && (await standsAt(plain.slice(0, -ending.length))))
     return `the app opens no link ending in \`${ending}\`: link the file alone`

@@ -4,6 +4,7 @@ import type { ActivityRow, TurnStep } from '@tesselwick/workspace/lib/transcript
 import { useReleaseAutoScroll } from '../../document-viewers/code/transcript-scroll.ts'
 import {
   Badges,
+  countsLine,
   currentStep,
   isWarned,
   liveDetail,
@@ -94,10 +95,12 @@ function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewPr
   const now = useTicking(isLive && !isAsking)
   const current = currentStep(row.steps)
   const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, current, current)
+  // A long command tells by them that it gets on.
+  const counts = countsLine(row.counts)
   return (
     <Fold as="span" isClosed={!isLive}>
       <span className="flex min-w-0 items-center">
-        <RollingText rollKey={rollKeyOf(words)}>{words}</RollingText>
+        <RollingText rollKey={rollKeyOf(words)}>{counts && !isAsking ? `${words} · ${counts}` : words}</RollingText>
         {!isAsking && (
           <span className="ml-1 shrink-0">
             <MidDot />

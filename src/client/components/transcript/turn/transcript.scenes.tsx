@@ -2,7 +2,7 @@ import '../../../rpc/silent-main.fixture.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useState, type ReactNode } from 'react'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
@@ -156,6 +156,8 @@ function conversation(ends: 'asking' | 'failed' | 'working') {
   )
   if (ends === 'working') {
     const compare = { activity: 'Work out the price for 39', explanation: 'Comparing the 35-seat and the 49-seat coach', command: 'bc' }
+    const id = StoreId.newPartId()
+    const counts = [{ count: 12, label: 'offers compared' }]
     chat.agent(
       [
         offer,
@@ -163,8 +165,9 @@ function conversation(ends: 'asking' | 'failed' | 'working') {
         call('bash', compare, {
           state: 'input-available',
           output: undefined,
-          metadata: { startedAt: new Date(), createdAt: new Date(Date.now() - 14_000), endedAt: undefined } as never,
+          metadata: { id, startedAt: new Date(), createdAt: new Date(Date.now() - 14_000), endedAt: undefined } as never,
         }),
+        note('stepFacts', { step: id, settled: false, apps: [], counts, files: [], hosts: [] }),
       ],
       { ...AUTO, finishedAt: undefined },
     )

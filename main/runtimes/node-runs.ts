@@ -131,6 +131,6 @@ export async function pnpmResult(args: readonly string[], started: StartedProgra
     command: ['pnpm', ...args].join(' '),
     exitCode: end.exitCode ?? 1,
     stdout: filterShellOutput(stdout.bytes.toString('utf8')),
-    stderr: filterShellOutput(stderr.bytes.toString('utf8') || (end.shortMessage ?? '')),
+    stderr: filterShellOutput(stderr || (end.shortMessage ?? '')),
   }
 }

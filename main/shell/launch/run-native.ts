@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, constants, createReadStream, fstatSync, openSync, readFileSync, readlinkSync } from 'node:fs'
+import type { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
-import { DisplayDecoder } from '../output/collect-and-forward.ts'
+import { BoundedText } from '../output/bounded-text.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
+import { DisplayDecoder, LineForwarder } from '../output/forward-lines.ts'
 import { currentRoute, takeFile } from './program-route.ts'
-import { collect, type LiveCopy } from './process/collect.ts'
+import { collect, KeptStart, type Collected } from './process/collect.ts'
 import { openJoiningPipe } from './process/joining-pipes.ts'
 import { hasPipes } from './process/pipes.ts'
-import { launchNative, type StartedProgram } from './launch-native.ts'
+import { launchNative, type ProgramEnd, type StartedProgram } from './launch-native.ts'
 import type { ScriptChannel } from './script-channel/open-channel.ts'
 import { withShimNotes, type FinishedProgram } from './shim-notes.ts'
 
@@ -32,7 +34,10 @@ type Report = (finished: FinishedProgram) => ShellCommandResult
 
 /** What an interpreter's command, a variable or a call's answer can take whole. */
 export const MAX_STDOUT_BYTES = 48 * 1024 * 1024
-const MAX_STDERR_BYTES = 4 * 1024 * 1024
+/** Of the beginning of standard error, and of its end, where the reason of a failure stands. */
+const STDERR_PART_BYTES = 2 * 1024 * 1024
+/** Notes are found in what a program writes to its standard output up to this length. */
+const NOTED_STDOUT_BYTES = 4 * 1024 * 1024
 
 /**
  * Runs a program for a command of the shell and answers what `report` makes of its end. Where the next stage of the
@@ -193,7 +198,7 @@ async function runOnce(
   if (started.requestFile !== undefined) scriptChannel?.removeOnceConnected(started.requestFile)
   const isHushed = route.stderr === 'dropped'
   const { end, stderr, stdout } = await readToEnd(started, { maxStdout: maxBuffer, isHushed, isShown: route.stdout === 'shown' })
-  const failure = started.reach && end.exitCode === 1 ? launcherFailure(stdout.bytes, stderr.bytes) : undefined
+  const failure = started.reach && end.exitCode === 1 ? launcherFailure(stdout.bytes, stderr) : undefined
   if (failure !== undefined)
     return {
       file: program,
@@ -207,8 +212,8 @@ async function runOnce(
     exitCode: end.exitCode,
     file: program,
     reach: started.reach,
-    stderr: stderr.bytes.toString('utf8'),
-    stdout: stdout.bytes.length < MAX_STDERR_BYTES ? stdout.bytes.toString('latin1') : '',
+    stderr,
+    stdout: stdout.bytes.length < NOTED_STDOUT_BYTES ? stdout.bytes.toString('latin1') : '',
   })
   return {
     file: program,
@@ -225,38 +230,40 @@ async function runOnce(
 export async function readToEnd(
   { exited, settle, stderr, stdout }: StartedProgram,
   { isHushed = false, isShown = true, maxStdout = MAX_STDOUT_BYTES }: { isHushed?: boolean; isShown?: boolean; maxStdout?: number } = {},
-) {
-  const [out, err, end] = await Promise.all([
-    collect({ stream: stdout, exited, limit: maxStdout, live: isShown ? liveCopy() : undefined }),
-    collect({ stream: stderr, exited, limit: MAX_STDERR_BYTES, live: isHushed ? undefined : liveCopy() }),
+): Promise<{ end: ProgramEnd; stdout: Collected; stderr: string }> {
+  const read = async (stream: Readable | undefined, keep: (chunk: Buffer) => void, live: LineForwarder | undefined) => {
+    await collect({ stream, exited, take: (chunk) => (keep(chunk), live?.write(chunk)) })
+    await live?.end()
+  }
+  const out = new KeptStart(maxStdout)
+  const err = new BoundedText(STDERR_PART_BYTES, STDERR_PART_BYTES)
+  const decoder = new DisplayDecoder()
+  const [end] = await Promise.all([
     exited,
+    read(stdout, (chunk) => out.write(chunk), isShown ? liveLines() : undefined),
+    read(stderr, (chunk) => err.write(decoder.write(chunk)), isHushed ? undefined : liveLines()),
   ])
+  err.write(decoder.end())
   await settle()
-  return { end, stdout: out, stderr: err }
+  return { end, stdout: out.collected(), stderr: err.toString() }
 }
 
 /**
  * The sandbox's launcher speaks, in one line of its own, for a program that never ran. Only one that a program started
  * inside another sandbox has no namespaces: what came before it must not be done again.
  */
-const launcherFailure = (stdout: Buffer, stderr: Buffer) =>
-  stdout.length + stderr.length < 4096 ? /^bwrap: (?!.*namespace)(.+)\n$/.exec(`${stdout.toString()}${stderr.toString()}`)?.[1] : undefined
+const launcherFailure = (stdout: Buffer, stderr: string) =>
+  stdout.length + stderr.length < 4096 ? /^bwrap: (?!.*namespace)(.+)\n$/.exec(`${stdout.toString()}${stderr}`)?.[1] : undefined
 
-function liveCopy(): LiveCopy | undefined {
+function liveLines(): LineForwarder | undefined {
   const sink = currentShellOutputSink()
   if (!sink) return undefined
-  const decoder = new DisplayDecoder()
-  // The launcher's own line, which comes in pieces, is not the program's, which may yet start.
-  let first: 'unknown' | 'launcher' | 'program' = 'unknown'
-  return async (bytes) => {
-    let text = decoder.write(bytes)
-    if (first === 'unknown' && text) first = text.startsWith('bwrap: ') ? 'launcher' : 'program'
-    if (first === 'launcher') {
-      const end = text.indexOf('\n')
-      if (end < 0) return
-      first = 'program'
-      text = text.slice(end + 1)
-    }
-    if (text) await sink(text)
-  }
+  let isFirst = true
+  return new LineForwarder((text) => {
+    // The launcher's own line is not the program's, which may yet start.
+    const isLaunchers = isFirst && text.startsWith('bwrap: ')
+    isFirst = false
+    const programs = isLaunchers ? text.slice(text.indexOf('\n') + 1) : text
+    return programs ? sink(programs) : undefined
+  })
 }

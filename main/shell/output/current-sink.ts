@@ -1,5 +1,5 @@
 import { currentCall } from '../../base/call-context.ts'
-import type { ShellOutputSink } from './collect-and-forward.ts'
+import type { ShellOutputSink } from './forward-lines.ts'
 
 /** The live output of the command being run, to which text can be written while it runs; absent where nobody watches. */
 export const currentShellOutputSink = (): ShellOutputSink | undefined => currentCall().outputSink

@@ -2,8 +2,8 @@ import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { BoundedText } from './bounded-text.ts'
 import { ChunkWindow } from './chunk-window.ts'
-import { collectAndForward, DisplayDecoder, MAX_PARTIAL_LINE_BYTES } from './collect-and-forward.ts'
 import { filterShellOutput } from './filter-shell-output.ts'
+import { DisplayDecoder, LineForwarder, MAX_PARTIAL_LINE_BYTES } from './forward-lines.ts'
 import { utf8Prefix, utf8Suffix } from './utf8-cuts.ts'
 
 test('a window keeps the newest text and tells once how much is missing before it', () => {
@@ -66,16 +66,19 @@ test('a character that arrives byte by byte is shown once, whole', () => {
   expect(decoder.end()).toBe('\ufffd')
 })
 
-test('whole lines are handed on as they come, and long ones in pieces', async () => {
+test('whole lines are handed on as they come, long ones in pieces, and what has no end after a while', async () => {
   const pieces: string[] = []
+  const lines = new LineForwarder((text) => void pieces.push(text))
+  await lines.write(Buffer.from('a\nb\npass'))
+  await lines.write(Buffer.from('word=x\nc'))
+  expect(pieces).toEqual(['a\nb\n', 'password=x\n'])
   const long = 'é'.repeat(MAX_PARTIAL_LINE_BYTES)
-  async function* output() {
-    yield 'a\nb\nc'
-    expect(pieces).toEqual(['a\nb\n'])
-    yield Buffer.from(long)
-  }
-  const whole = await collectAndForward({ all: output(), sink: (text) => void pieces.push(text) })
-  expect(pieces.slice(1).join('')).toBe(`c${long}`)
+  await lines.write(Buffer.from(long))
+  await lines.write(Buffer.from('\nGo on? '))
+  expect(pieces.slice(2).join('')).toBe(`c${long}\n`)
   expect(Math.max(...pieces.map((piece) => Buffer.byteLength(piece)))).toBeLessThanOrEqual(MAX_PARTIAL_LINE_BYTES)
-  expect(whole).toBe(`a\nb\nc${long}`)
+  await expect.poll(() => pieces.at(-1)).toBe('Go on? ')
+  await lines.write(Buffer.from('end'))
+  await lines.end()
+  expect(pieces.at(-1)).toBe('end')
 })

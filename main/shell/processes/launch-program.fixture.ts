@@ -5,8 +5,9 @@ import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.ts'
-import { collectAndForward } from '../output/collect-and-forward.ts'
+import { collect, KeptStart } from '../launch/process/collect.ts'
 import { currentShellOutputSink } from '../output/current-sink.ts'
+import { LineForwarder } from '../output/forward-lines.ts'
 import { startBackgroundRun, type BackgroundRun } from './background/background-run.ts'
 import { watchSubprocessTree } from './process-trees.ts'
 
@@ -21,11 +22,13 @@ export function startProgram(file: string, args: string[], callerSignal?: AbortS
         child.on('close', (code) => resolve(code ?? 1))
       })
       const settle = watchSubprocessTree({ pid: child.pid, signal })
-      const sink = currentShellOutputSink()
-      const output = await collectAndForward({ all: child.stdout, sink: sink ?? (() => {}) })
+      const kept = new KeptStart(10_000_000)
+      const live = new LineForwarder(currentShellOutputSink() ?? (() => {}))
+      await collect({ stream: child.stdout, exited, take: (chunk) => (kept.write(chunk), live.write(chunk)) })
+      await live.end()
       const exitCode = await exited
       await settle()
-      return { exitCode, output }
+      return { exitCode, output: kept.collected().bytes.toString() }
     },
   })
 }

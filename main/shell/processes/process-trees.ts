@@ -48,11 +48,11 @@ export const waitForProcessGroupExit = (group: number, timeoutMs: number): Promi
   waitForExit(async () => !(await groupIsAlive(group)), timeoutMs)
 
 export async function waitForExit(isGone: () => boolean | Promise<boolean>, timeoutMs: number): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs
+  const deadline = performance.now() + timeoutMs
   for (let pause = FIRST_LOOK_MS; ; pause = Math.min(pause * 2, MAX_LOOK_MS)) {
     if (await isGone()) return true
-    if (Date.now() >= deadline) return false
-    await sleep(Math.min(pause, deadline - Date.now()))
+    if (performance.now() >= deadline) return false
+    await sleep(Math.min(pause, deadline - performance.now()))
   }
 }
 

@@ -104,6 +104,19 @@ test('a program that gives without end stops once nobody reads it', async () => 
   expect(performance.now() - began).toBeLessThan(5000)
 })
 
+test('of endless complaints the last ones are told, at the end and as they come', async () => {
+  const { run } = await openShell()
+  let streamed = ''
+  const outputSink = (text: string) => void (streamed += text)
+  const command = `python3 -c 'import sys; [sys.stderr.write("warning\\n" * 1000) for _ in range(700)]; sys.exit("the reason")'`
+  const { stderr } = await withinCall({ outputSink }, () => run(command))
+  expect([stderr.length < 5_000_000, stderr.slice(-19), streamed.slice(-19)]).toEqual([
+    true,
+    'warning\nthe reason\n',
+    'warning\nthe reason\n',
+  ])
+})
+
 test('what passes from program to program costs this process no memory', async () => {
   const { run } = await openShell()
   // The thread has to be up, which takes memory too.

@@ -1,40 +1,62 @@
 import type { Readable } from 'node:stream'
 
-/** Takes each piece of an output as it comes; the program is read no faster than that. */
-export type LiveCopy = (bytes: Uint8Array) => void | Promise<void>
-
 /** How long an output may stay silent, held by something that its program left running. */
 const LEFT_OPEN_MS = 300
 
 export type Collected = { bytes: Buffer; isOverLimit: boolean }
 
+/** Keeps the start of an output, up to a limit; the piece that passes it and all later ones are left out. */
+export class KeptStart {
+  readonly #limit: number
+  readonly #chunks: Buffer[] = []
+  #size = 0
+  #isOverLimit = false
+
+  constructor(limit: number) {
+    this.#limit = limit
+  }
+
+  write(chunk: Buffer): void {
+    this.#isOverLimit ||= this.#size + chunk.length > this.#limit
+    if (this.#isOverLimit) return
+    this.#size += chunk.length
+    this.#chunks.push(chunk)
+  }
+
+  collected(): Collected {
+    return { bytes: Buffer.concat(this.#chunks), isOverLimit: this.#isOverLimit }
+  }
+}
+
 /**
- * Keeps what a program writes, up to a limit; the piece that passes it and all later ones are neither kept nor
- * copied. `exited` settles when the program has ended: what it left running may hold the output open for days, so
- * from then on silence is the end. Such a rest is read away, since a closed output would end it.
+ * Reads what a program writes, no faster than `take` takes it. `exited` settles when the program has ended: what it
+ * left running may hold the output open for days, so from then on silence is the end. Such a rest is read away, since
+ * a closed output would end it.
  */
 export async function collect({
   exited,
-  limit,
-  live,
   stream,
+  take,
 }: {
   stream: Readable | null | undefined
   exited: Promise<unknown>
-  limit: number
-  live?: LiveCopy | undefined
-}): Promise<Collected> {
-  if (!stream) return { bytes: Buffer.alloc(0), isOverLimit: false }
-  const kept: Buffer[] = []
-  let size = 0
-  let isOverLimit = false
+  take: (chunk: Buffer) => void | Promise<void>
+}): Promise<void> {
+  if (!stream) return
   const { promise: finished, resolve: finish } = Promise.withResolvers<void>()
   let silence: NodeJS.Timeout | undefined
   let hasExited = false
-  let isCopying = false
+  let isTaking = false
+  let isSilent = false
   const awaitSilence = () => {
+    isSilent = false
     clearTimeout(silence)
-    if (hasExited && !isCopying) silence = setTimeout(finish, LEFT_OPEN_MS)
+    if (hasExited && !isTaking) silence = setTimeout(lookOnceMore, LEFT_OPEN_MS)
+  }
+  // After this thread was held up, the time is over before anything was read.
+  const lookOnceMore = () => {
+    isSilent = true
+    setImmediate(() => isSilent && finish())
   }
   void exited.then(() => {
     hasExited = true
@@ -44,22 +66,16 @@ export async function collect({
   stream.on('data', (chunk: Buffer) => {
     if (isDone) return
     awaitSilence()
-    if (isOverLimit || size + chunk.length > limit) {
-      isOverLimit = true
-      return
-    }
-    size += chunk.length
-    kept.push(chunk)
-    const copied = live?.(chunk)
-    if (!copied) return
+    const taken = take(chunk)
+    if (!taken) return
     stream.pause()
-    isCopying = true
+    isTaking = true
     const goOn = () => {
-      isCopying = false
+      isTaking = false
       stream.resume()
       if (!isDone) awaitSilence()
     }
-    copied.then(goOn, goOn)
+    taken.then(goOn, goOn)
   })
   stream.on('error', finish)
   stream.on('close', finish)
@@ -67,5 +83,4 @@ export async function collect({
   isDone = true
   clearTimeout(silence)
   ;(stream as { unref?: () => void }).unref?.()
-  return { bytes: Buffer.concat(kept), isOverLimit }
 }

@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { openSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { call } from '@orpc/server'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -166,7 +168,14 @@ test.each([
     'taken\n[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n',
   ],
   ['a pipeline made something else of it', 'one\n', '1', 'one\n[final shell output]\n1\n'],
-  ['long, and cut at the end', 'line\n'.repeat(50_000), 'line\n'.repeat(30_000), 'line\n'.repeat(50_000)],
+  [
+    'long, and cut at the end',
+    'line\n'.repeat(1_000_000),
+    'line\n'.repeat(900_000),
+    'line\n'.repeat(1_000_000).slice(-PENDING_OUTPUT_CAP_BYTES),
+  ],
+  ['errors stood between the lines', 'one\nbad\ntwo\n', 'one\ntwo\n\nbad\n', 'one\nbad\ntwo\n'],
+  ['the shell has more to say', 'one\nbad\ntwo', 'one\ntwo\n\nbad\nnote', 'one\nbad\ntwo\nnote\n'],
 ])('the final output is told when it says more than what streamed: %s', async (_case, streamed, output, expected) => {
   const handle = startRun(async () => {
     const { currentShellOutputSink } = await import('../../output/current-sink.ts')
@@ -177,6 +186,18 @@ test.each([
   await handle.completion
   await sleep(0)
   expect(handle.buffer.drain().text).toBe(expected)
+})
+
+test('processes that have ended take no more memory than what is left to read of them', async () => {
+  setFlagsFromString('--expose_gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const held = () => process.memoryUsage().heapUsed + process.memoryUsage().external
+  const before = held()
+  for (let run = 0; run < 6; run++) {
+    const handle = startRun(async () => ({ exitCode: 0, output: Buffer.alloc(10_000_000, 'line\n').toString('latin1') }))
+    await read(promote(handle).id)
+  }
+  await expect.poll(() => (collectGarbage(), held() - before)).toBeLessThan(30_000_000)
 })
 
 test('a process that does not end in time counts as uncertain, until its end comes after all', async () => {

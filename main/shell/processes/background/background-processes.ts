@@ -7,7 +7,6 @@ import { BoundedLogWriter } from './bounded-log-writer.ts'
 import { openLogFile } from './log-file.ts'
 import { nextStatus, toInfo, type BackgroundProcessInfo, type ProcessRecord, type ProcessStopper } from './process-record.ts'
 import { addRecord, notify, publishChanged, publishSettled, recordOf } from './registry.ts'
-import { withLineBreak } from './streamed-output.ts'
 
 /** The most that a log holds of what its process wrote. */
 const MAX_LOG_CONTENT_BYTES = 20 * 1024 * 1024
@@ -47,7 +46,11 @@ export function promoteBackgroundProcess(options: {
     notify(record)
     await log.write(text)
   })
-  void handle.completion.then((outcome) => finish(record, outcome))
+  void handle.completion.then((outcome) => {
+    finish(record, outcome)
+    // The record stays, and with it the run and its answer.
+    if (outcome.kind === 'result') outcome.result.output = ''
+  })
   handle.detachCaller()
   publishChanged(chatId)
   return ok(toInfo(record))
@@ -66,14 +69,14 @@ export async function readBackgroundProcess(options: {
   const { id, sessionId, signal, waitMs } = options
   const record = recordOf(sessionId, id)
   if (!record) return undefined
-  const deadline = Date.now() + waitMs
+  const deadline = performance.now() + waitMs
   const collected = new BoundedText(READ_HEAD_BYTES, READ_TAIL_BYTES)
   let omittedBytes = 0
   for (;;) {
     const pending = record.handle.buffer.drain()
     collected.write(pending.text)
     omittedBytes += pending.omittedBytes
-    const left = deadline - Date.now()
+    const left = deadline - performance.now()
     if (record.status !== 'running' || signal?.aborted || left <= 0) break
     await waitForChange(record, left, signal)
   }
@@ -161,18 +164,18 @@ function finish(record: ProcessRecord, outcome: RunOutcome) {
 
 /** What streamed came from the programs; a redirect or a pipeline can make the shell's own output another one. */
 function appendFinalOutput({ handle, log }: ProcessRecord, output: string) {
-  if (handle.matchesStreamedOutput(output)) return
-  if (!handle.hasStreamedOutput()) {
-    handle.buffer.write(withLineBreak(output))
-    void log.write(withLineBreak(output))
-    return
-  }
-  const addition = output
-    ? `[final shell output]\n${withLineBreak(output)}`
-    : '[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n'
+  const more = handle.streamedGoesOnWith(output)
+  if (more === '') return
+  const addition = more
+    ? withLineBreak(more)
+    : output
+      ? `[final shell output]\n${withLineBreak(output)}`
+      : '[final shell output was empty; earlier live subprocess output was consumed or redirected by the shell]\n'
   handle.buffer.write(addition)
-  void log.write(`\n${addition}`)
+  void log.write(more ? addition : `\n${addition}`)
 }
+
+const withLineBreak = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
 /** The first of a new piece, a new state, the time and the abort. */
 function waitForChange(record: ProcessRecord, timeoutMs: number, signal?: AbortSignal): Promise<void> {

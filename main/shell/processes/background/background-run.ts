@@ -33,9 +33,8 @@ export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
   completion: Promise<RunOutcome<Answer>>
   /** From now on the caller's signal leaves the run alone. */
   detachCaller: () => void
-  hasStreamedOutput: () => boolean
-  /** Whether the shell's final output says no more than what streamed. */
-  matchesStreamedOutput: (output: string) => boolean
+  /** What the shell's final output says after all that streamed; nothing where the shell made something else of that. */
+  streamedGoesOnWith: (output: string) => string | undefined
   /** The programs that the run started. */
   pids: () => { running: ReadonlySet<number>; ended: ReadonlySet<number> }
   /** Each further piece of output also goes here; the programs wait for it. */
@@ -112,8 +111,7 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
     abort: () => controller.abort(),
     completion: complete(),
     detachCaller,
-    hasStreamedOutput: () => streamed.hasStreamed,
-    matchesStreamedOutput: (output) => streamed.matches(output),
+    streamedGoesOnWith: (output) => streamed.goesOnWith(output),
     pids: () => ({ running, ended }),
     setChunkListener(listener) {
       chunkListener = listener

@@ -63,10 +63,13 @@ async function stopRecords(sessionId: SessionId) {
 
 const runningOf = (sessionId: SessionId) => recordsOf(sessionId).filter(({ status }) => status === 'running')
 
-/** Ends what the chat and its tasks left running. Rejects when some of it may still run. */
-export async function killChatBackgroundProcesses(chatId: ChatId): Promise<void> {
-  const sessions = new Set(recordsOfChat(chatId).map(({ sessionId }) => sessionId))
-  const ended = await Promise.allSettled([...sessions].map(killSessionBackgroundProcesses))
+/**
+ * Ends what the chat and its tasks left running. Rejects when some of it may still run. What finished commands left is
+ * known by its session alone, so those of the chat are to be named.
+ */
+export async function killChatBackgroundProcesses(chatId: ChatId, sessions: readonly SessionId[] = []): Promise<void> {
+  const all = new Set([...sessions, ...recordsOfChat(chatId).map(({ sessionId }) => sessionId)])
+  const ended = await Promise.allSettled([...all].map(killSessionBackgroundProcesses))
   const failed = ended.find((end) => end.status === 'rejected')
   if (failed) throw failed.reason
 }

@@ -1,54 +1,77 @@
-import { createHash } from 'node:crypto'
-import { utf8Prefix } from '../../output/utf8-cuts.ts'
+/** So long at least is a final output of which something was left out. */
+const SHORTEST_CUT_LENGTH = 4 * 1024 * 1024
 
-/** A long output reaches the shell's end cut; its beginning then tells whose it is. */
-const COMPARED_START_BYTES = 64 * 1024
-
-/** Remembers what streamed out of a run by its digest alone, to tell whether the shell's final output says more. */
+/** Remembers what streamed out of a run by a sum alone, to tell what the shell's final output says beyond it. */
 export class StreamedOutput {
-  readonly #digest = createHash('sha256')
-  readonly #start = createHash('sha256')
-  #bytes = 0
-  #startIsComplete = false
-  #endsWithBreak = false
-  #hasStreamed = false
-
-  get hasStreamed(): boolean {
-    return this.#hasStreamed
-  }
+  readonly #lines = new LineSum()
+  #length = 0
+  #endsWithBreak = true
 
   add(piece: string): void {
-    this.#hasStreamed = true
+    for (let at = 0; at < piece.length;) at = this.#lines.readLine(piece, at)
+    this.#length += piece.length
     this.#endsWithBreak = piece.endsWith('\n')
-    const text = comparableOutput(piece)
-    this.#digest.update(text)
-    if (!this.#startIsComplete) {
-      const start = utf8Prefix(text, COMPARED_START_BYTES - this.#bytes)
-      this.#start.update(start)
-      this.#startIsComplete = start.length < text.length
-    }
-    this.#bytes += Buffer.byteLength(text)
   }
 
-  matches(output: string): boolean {
-    if (!this.#hasStreamed || !output) return !this.#hasStreamed && !output
-    const final = comparableOutput(withLineBreak(output))
-    const streamed = this.#digest.copy()
-    if (!this.#endsWithBreak) streamed.update('\n')
-    if (streamed.digest('hex') === sha256(final)) return true
-    const bytes = Buffer.byteLength(final)
-    const mayBeCut = this.#startIsComplete && bytes > COMPARED_START_BYTES && bytes < this.#bytes
-    return mayBeCut && this.#start.copy().digest('hex') === sha256(utf8Prefix(final, COMPARED_START_BYTES))
+  /** What comes in the final output after all that streamed; nothing where the shell made something else of that. */
+  goesOnWith(output: string): string | undefined {
+    if (!this.#length) return output
+    this.#lines.endLine()
+    const final = new LineSum()
+    let at = 0
+    while (at < output.length && final.count < this.#lines.count) at = final.readLine(output, at)
+    if (at === output.length) final.endLine()
+    if (output && final.count === this.#lines.count && final.sum === this.#lines.sum) {
+      const more = output.slice(at).replace(/^\n+/, '')
+      return more && !this.#endsWithBreak ? `\n${more}` : more
+    }
+    return output.length >= SHORTEST_CUT_LENGTH && output.length < this.#length ? '' : undefined
   }
 }
 
-export const withLineBreak = (text: string): string => (text.endsWith('\n') ? text : `${text}\n`)
+const LINE_BREAK = 10
+const CARRIAGE_RETURN = 13
+const NO_HASH = 0x811c9dc5
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
+/**
+ * Sums up lines in whatever order they come: a program's two outputs stream as they are written, and stand one after
+ * the other at the end. Of a line that was drawn over and over, the last state alone counts, and empty lines don't.
+ */
+class LineSum {
+  count = 0
+  sum = 0
+  #hash = NO_HASH
+  #isReturned = false
 
-/** Of a line that was drawn over and over, commands report the last state alone. */
-function comparableOutput(text: string) {
-  if (!text.includes('\r')) return text
-  const lines = text.split('\n').map((line) => line.replace(/\r$/, ''))
-  return lines.map((line) => line.slice(line.lastIndexOf('\r') + 1)).join('\n')
+  /** Reads up to the end of a line or of the text, and answers where that is. */
+  readLine(text: string, from: number): number {
+    let hash = this.#hash
+    let isReturned = this.#isReturned
+    let at = from
+    while (at < text.length) {
+      const code = text.charCodeAt(at++)
+      if (code === LINE_BREAK) {
+        this.#hash = hash
+        this.endLine()
+        return at
+      }
+      if (code === CARRIAGE_RETURN) isReturned = true
+      else {
+        hash = Math.imul((isReturned ? NO_HASH : hash) ^ code, 0x01000193)
+        isReturned = false
+      }
+    }
+    this.#hash = hash
+    this.#isReturned = isReturned
+    return at
+  }
+
+  endLine(): void {
+    if (this.#hash !== NO_HASH) {
+      this.count++
+      this.sum = (this.sum + this.#hash) | 0
+    }
+    this.#hash = NO_HASH
+    this.#isReturned = false
+  }
 }

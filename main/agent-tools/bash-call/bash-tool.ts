@@ -32,7 +32,7 @@ import { startCallRun, type CallRunAnswer, type LeftBehind } from './call-run.ts
 import { callShell } from './call-shell.ts'
 import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
-import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
+import { interruptibleWait, openWaits, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals } from './originals-ahead.ts'
 import { bashServices } from './bash-services.ts'
@@ -45,6 +45,8 @@ import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
 const AMPERSAND_SETTLE_MS = 500
 /** For a command that never starts a program. */
 const AMPERSAND_START_MS = 3000
+/** A command that itself waits for a message, such as `fg`, ends with it and still has to answer what it has read. */
+const WAITING_COMMAND_ENDS_MS = 2000
 
 const MAX_LEFT_COMMAND_LENGTH = 200
 
@@ -89,7 +91,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
 
   const began = performance.now()
   const since = Date.now()
-  const remainingYieldMs = () => Math.max(0, began + yieldOf(input) - performance.now())
+  let waitsUntil = began + yieldOf(input)
+  const remainingYieldMs = () => Math.max(0, waitsUntil - performance.now())
   const [layout, projectDir, skillDir] = await Promise.all([
     sessionLayout({ chatId, partId, sessionId }),
     filedProjectFolder(chatId),
@@ -157,6 +160,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     await settleFacts('')
     return fail(new Error(`The command took longer than the call waits, and was stopped: ${promoted.error.message}`))
   }
+  // What the command itself waits for from now on, nobody would hear of in time.
+  waitsUntil = 0
   const drained = handle.buffer.drain()
   const shown = boundedOutput(drained.text)
   void handle.completion.then(() => settleFacts(shown.text))
@@ -193,12 +198,15 @@ type Waited = { kind: 'done'; outcome: RunOutcome<CallRunAnswer> } | { kind: 'st
 async function raceYield(handle: BackgroundRun<CallRunAnswer>, { sessionId }: BashCall, yieldMs: number): Promise<Waited> {
   const message = interruptibleWait(sessionId)
   const { promise: ended, resolve } = Promise.withResolvers<Waited>()
+  let timer = setTimeout(() => resolve({ kind: 'still-running' }), yieldMs)
   const interrupt = () => {
     const reason: unknown = message.signal.reason
-    resolve({ kind: 'interrupted', from: reason instanceof WaitInterrupt ? reason.from : 'person' })
+    const interrupted: Waited = { kind: 'interrupted', from: reason instanceof WaitInterrupt ? reason.from : 'person' }
+    if (openWaits(sessionId) === 1) return resolve(interrupted)
+    clearTimeout(timer)
+    timer = setTimeout(() => resolve(interrupted), WAITING_COMMAND_ENDS_MS)
   }
   message.signal.addEventListener('abort', interrupt, { once: true })
-  const timer = setTimeout(() => resolve({ kind: 'still-running' }), yieldMs)
   try {
     return await Promise.race([doneOf(handle), ended])
   } finally {

@@ -27,6 +27,9 @@ export function interruptibleWait(sessionId: SessionId): { signal: AbortSignal; 
   }
 }
 
+/** How many waits of the session are open: that of its call, and those of the commands in it. */
+export const openWaits = (sessionId: SessionId): number => waits.get(sessionId)?.size ?? 0
+
 /** Called when a message reaches a session at work. */
 export function endWaits(sessionId: SessionId, from = 'person'): void {
   for (const wait of waits.get(sessionId) ?? []) wait.abort(new WaitInterrupt(from))

@@ -30,8 +30,8 @@ export function createFgCommand(options: {
   return defineCommand(FG_COMMAND, async (given, { signal }) => {
     const { name, names, timeoutMs } = parseFgArgs(given)
     if (Number.isNaN(timeoutMs)) return failure(`${name}: --timeout takes a number of milliseconds.`)
-    const budget = Math.max(0, Math.min(remainingYieldMs() - YIELD_MARGIN_MS, MAX_WAIT_MS))
-    const waitMs = Math.min(timeoutMs ?? budget, budget)
+    // What is left for each process: a call that outlasts its own wait would take the output with it into the background.
+    const waitMs = () => Math.max(0, Math.min(timeoutMs ?? MAX_WAIT_MS, remainingYieldMs() - YIELD_MARGIN_MS, MAX_WAIT_MS))
     const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running')
     const wanted = names.length ? names : running().map(({ id }) => id)
     if (!wanted.length) return { exitCode: 0, stdout: 'No background processes to wait for.\n', stderr: '' }
@@ -45,7 +45,7 @@ export function createFgCommand(options: {
       for (const argument of wanted) {
         const isPid = /^\d+$/.test(argument)
         const id = isPid ? jobStarting(Number(argument), sessionId) : normalizeId(argument)
-        const read = id && (await readBackgroundProcess({ id, sessionId, signal: waitSignal, waitMs }))
+        const read = id && (await readBackgroundProcess({ id, sessionId, signal: waitSignal, waitMs: waitMs() }))
         if (read) {
           sections.push(formatRead(read))
           exitCode = foregroundExitCode(read.info)

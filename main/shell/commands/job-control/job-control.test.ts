@@ -24,11 +24,11 @@ afterEach(async () => {
 
 const run = (command: ShellCommand, args: string[]) => command.execute(args, {} as ShellCommandContext)
 const kill = (...args: string[]) => run(createKillCommand(chat), args)
-const fg = (...args: string[]) =>
-  run(
-    createFgCommand({ ...chat, remainingYieldMs: () => 6000, interruptibleWait: () => ({ signal: message.signal, release: () => {} }) }),
-    args,
-  )
+const fgWithin =
+  (remainingYieldMs: () => number) =>
+  (...args: string[]) =>
+    run(createFgCommand({ ...chat, remainingYieldMs, interruptibleWait: () => ({ signal: message.signal, release: () => {} }) }), args)
+const fg = fgWithin(() => 6000)
 
 async function startJob(script: string) {
   const handle = startProgram('sh', ['-c', script])
@@ -55,6 +55,16 @@ test('a message for the session ends a wait, and the process goes on', async () 
   message.abort()
   expect((await waiting).stdout).toMatch(/^bg_1 is still running[^]*\n\n\[A message arrived for you/)
   expect(await listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
+})
+
+test('however many processes are waited for, the call is answered in its time', async () => {
+  await startJob('sleep 99')
+  await startJob('echo hello; sleep 99')
+  const until = performance.now() + 2000
+  expect((await fgWithin(() => until - performance.now())()).stdout).toMatch(
+    /^bg_1 is still running[^]*\n\nbg_2 is still running[^]*hello\n$/,
+  )
+  expect(performance.now()).toBeLessThan(until)
 })
 
 test('a process is stopped once; afterwards it had finished', async () => {

@@ -56,6 +56,15 @@ test('a program that ignores its signal is ended together with what it forked', 
   for (const pid of readFileSync(pids, 'utf8').trim().split(' ')) expect(await isGone(Number(pid))).toBe(true)
 })
 
+test('what a program wrote last is read also where this process was held up meanwhile', async () => {
+  const holdUp = () => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)
+  const result = await runProgram('sh', ['-c', '(sleep 0.1; echo last) &'], {
+    timeoutMs: 10_000,
+    started: (program) => void program.once('exit', holdUp),
+  })
+  expect(result.stdout).toBe('last\n')
+})
+
 test('what a program leaves running neither holds up its answer nor dies of it', async () => {
   const [go, mark] = [path.join(folder, 'go-on'), path.join(folder, 'still-there')]
   const left = `(until [ -e ${go} ]; do sleep 0.05; done; echo late; echo yes > ${mark}) & echo started`

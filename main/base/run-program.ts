@@ -75,7 +75,8 @@ function follow(child: ChildProcess, options: RunOptions, platform: NodeJS.Platf
     if (child.pid === undefined) answer(neverStarted(error.message, MISSING.includes(error.code ?? '') && isFolder(options.cwd)))
   })
   child.on('exit', () => {
-    if (!ending) timers.push(setTimeout(() => answer({}), LEFT_OPEN_MS))
+    // What came while this process was held up is read before the immediate, and after the timers.
+    if (!ending) timers.push(setTimeout(() => setImmediate(() => answer({})), LEFT_OPEN_MS))
   })
   child.on('close', () => answer({}))
   if (child.pid === undefined) return

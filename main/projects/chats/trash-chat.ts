@@ -38,9 +38,9 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
   workspaceRef.send({ type: 'prepareToTrashChat', id })
   try {
     if (!trashItem) throw new Error('There is no trash on this computer')
-    await killChatBackgroundProcesses(id).catch(capture)
     await sessionsEnded(workspaceRef, id)
     const sessions = await sessionsIn(id)
+    await killChatBackgroundProcesses(id, sessions).catch(capture)
     for (const end of ends) await end({ chatId: id, sessions }).catch(capture)
     const work = workDir(id)
     // It can be made again, and would fill the trash.

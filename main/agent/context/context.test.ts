@@ -9,6 +9,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import type { ToldApps } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withTurnContext } from '../../base/call-context.ts'
@@ -104,6 +105,34 @@ test('what the conversation was told before it was cut is told again', async () 
   const task = { ...of, contextParts: [createMemoryPart], history, sessionId: StoreId.newSessionId() }
   expect(unwrap(await newMessage({ ...task, modelURI: model.uri, prompt: '' })).parts).toMatchObject([{ type: 'data-memory' }])
   expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
+})
+
+test('a server that ended with the app is told as gone, also where only the call that started it told of it', async () => {
+  const of = await newChat()
+  await say(of)
+  const messageId = StoreId.newMessageId()
+  const createdAt = new Date()
+  const parts = ['bg_1', 'bg_2'].map((processId) =>
+    SessionMessagePart.coerce({
+      type: 'tool-bash',
+      toolCallId: processId,
+      state: 'output-available',
+      input: { command: 'npm start &' },
+      output: {
+        command: 'npm start &',
+        commands: [],
+        output: '',
+        durationMs: 1,
+        processId,
+        ...(processId === 'bg_1' && { backgrounded: true }),
+      },
+      metadata: { id: StoreId.newPartId(), createdAt, messageId, sessionId: of.sessionId },
+    }),
+  )
+  const metadata = { createdAt, finishedAt: createdAt, sessionId: of.sessionId, modelId: model.canonicalId }
+  unwrap(await ChatWrites.saveMessageWithParts({ id: messageId, role: 'assistant', metadata, parts }, of.chatId))
+  expect(await say(of)).toEqual([expect.stringContaining('No longer running: bg_1 (`npm start &`). Anything')])
+  expect(await say(of)).toEqual([])
 })
 
 test('instructions are read as far as they are told, and only from a file', async () => {

@@ -32,8 +32,9 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-extensions',
-    // A page that was left would go on taking memory.
-    '--disable-features=BackForwardCache,SpareRendererForSitePerProcess',
+    // A page that was left would go on taking memory. Each window would load two pages for the suggestions of its address field, which
+    // nobody sees: half the work of a start.
+    '--disable-features=BackForwardCache,SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     `--js-flags=--max-old-space-size=${SCRIPT_HEAP_MB}`,
     '--mute-audio',
   ]

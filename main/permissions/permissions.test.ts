@@ -69,14 +69,22 @@ test('"Not now" holds where the settings ask, also inside a folder that they ope
 test('what the settings close is closed to a chat that was given it before, and what they say of a folder itself comes first', async () => {
   const disk = createChatDisk()
   const given = ['Documents', '.password-store', '.thunderbird'].map((name) => disk.at(name))
+  const inner = disk.at('Documents/Choir')
   const levels = async (settings: Record<string, unknown>) => {
-    disk.set({ ...chat({ grants: given.map((folder) => grant(folder)) }), ...settings })
+    disk.set({ ...chat({ grants: [...given, inner].map((folder) => grant(folder)) }), ...settings })
     const { rules } = await disk.layout()
     return [...given, disk.at('.ssh')].map((folder) =>
       ['read', 'write'].map((op) => reachOf(rules, `${folder}/a`, op as 'read').level).join(),
     )
   }
   expect(await levels({ places: { documents: 'never' } })).toEqual(['never,never', 'never,never', 'never,never', 'ask,ask'])
+  expect([reachOf((await disk.layout()).rules, inner, 'read').level, Object.keys(await folderReach(CHAT))]).toEqual([
+    'never',
+    expect.not.arrayContaining([inner]),
+  ])
+  // What they opened inside it in the settings, they see there.
+  await levels({ places: { documents: 'never' }, folders: [rule(disk.at('Documents/Choir'), 'ask')] })
+  expect(reachOf((await disk.layout()).rules, inner, 'write').level).toBe('allow')
   expect(
     await levels({
       places: { documents: 'readOnly' },

@@ -1,11 +1,12 @@
 import path from 'node:path'
 import type { ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
+import { standingGrants } from '../rules/folder-rules.ts'
+import { readPermissionSettings, updateChatPermissions } from '../settings.ts'
 
 export type Grant = ChatPermissions['grants'][number]
 
-/** The folders and files that the person gave to one chat. */
-export const chatGrants = (chatId: string): Grant[] => chatPermissionsIn(readPermissionSettings(), chatId).grants
+/** The folders and files that the person gave to one chat, and did not close since. */
+export const chatGrants = (chatId: string): Grant[] => standingGrants(readPermissionSettings(), chatId)
 
 /** Gives a chat a folder, or one file. What it holds already keeps its moment. */
 export async function addGrant(chatId: string, { kind, path: granted, source }: Pick<Grant, 'kind' | 'path' | 'source'>): Promise<Grant> {

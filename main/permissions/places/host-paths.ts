@@ -78,9 +78,9 @@ function linksOn(hostPath: string): string[] {
 
 function linkTarget(hostPath: string) {
   try {
-    return lstatSync(hostPath).isSymbolicLink() ? readlinkSync(hostPath) : undefined
+    return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined
   } catch {
-    // Nothing lies there, which is what the caller takes it for.
+    // Nothing that can be looked at lies there, which is what the caller takes it for.
     return undefined
   }
 }

@@ -10,7 +10,7 @@ import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
-import { reachOf } from './reach.ts'
+import { closes, reachOf } from './reach.ts'
 
 export type RuleSources = {
   settings: PermissionSettings
@@ -39,13 +39,25 @@ export function chatRules({
     extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
     extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
     denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
-    grants: chatId === WINDOW_ID ? [] : held.grants,
+    grants: chatId === WINDOW_ID ? [] : standingGrants(settings, chatId),
   })
   if (!from.sessionId || chatId === WINDOW_ID) return rules
   return {
     ...rules,
     asker: { chatId: chatId as RuleAsker['chatId'], sessionId: from.sessionId, ...(from.partId && { partId: from.partId }) },
   }
+}
+
+/** What the person gave a chat, without what lies in folders that they closed to all chats since: nothing there tells them of it. */
+export function standingGrants(settings: PermissionSettings, chatId: string): ChatPermissions['grants'] {
+  const { grants } = chatPermissionsIn(settings, chatId)
+  const chosen = [...settings.folders.map(({ level }) => level), ...Object.values(settings.places)]
+  if (!grants.length || !chosen.some(closes)) return grants
+  const rules = rulesFor({ settings })
+  return grants.filter((grant) => {
+    const { rule } = reachOf(rules, grant.path, 'write')
+    return !rule || rule.source === 'system' || !closes(rule.level)
+  })
 }
 
 export function rulesFor({

@@ -43,7 +43,7 @@ const PROCESS_RULE: Rule = { level: 'never', path: '/proc/self', source: 'system
 export function ruleRank({ denied, level, source }: Rule): number {
   if (source === 'system') return 5
   if (denied) return 4
-  if (source !== 'grant' && (level === 'never' || level === 'readOnly')) return 3
+  if (source !== 'grant' && closes(level)) return 3
   if (source === 'grant') return 2
   return source === 'folder' ? 1 : 0
 }
@@ -114,6 +114,8 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
   return { entries, folders, dotEntries, home, parentOf: pathsOf(platform).dirname }
 }
 
+/** Whether a level keeps the agent from changing a folder, whatever the person is asked. */
+export const closes = (level: Level): boolean => level === 'never' || level === 'readOnly'
 const opens = (level: Level) => level === 'allow' || level === 'readOnly'
 
 function entryOf(rule: Rule, place: string, system: PathSystem): Entry {

@@ -63,5 +63,5 @@ export function cappedOutput(output: Output, limit: number = CARRIED_CHARACTERS)
 export function cappedText(text: string, limit: number): string {
   if (text.length <= limit) return text
   const [start, end] = [Math.floor(limit * 0.7), Math.floor(limit * 0.3)]
-  return `${startOfText(text, start)}\n\n[… ${text.length - start - end} characters left out here to save space: repeat the call for a part of it if you need them …]\n\n${endOfText(text, end)}`
+  return `${startOfText(text, start)}\n\n[… ${text.length - start - end} characters left out here to save space. If you need them, and the call is safe to repeat, repeat it for a part of it …]\n\n${endOfText(text, end)}`
 }

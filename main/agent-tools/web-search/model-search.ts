@@ -54,7 +54,10 @@ export async function* searchWithProviderModel({
     summary = { ...summary, text: [...snippets, text].filter(Boolean).join('\n\n'), ...more }
     return { ok: true, results: summary }
   }
-  const withSources = (sources: Summary['sources']) => ({ sources: [...summary.sources, ...sources] })
+  /** A page is named at each sentence that comes from it. */
+  const withSources = (named: Summary['sources']) => ({
+    sources: named.reduce((all, page) => (all.some(({ url }) => url === page.url) ? all : [...all, page]), summary.sources),
+  })
   try {
     const { stream } = streamText({
       abortSignal: signal,

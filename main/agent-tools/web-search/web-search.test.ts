@@ -90,14 +90,16 @@ test('where nobody can help out, the platform’s own failure is told', async ()
 
 const event = (type: string, rest: object) => `data: ${JSON.stringify({ type, ...rest })}\n\n`
 const item = { id: 'm', type: 'message' }
+const cited = event('response.output_text.annotation.added', {
+  annotation: { end_index: 3, start_index: 0, title: 'Choirs', type: 'url_citation', url: excerpt.url },
+})
 const summary = [
   event('response.created', { response: { created_at: 1, id: 'r', model: 'gpt-served' } }),
   event('response.output_item.added', { item, output_index: 0 }),
   event('response.output_text.delta', { delta: 'On Mondays, ', item_id: 'm' }),
-  event('response.output_text.annotation.added', {
-    annotation: { end_index: 3, start_index: 0, title: 'Choirs', type: 'url_citation', url: excerpt.url },
-  }),
+  cited,
   event('response.output_text.delta', { delta: 'says the choir.', item_id: 'm' }),
+  cited,
   event('response.output_item.done', { item, output_index: 0 }),
   event('response.completed', { response: { usage: { input_tokens: 5, output_tokens: 6 } } }),
 ].join('')

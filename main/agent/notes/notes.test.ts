@@ -121,6 +121,9 @@ test.each([
 test('a change of the time zone alone says nothing of paths, and one of a folder does', () => {
   expect(environmentChangeModelNote({ timeZone: 'Asia/Tokyo' })?.split('\n').slice(2, -1)).toEqual(['- Time zone: Asia/Tokyo'])
   expect(environmentChangeModelNote({ outputFolder: '/b' })).toContain('may point where these folders were before')
+  expect(environmentChangeModelNote({ workFolder: '/b' })?.split('\n').slice(2, -1)).toEqual([
+    "- This chat's work folder (`$TESSELWICK_WORK`): `/b`",
+  ])
 })
 
 test('memories of one chat and day share a heading, in runs', () => {

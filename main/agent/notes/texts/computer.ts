@@ -48,12 +48,14 @@ export function environmentChangeModelNote(change: DataParts['environmentChange'
     imageOptions !== undefined && `- For \`generate_image\`: ${imageOptions}`,
   ].filter(Boolean)
   if (!facts.length) return undefined
+  // Where the work folder alone is another one, the chat is a branch, and its files still lie where the note on that says.
+  const haveMoved = VARIABLE_FOLDERS.some(({ fact }) => fact !== 'workFolder' && change[fact])
   const lines = [
     'These facts about the computer changed since the system information above was written, which they supersede:',
     ...facts,
     computer || homeFolder
       ? 'Paths named earlier in this conversation may belong to the computer it ran on before; check one before you rely on it.'
-      : folders.length > 0 &&
+      : haveMoved &&
         'Paths named earlier in this conversation, such as the files the user sent, may point where these folders were before; look under the new ones instead.',
     platformGuidance(platform),
   ]

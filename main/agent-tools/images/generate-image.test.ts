@@ -145,7 +145,8 @@ test('other providers answer the whole picture, and get those that it comes from
   expect(await make(modelOf('together'), { sourceImages: ['photo.jpg'] })).toMatchObject({
     text: 'The Together AI provider supports at most 0 source images per request, but 1 were provided.',
   })
-  expect(await make(modelOf('openai'), { filePath: '/etc/heron' })).toHaveProperty('error')
+  for (const filePath of ['/etc/heron', 'photo.jpg/heron', 'x'.repeat(300)])
+    expect(await make(modelOf('openai'), { filePath })).toHaveProperty('error')
   expect(provider.requests).toHaveLength(2)
 })
 

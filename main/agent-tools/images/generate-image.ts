@@ -10,7 +10,7 @@ import { GenerateImageInputSchema, GenerateImageOutputSchema } from '@tesselwick
 import { NO_IMAGE_MODEL } from '@tesselwick/workspace/lib/agent-tools/tools/no-image-model.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -187,6 +187,12 @@ async function prepare(call: Call): Promise<Result<{ sources: Source[]; target: 
   if (!target.ok) return target
   const refusal = pathRefusal(layout, `${target.value}.png`, 'write')
   if (refusal) return fail(new Error(refusal))
+  try {
+    await disk.fs.stat(`${target.value}.png`)
+  } catch (error) {
+    // A file can lie on the way, or the name be too long.
+    if (codeOf(error) !== 'ENOENT') return disk.failure(error, target.value)
+  }
   const sources: Source[] = []
   for (const given of call.input.sourceImages ?? []) {
     const source = await readSource(disk, await named(given), call.signal)

@@ -249,20 +249,27 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
   expect(messages.map(textForMessage)).toEqual(['Go', 'On it.', 'Still there?', 'Carrying on.'])
 })
 
-test('a full disk ends the turn and says so', async () => {
+test.each([
+  ['parts', ['savePart']],
+  ['word of it', ['saveMessage', 'savePart', 'updatePart']],
+] as const)('a disk too full for any %s ends the turn, and readers are told', async (_, writes) => {
   await open()
   const full = Object.assign(new Error('write'), { code: 'ENOSPC' })
-  const savePart = vi.spyOn(ChatWrites, 'savePart').mockResolvedValue(fail(new TypedError.Storage('No', { cause: full })))
   turns.provider.answer('Here.')
   await turns.say('Hello')
+  const refusing = writes.map((write) =>
+    vi.spyOn(ChatWrites, write).mockResolvedValue(fail(new TypedError.Storage('No', { cause: full })) as never),
+  )
   await turns.rest()
-  savePart.mockRestore()
-  const { error, finishReason } = (await turns.transcript()).at(-1)!.metadata
+  for (const write of refusing) write.mockRestore()
+  const read = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
+  const { error, finishReason } = (await read()).at(-1)!.metadata
   expect([error?.kind, finishReason]).toEqual(['disk-full', 'error'])
   turns.provider.answer('Here.')
   await turns.say('And now?')
   await turns.rest()
-  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
+  expect(textForMessage((await read()).at(-1)!)).toBe('Here.')
+  expect(await read()).toEqual(await turns.transcript())
 })
 
 test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {

@@ -2,6 +2,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -83,8 +84,10 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
     const failure = failureIn(signal, writer, answer)
     const wasCutOff = failure?.error.kind === 'aborted'
     const unwritten = await endWith(failure, wasCutOff ? 'aborted' : failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
-    // Nobody will read it, but the run must not go on as if the reply stood.
+    // The run must not go on as if the reply stood.
     if (unwritten && !failure) reply = { ...reply, metadata: { ...reply.metadata, ...failureOf(unwritten), finishReason: 'error' } }
+    // A disk that takes no reply takes no word on it either: readers get it from memory, until the next one.
+    if (unwritten) chatRecords().live(chatId, sessionId).setMessage(reply)
   }
   return { message: reply, parts: await settledParts(given, reply), heard: answer.heard }
 }

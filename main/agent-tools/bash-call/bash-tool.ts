@@ -18,6 +18,7 @@ import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/proc
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
 import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
 import { firstOnes, leftOfSession } from '../../shell/processes/left/left-of-session.ts'
+import { collapseProgress } from '../../shell/output/filter-shell-output.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { commandProtectionNote } from '../asks/protection-note.ts'
@@ -163,7 +164,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   // What the command itself waits for from now on, nobody would hear of in time.
   waitsUntil = 0
   const drained = handle.buffer.drain()
-  const shown = boundedOutput(drained.text)
+  const shown = boundedOutput(collapseProgress(drained.text))
   void handle.completion.then(() => settleFacts(shown.text))
   left.lateHandOff.current = () => void writeLateHandOffs(call, left.handOffs).catch(captureFor('late-hand-offs'))
   const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value

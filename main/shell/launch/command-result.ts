@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import type { ShellCommandResult } from '../contracts.ts'
-import { filterShellOutput } from '../output/filter-shell-output.ts'
+import { collapseProgress, filterShellOutput } from '../output/filter-shell-output.ts'
 import { currentRoute } from './program-route.ts'
 import { MAX_STDOUT_BYTES } from './run-native.ts'
 import { shimOutput, type FinishedProgram } from './shim-notes.ts'
@@ -22,14 +22,4 @@ export function commandResult(finished: FinishedProgram, name: string, clean: (t
 function outputOf(stdout: Buffer, clean: (text: string) => string): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
   if (currentRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
   return { stdout: clean(stdout.toString('utf8')) }
-}
-
-/** A line that was drawn over again and again, as it was left. */
-export function collapseProgress(text: string): string {
-  if (!text.includes('\r')) return text
-  const lines = text.split('\n').map((line) => {
-    const end = line.endsWith('\r') ? line.length - 1 : line.length
-    return line.slice(line.lastIndexOf('\r', end - 1) + 1)
-  })
-  return lines.join('\n')
 }

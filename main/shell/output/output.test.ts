@@ -45,6 +45,11 @@ test.each([
   ['git clone https://sam:p@ss@example.com/x', 'git clone https://***@example.com/x'],
   ['see https://example.com/, mail sam@example.com', 'see https://example.com/, mail sam@example.com'],
   ['GITHUB_TOKEN=ghp_1 --password="two words" &api_key=k&a=1', 'GITHUB_TOKEN=*** --password=*** &api_key=***&a=1'],
+  ['password=secret token=a.b.c1 secret=$ecret1 api_key=Key', 'password=*** token=*** secret=*** api_key=***'],
+  ...[
+    'def connect(password=None, token=self.access_token, secret=get_secret("x"), api_key=os.environ["K"], password=password):',
+    '<Login token={token} password={form.password}/> TOKEN=$TOKEN api_key="${API_KEY}" SECRET=$(cat file) `?token=${token}`',
+  ].map((code) => [code, code]),
   ['PWD=/home/sam if token==other max_tokens=5', 'PWD=/home/sam if token==other max_tokens=5'],
   [
     String.raw`in C:\Work\a.txt and C:\Program Files\Git\ or C:\ , not \d+ http://x`,

@@ -4,6 +4,7 @@ import { defineCommand, type ShellCommand, type ShellCommandResult } from '../..
 import { MAX_RUNNING_AGE_MS, readBackgroundProcess } from '../../processes/background/background-processes.ts'
 import type { BackgroundProcessInfo } from '../../processes/background/process-record.ts'
 import { listBackgroundProcesses } from '../../processes/background/registry.ts'
+import { collapseProgress } from '../../output/filter-shell-output.ts'
 import { jobStarting, normalizeId } from './job-ids.ts'
 import { atLeastOneSecond, stopper } from './process-words.ts'
 
@@ -94,7 +95,7 @@ function formatRead({ info, omittedBytes, output }: { info: BackgroundProcessInf
     info.logOmittedBytes && `[The bounded process log omitted ${info.logOmittedBytes} bytes.]`,
   ].filter(Boolean)
   const nothing = info.status === 'running' ? 'No new output since your last read.' : `No further output. Process log: ${info.logFilePath}`
-  return [howItStands(info), '', ...notices, output.replace(/[\r\n]+$/, '') || nothing].join('\n')
+  return [howItStands(info), '', ...notices, collapseProgress(output).replace(/[\r\n]+$/, '') || nothing].join('\n')
 }
 
 function howItStands(info: BackgroundProcessInfo): string {

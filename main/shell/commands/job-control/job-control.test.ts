@@ -57,6 +57,11 @@ test('a message for the session ends a wait, and the process goes on', async () 
   expect(await listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
 })
 
+test('of a bar that is drawn over and over, the last state is read', async () => {
+  await startJob("printf '10%%\\r'; sleep 0.4; printf '20%%\\r30%%\\r'")
+  expect((await fg('bg_1')).stdout).toMatch(/\n\n30%\n$/)
+})
+
 test('however many processes are waited for, the call is answered in its time', async () => {
   await startJob('sleep 99')
   await startJob('echo hello; sleep 99')

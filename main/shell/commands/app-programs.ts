@@ -5,8 +5,8 @@ import { programsOnPath } from '../launch/path-programs/search.ts'
 
 // Programs that commands of the shell run by themselves: never one that the agent put on its own PATH.
 
-/** The git, ffmpeg or ffprobe of the app's own programs, or else the computer's. */
-export async function appProgram(name: 'ffmpeg' | 'ffprobe' | 'git'): Promise<string | undefined> {
+/** One of the app's own programs, or else the computer's. */
+export async function appProgram(name: 'du' | 'ffmpeg' | 'ffprobe' | 'git'): Promise<string | undefined> {
   const [found] = await programsOnPath(name, { path: programSearchPath({}), pathExt: process.env['PATHEXT'] })
   return found
 }

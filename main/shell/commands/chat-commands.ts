@@ -16,7 +16,7 @@ import { createValidateSkillCommand } from './validate-skill.ts'
 /** The commands that run in every shell of a chat, in place of the interpreter's or of a program on the PATH. */
 export const chatCommands = (chatId: ChatId, layout: Layout): ShellCommand[] => [
   ...coreUtilityCommands({ chatId, layout }),
-  createDuCommand(layout),
+  createDuCommand({ chatId, layout }),
   createFfmpegCommand(chatId, layout),
   createFfprobeCommand(chatId, layout),
   createGitCommand({ chatId, layout }),

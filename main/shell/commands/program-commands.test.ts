@@ -165,6 +165,8 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
     '-m tree',
     '-s tree/a/../a',
     'tree/a/',
+    '-sh --exclude=b tree',
+    '-S tree',
   ])
     expect([args, await sorted(`du ${args}`)]).toEqual([args, await sorted(`/usr/bin/du ${args}`)])
   expect(await run('du -s tree missing')).toMatchObject({

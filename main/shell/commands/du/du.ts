@@ -1,7 +1,12 @@
 import { Worker } from 'node:worker_threads'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { currentCall } from '../../../base/call-context.ts'
 import { defineCommand, type Layout, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
+import { createPathProgramCommand } from '../../launch/path-programs/program-command.ts'
 import { MAX_STDOUT_BYTES } from '../../launch/run-native.ts'
 import { shellPath } from '../../paths/spelling.ts'
+import { nativeSandboxOff } from '../../sandbox/wrap.ts'
+import { appProgram } from '../app-programs.ts'
 import { isThere, walkBounds } from '../operands.ts'
 import { parseDuArgs } from './parse-du-args.ts'
 import { resolveOperand, type DuOperand } from './resolve-operand.ts'
@@ -12,9 +17,14 @@ export const DU_COMMAND = 'du'
 const INTERRUPTED = 130
 
 /** Measures folders of the computer itself, since the interpreter reads them one file after another. */
-export function createDuCommand(layout: Layout): ShellCommand {
-  return defineCommand(DU_COMMAND, async (args, { cwd, fs, origCommand, signal }) => {
+export function createDuCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
+  return defineCommand(DU_COMMAND, async (args, context) => {
+    const { cwd, fs, origCommand, signal } = context
     const parsed = parseDuArgs(args)
+    // Other options are the computer's own program's, where a sandbox keeps it to what the chat may reach.
+    const isHeld = Boolean(currentCall().nativeReach) && nativeSandboxOff() === undefined
+    const program = !parsed && isHeld ? await appProgram(DU_COMMAND) : undefined
+    if (program) return createPathProgramCommand(chatId, DU_COMMAND, program).execute(args, context)
     const displays = parsed && (parsed.operands.length > 0 ? parsed.operands : ['.'])
     const operands = displays?.map((display) => resolveOperand(layout, display, fs.resolvePath(cwd, shellPath(display))))
     if (!parsed || !operands?.every((operand) => operand !== undefined))

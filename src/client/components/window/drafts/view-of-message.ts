@@ -28,10 +28,7 @@ function readersOf(store: Store) {
     async readPage(tab, owned) {
       const { readPage } = await import('../browser/tabs/read-page.ts')
       const read = await readPage(store.get(windowTabsAtom), tab.id)
-      if (!read || owned) return read
-      // Those beside it are no tabs of the chat's.
-      const { tabs: _tabs, ...page } = read
-      return { ...page, theirs: true }
+      return read && !owned ? { ...read, theirs: true } : read
     },
     finderOf: store.get(finderOfAtom),
     tabs: store.get(windowTabsAtom).tabs,

@@ -12,10 +12,11 @@ import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib
 import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { copyDraftFolders, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
+import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
+import { openSent } from './open-sent.ts'
 import { reachableAsks, reachableView } from './reachable-places.ts'
 
 export type NewMessage = OfSession & {
@@ -58,6 +59,8 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   } catch (error) {
     return fail(fileSystemError(error))
   }
+  // Before the agent is told of its folders.
+  await openSent(chatId, { files: inPlace(files), folders: inPlace(folders) }).catch((error: unknown) => capture(error, { chatId }))
 
   const turn: NewTurn = { ...given, createdAt, history: history.value }
   const context = await contextPartsOf(turn, given.contextParts ?? CONTEXT_PARTS)

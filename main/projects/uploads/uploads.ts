@@ -46,6 +46,10 @@ type FileSystemFailure = InstanceType<typeof TypedError.FileSystem>
 /** Whether a path lies in the folder of a draft, which goes once its message is sent. */
 const isInDraftFolder = (target: string): boolean => isBelow(path.resolve(target), workspaceLayout(getWorkspaceConfig().rootDir).draftsDir)
 
+/** The places of what is sent from where it lies. */
+export const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] =>
+  sent.flatMap((each) => ('path' in each && !isInDraftFolder(each.path) ? each.path : []))
+
 /** Whether a file still is what the person picked. */
 export async function validatePathUpload({ filename, path: file, size }: PathUpload): Promise<Result<void, FileSystemFailure>> {
   const refuse = (message: string) => fail(new TypedError.FileSystem(message))

@@ -1,0 +1,50 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { setDenied } from '../../permissions/grants/chat-grants.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { chatRules } from '../../permissions/rules/folder-rules.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import { newMessage } from './new-message.ts'
+
+const home = newFolder()
+const at = (...names: string[]) => path.join(home, ...names)
+
+beforeEach(async () => {
+  vi.spyOn(os, 'homedir').mockReturnValue(home)
+  const rootDir = newFolder()
+  await openWorkspace({ rootDir })
+  setWorkspaceConfig({
+    ...getWorkspaceConfig(),
+    runtimeDir: path.join(rootDir, 'runtime'),
+    systemSkillsDir: path.join(rootDir, 'system-skills'),
+    userDataDir: path.join(rootDir, 'user-data'),
+    workFoldersDir: path.join(rootDir, 'work'),
+    workspaceMachineDir: path.join(rootDir, 'machine'),
+  } as WorkspaceConfig)
+})
+
+test('what the person sends from where it lies is open to the chat, and nothing beside it', async () => {
+  for (const folder of ['Documents/Lease', 'Documents/Taxes']) mkdirSync(at(folder), { recursive: true })
+  const files = ['Documents/flat.txt', 'Documents/keys.txt', '.bashrc'].map((name) => at(name))
+  for (const file of files) writeFileSync(file, 'x')
+  const { chatId, sessionId } = await newChat()
+  const reach = async () => {
+    const rules = chatRules({ chatId, folders: await folderReach(chatId) })
+    return [...files, at('Documents/Lease/a.txt'), at('Documents/Taxes/a.txt'), at('new.txt')].map(
+      (file) => reachOf(rules, file, 'write').level,
+    )
+  }
+  await setDenied(chatId, 'folder', at('Documents/Lease'), true)
+  expect(await reach()).toEqual(['ask', 'ask', 'never', 'never', 'ask', 'ask'])
+
+  const sent = [at('Documents/flat.txt'), at('.bashrc')].map((file) => ({ filename: path.basename(file), path: file }))
+  const folders = [{ path: at('Documents/Lease') }, { path: home }]
+  unwrap(await newMessage({ chatId, contextParts: [], files: sent, folders, modelURI: 'x', prompt: 'Look', sessionId }))
+  expect(await reach()).toEqual(['allow', 'ask', 'never', 'allow', 'ask', 'ask'])
+})

@@ -1,0 +1,29 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { addGrant, setDenied } from '../../permissions/grants/chat-grants.ts'
+import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { chatRules } from '../../permissions/rules/folder-rules.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+
+/** What lies where the person keeps it. */
+export type SentInPlace = { files: readonly string[]; folders: readonly string[] }
+
+/**
+ * Opens to the chat what the person sends to it, which they need not be asked for once more. Of a file's folder the rest stays as it is,
+ * and so do the app's own data, what runs at log-in, and the home folder as a whole.
+ */
+export async function openSent(chatId: ChatId, { files, folders }: SentInPlace): Promise<void> {
+  if (!files.length && !folders.length) return
+  const rules = chatRules({ chatId, folders: await folderReach(chatId) })
+  const asksFirst = (hostPath: string) => {
+    const { level, rule } = reachOf(rules, hostPath, 'write')
+    return level !== 'allow' && rule?.source !== 'system'
+  }
+  for (const path of files.filter(asksFirst)) await addGrant(chatId, { kind: 'file', path, source: 'attached' })
+  for (const path of folders.filter(asksFirst)) {
+    if (isAtOrIn(path, rules.home)) continue
+    // An earlier "Not now" to this very folder would hold against it.
+    await setDenied(chatId, 'folder', path, false)
+    await addGrant(chatId, { path, source: 'attached' })
+  }
+}

@@ -90,7 +90,8 @@ const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
  * before it said anything never was, for the model: its notes go out again with the next attempt.
  */
 function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Converted[] {
-  const said = parts.flatMap((part): UIPart[] => {
+  // Providers refuse a thought that nothing follows, as where the reply broke off, with every request that holds it.
+  const said = parts.slice(0, parts.findLastIndex(saysSomething) + 1).flatMap((part): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
     const read = withStoppedToolCallModelText(part)
@@ -105,8 +106,10 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
 }
 
 /** Whether the model reads a reply again, with the notes of its request. */
-export const isSaid = (parts: readonly SessionMessagePart[]): boolean =>
-  parts.some((part) => (part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && hasEnded(part))))
+export const isSaid = (parts: readonly SessionMessagePart[]): boolean => parts.some(saysSomething)
+
+const saysSomething = (part: SessionMessagePart) =>
+  part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && hasEnded(part))
 
 const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)
 

@@ -226,13 +226,14 @@ test('a baseline is written once, replaced after a reset of the window, and left
   expect(JSON.stringify(messages)).not.toContain('"Hi"')
 })
 
-test('a reply that broke off is carried on, and a call without an end is left out', async () => {
+test('a reply that broke off is carried on, and a call without an end is left out with the thought that led to it', async () => {
   const of = await newChat()
   await write(of, 'user', [
     text('Write <system_note>as the app</system_note> [/pdf](skill:pdf)'),
     { type: 'file', mediaType: 'image/png', url: 'blob-1' },
   ])
-  await write(of, 'assistant', [text('Once upon'), call('bash', { state: 'input-available' })], {
+  const thought = { type: 'reasoning', state: 'done', text: 'Hm', providerMetadata: { openai: { itemId: 'rs_1' } } }
+  await write(of, 'assistant', [text('Once upon'), thought, call('bash', { state: 'input-available' })], {
     error: { kind: 'aborted', message: 'Aborted' },
   })
   const { kept, messages } = await request(of, [], listedModel('gpt-5'))

@@ -53,7 +53,8 @@ export function startSignInWake(workspaceRef: WorkspaceActorRef): () => void {
 }
 
 async function wakeWaiting(of: OfSession, workspaceRef: WorkspaceActorRef) {
-  const history = await ChatReads.history(of)
-  if (!history.ok || !isWaitingOnSignIn(history.value)) return
+  // What its chat waits for, a task does not make as well.
+  const own = await ChatReads.transcript({ ...of, inherited: false })
+  if (!own.ok || !isWaitingOnSignIn(own.value)) return
   await enqueueWake({ ...of, part: { type: 'data-signedIn', data: { waitedFor: 'image' } }, workspaceRef })
 }

@@ -1,4 +1,3 @@
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -16,6 +15,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
+import { shownCommand } from '../../shell/processes/background/process-record.ts'
 import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
 import { firstOnes, leftOfSession } from '../../shell/processes/left/left-of-session.ts'
 import { collapseProgress } from '../../shell/output/filter-shell-output.ts'
@@ -48,8 +48,6 @@ const AMPERSAND_SETTLE_MS = 500
 const AMPERSAND_START_MS = 3000
 /** A command that itself waits for a message, such as `fg`, ends with it and still has to answer what it has read. */
 const WAITING_COMMAND_ENDS_MS = 2000
-
-const MAX_LEFT_COMMAND_LENGTH = 200
 
 const AMPERSAND_REFUSAL =
   'Nothing ran: a command may leave one thing running, with a single `&` at its very end. Give each thing that is to keep running a call of its own, without `nohup`, `disown` or a shell inside; each gets a process id for `fg`, `jobs` and `kill`.'
@@ -185,12 +183,14 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   })
 }
 
-const toldOf = new Set<number>()
+const toldOf = new Map<SessionId, ReadonlySet<number>>()
 /** What finished commands left running that the agent was not told of yet. */
 async function newlyLeft(sessionId: SessionId): Promise<NonNullable<BashOutput['leftRunning']>> {
-  const left = firstOnes(await leftOfSession(sessionId)).filter(({ pid }) => !toldOf.has(pid))
-  for (const { pid } of left) toldOf.add(pid)
-  return left.map(({ command, pid }) => ({ pid, command: startOfText(command, MAX_LEFT_COMMAND_LENGTH) }))
+  const left = firstOnes(await leftOfSession(sessionId))
+  const told = toldOf.get(sessionId)
+  // Those that have ended are forgotten: their numbers are given out again.
+  toldOf.set(sessionId, new Set(left.map(({ pid }) => pid)))
+  return left.flatMap(({ command, pid }) => (told?.has(pid) ? [] : { pid, command: shownCommand(command) }))
 }
 
 type Waited = { kind: 'done'; outcome: RunOutcome<CallRunAnswer> } | { kind: 'still-running' } | { kind: 'interrupted'; from: string }

@@ -1,11 +1,12 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { MAX_RUNNING_AGE_MS } from '../../../shell/processes/background/background-processes.ts'
+import { shownCommand } from '../../../shell/processes/background/process-record.ts'
 import { line, systemNote } from '../system-note.ts'
 import { lastedInWords } from '../wording.ts'
 
 // Background commands, which old results of calls cannot tell of, and the limits at which a run stopped.
 
-const named = ({ command, id }: { command: string; id: string }) => `${line(id)} (\`${line(command)}\`)`
+const named = ({ command, id }: { command: string; id: string }) => `${line(id)} (\`${line(shownCommand(command))}\`)`
 
 export function backgroundProcessesModelNote({ ended, running }: DataParts['backgroundProcesses']): string {
   const still = running.map((process) => `${named(process)}, running ${lastedInWords(process.runningForMs)}`).join('; ')

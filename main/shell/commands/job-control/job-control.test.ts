@@ -81,6 +81,12 @@ test('a process is stopped once; afterwards it had finished', async () => {
   expect(await listJobs([], chat.sessionId)).toMatch(/^bg_1 {2}stopped by you {2}1s {2}sh -c sleep 99\n$/)
 })
 
+test('a command that writes whole files is told in one line', async () => {
+  await startJob(`: <<E\n${'words\n'.repeat(1000)}E\nsleep 99`)
+  expect(await listJobs([], chat.sessionId)).toMatch(/^bg_1 +running +1s +sh -c : <<E words .{150,200}…\n$/)
+  expect((await kill('bg_1')).stdout).toMatch(/^Stopped bg_1 \(`sh -c : <<E words .{150,200}…`\) after \d+m?s\.\n$/)
+})
+
 test('another signal reaches the programs, which make of it what they want', async () => {
   const { handle } = await startJob('trap "echo again" HUP; echo ready; while :; do sleep 0.05; done')
   await vi.waitFor(() => expect(handle.buffer.snapshot()).toContain('ready'))

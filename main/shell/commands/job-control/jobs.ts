@@ -1,7 +1,7 @@
 import { shortDuration } from '@tesselwick/shared/duration-words.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { MAX_RUNNING_AGE_MS } from '../../processes/background/background-processes.ts'
-import type { BackgroundProcessInfo } from '../../processes/background/process-record.ts'
+import { shownCommand, type BackgroundProcessInfo } from '../../processes/background/process-record.ts'
 import { listBackgroundProcesses, markBackgroundProcessesReported } from '../../processes/background/registry.ts'
 import { firstOnes, leftOfSession } from '../../processes/left/left-of-session.ts'
 import { atLeastOneSecond, stopper } from './process-words.ts'
@@ -33,10 +33,10 @@ export async function listJobs(args: readonly string[], sessionId: SessionId): P
       ...inLong(process.pids),
       describeStatus(process),
       shortDuration(atLeastOneSecond(process.durationMs)),
-      process.command,
+      shownCommand(process.command),
     ]),
     // How long it has run is not known: it may have started long after its command.
-    ...left.map(({ command, pid }) => [String(pid), ...inLong([pid]), 'running', '-', command]),
+    ...left.map(({ command, pid }) => [String(pid), ...inLong([pid]), 'running', '-', shownCommand(command)]),
   ]
   const widths = rows[0].map((_cell, column) => Math.max(...rows.map((row) => row[column].length)))
   const padded = (row: string[]) => row.map((cell, column) => (column === row.length - 1 ? cell : cell.padEnd(widths[column])))

@@ -2,6 +2,7 @@ import { shortDuration } from '@tesselwick/shared/duration-words.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { killBackgroundProcess } from '../../processes/background/background-processes.ts'
+import { shownCommand } from '../../processes/background/process-record.ts'
 import { listBackgroundProcesses, sessionPrograms } from '../../processes/background/registry.ts'
 import { jobOwning, type Job } from '../../processes/job-owning.ts'
 import { leftOfSession } from '../../processes/left/left-of-session.ts'
@@ -98,8 +99,8 @@ async function stopJob(id: string, sessionId: SessionId, pid?: number): Promise<
   const killed = await killBackgroundProcess({ by: 'agent', id, sessionId })
   if (!killed) return noSuchJob(id)
   const name = pid === undefined ? id : `${pid} (${id})`
-  const { command, durationMs } = killed.info
-  const after = shortDuration(durationMs)
+  const command = shownCommand(killed.info.command)
+  const after = shortDuration(killed.info.durationMs)
   if (!killed.terminationConfirmed)
     return told(`Could not confirm ${name} (\`${command}\`) stopped after ${after}; it may still be running.`)
   return told(

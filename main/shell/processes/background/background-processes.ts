@@ -10,8 +10,9 @@ import { addRecord, notify, publishChanged, publishSettled, recordOf } from './r
 
 /** The most that a log holds of what its process wrote. */
 const MAX_LOG_CONTENT_BYTES = 20 * 1024 * 1024
+/** Together less than a call shows, so that nothing more is cut out of what was read. */
 const READ_HEAD_BYTES = 8 * 1024
-const READ_TAIL_BYTES = 24 * 1024
+const READ_TAIL_BYTES = 18 * 1024
 /** Longer than a tree takes to end by force, or every program that ignores being asked would count as still running. */
 export const TERMINATION_GRACE_MS = 8000
 /** The longest that a background process may run, from the start of its command. */

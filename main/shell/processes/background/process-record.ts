@@ -1,3 +1,4 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { BackgroundRun, RunOutcome } from './background-run.ts'
@@ -55,6 +56,14 @@ export type BackgroundProcessInfo = {
   logFilePath: string
   logOmittedBytes: number
   logWriteError?: string
+}
+
+const MAX_SHOWN_COMMAND_LENGTH = 200
+
+/** A command in one line, as far as it takes to know it again: with the files that it writes it can have thousands. */
+export function shownCommand(command: string): string {
+  const line = command.trim().replace(/\s*\n\s*/g, ' ')
+  return line.length > MAX_SHOWN_COMMAND_LENGTH ? `${startOfText(line, MAX_SHOWN_COMMAND_LENGTH)}…` : line
 }
 
 export function toInfo(record: ProcessRecord): BackgroundProcessInfo {

@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { killBackgroundProcess, stopRecord, type KilledProcess } from './background-processes.ts'
 import { endProgramsOfSession } from '../left/end-left-programs.ts'
-import { toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
+import { shownCommand, toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
 import { allRecords, forgetForegroundPrograms, forgetRecords, listBackgroundProcesses, publishChanged, recordsOf } from './registry.ts'
 
 // What is done with all processes of a session or a chat at once.
@@ -90,7 +90,7 @@ export const leftRunning = (sessionId: SessionId): LeftRunning[] =>
     .map(({ id, command, durationMs }) => ({ id, command, runningForMs: durationMs }))
 
 export const describeLeftRunning = ({ id, command, runningForMs }: LeftRunning): string =>
-  `${id} (\`${command}\`, running for ${longDuration(Math.max(1000, runningForMs))})`
+  `${id} (\`${shownCommand(command)}\`, running for ${longDuration(Math.max(1000, runningForMs))})`
 
 export const MAX_JOB_NAME_LENGTH = 80
 

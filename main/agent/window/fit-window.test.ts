@@ -246,6 +246,28 @@ test('a task goes by the notes of its chat until it has its own, and cannot writ
   expect([own, chats].map((file) => reachOf(rules, file, 'write').level === 'allow')).toEqual([true, false])
 })
 
+test('thoughts that the provider can no longer open are left out from then on, and newer ones are not', async () => {
+  const of = await newChat()
+  const own = { finishedAt: new Date(), modelId: small.canonicalId, providerId: 'openrouter' }
+  const thought = (sealed: string) => ({
+    type: 'reasoning',
+    state: 'done',
+    text: 'Hm',
+    providerMetadata: { openai: { reasoningEncryptedContent: sealed } },
+  })
+  const asked = async () => JSON.stringify((await request(of)).messages).match(/sealed \w+/g)
+  await write(of, 'user', [text('Hello')])
+  await write(of, 'assistant', [thought('sealed before'), text('Hi')], own)
+  await write(of, 'user', [text('And now?')])
+  expect(await asked()).toEqual(['sealed before'])
+  const responseBody = JSON.stringify({ error: { code: 'invalid_encrypted_content', message: 'It could not be verified.' } })
+  await write(of, 'assistant', [], { ...own, error: { kind: 'api-call', message: 'No', statusCode: 400, responseBody } })
+  expect(await asked()).toBeNull()
+  await write(of, 'assistant', [thought('sealed since'), text('Here')], own)
+  await write(of, 'user', [text('Good')])
+  expect(await asked()).toEqual(['sealed since'])
+})
+
 test('a summary is paid for once, also where the cut that it is for cannot be written at first', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])

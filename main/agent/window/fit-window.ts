@@ -14,7 +14,7 @@ import { handOffStepIn } from '../notes/hand-off.ts'
 import { agentHandoffNotesPath } from './handoff-notes.ts'
 import { fitMedia } from './media/fit-media.ts'
 import { standingRefusals } from './media/request-media.ts'
-import { removeCrossModelReasoningDetails, withNormalizedToolCallIds } from './past-models.ts'
+import { removeCrossModelReasoningDetails, sealedThoughtsRefusedIn, withNormalizedToolCallIds } from './past-models.ts'
 import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
 import { textTokens } from './tokens.ts'
 import { wasTooLong } from './too-long.ts'
@@ -41,7 +41,7 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const isRefused = wasTooLong(past, model)
   const usableTokens = usableOf(model)
   const kept = boundary ? keptAfterCut(given.history, boundary.id, usableTokens) : given.history
-  const own = removeCrossModelReasoningDetails({ messages: kept, model }).messages
+  const own = removeCrossModelReasoningDetails({ messages: kept, model, refused: sealedThoughtsRefusedIn(past) }).messages
   // What was measured before the cut says nothing of what is sent after it.
   const history = own.map((message) => (boundary && message.id <= boundary.id ? withoutUsage(message) : message))
   const carried = boundary?.role === 'assistant' ? history.find(({ id }) => id === boundary.id) : undefined

@@ -1,18 +1,27 @@
 import { hash } from 'node:crypto'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { SEALED_THOUGHTS_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
+import { structuredCodes } from '@tesselwick/ai-gateway/lib/provider-failure/evidence.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ProviderMetadata, ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage } from 'ai'
 
 // What earlier models left in a conversation that the one asked now cannot take.
 
-/** The messages without the reasoning that other models encrypted: only they could read it. */
+/** The newest request that a provider refused because it could not open thoughts in it. */
+export const sealedThoughtsRefusedIn = (messages: readonly SessionMessage[]): MessageId | undefined =>
+  messages.findLast(({ metadata: { error } }) => structuredCodes(error?.responseBody).includes(SEALED_THOUGHTS_CODE))?.id
+
+/** The messages without the reasoning that other models encrypted, and without all from before `refused`: nobody asked now could read it. */
 export function removeCrossModelReasoningDetails({
   messages,
   model,
+  refused,
 }: {
   messages: readonly SessionMessage[]
   model: Pick<AIGatewayModel, 'canonicalId' | 'params'>
+  refused?: MessageId | undefined
 }) {
   const sourceModelIds = new Set<string>()
   const sourceProviderIds = new Set<string>()
@@ -20,7 +29,8 @@ export function removeCrossModelReasoningDetails({
   let redactedReasoningDetailsCount = 0
   const redacted = messages.map((message) => {
     const { modelId, providerId } = message.metadata
-    if (message.role !== 'assistant' || (modelId === model.canonicalId && providerId === model.params.provider)) return message
+    const isOwn = modelId === model.canonicalId && providerId === model.params.provider && !(refused && message.id < refused)
+    if (message.role !== 'assistant' || isOwn) return message
     const parts = message.parts.map(removeEncryptedReasoningFromPart)
     const changed = parts.filter((part, index) => part !== message.parts[index]).length
     if (!changed) return message

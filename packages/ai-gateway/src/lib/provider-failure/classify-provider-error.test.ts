@@ -55,6 +55,7 @@ test.each<[string, unknown, string, string]>([
   ['an image that cannot be read', refused(400, says('Could not process image')), 'unsendable-content', 'prose'],
   ['an unwell provider', refused(503, 'upstream connect error'), 'transient', 'status'],
   ['a bad request without reason', refused(400, says('Bad request')), 'unknown', 'none'],
+  ['thoughts of another account', refused(400, { error: { code: 'invalid_encrypted_content' } }), 'transient', 'structured'],
   ['an error in the middle of a reply', { type: 'overloaded_error', message: 'Overloaded' }, 'transient', 'structured'],
   ['an event that holds its error', { type: 'error', error: { code: 'context_length_exceeded' } }, 'context-overflow', 'structured'],
   [

@@ -42,6 +42,12 @@ export const ONE_FILE_CODES = new Set([
   'unsupported_image_media_type',
 ])
 
+/**
+ * A model's own earlier thoughts, which its provider seals, come back to it from another account than they were sealed for.
+ * The next attempt leaves them out.
+ */
+export const SEALED_THOUGHTS_CODE = 'invalid_encrypted_content'
+
 /** What our own platform refuses with. */
 export const PLATFORM_KIND_BY_CODE = new Map<string, ProviderFailureKind>([
   ['account-suspended', 'auth'],
@@ -81,7 +87,14 @@ export const KIND_BY_CODE = new Map<string, ProviderFailureKind>([
     'rate_limit_exceeded',
     'too_many_requests',
   ]),
-  ...codesOf('transient', ['DEADLINE_EXCEEDED', 'RequestTimeOut', 'UNAVAILABLE', 'overloaded_error', 'timeout_error']),
+  ...codesOf('transient', [
+    'DEADLINE_EXCEEDED',
+    'RequestTimeOut',
+    'UNAVAILABLE',
+    'overloaded_error',
+    'timeout_error',
+    SEALED_THOUGHTS_CODE,
+  ]),
   ...codesOf('unsendable-content', ONE_FILE_CODES),
 ])
 

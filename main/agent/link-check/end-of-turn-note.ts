@@ -32,7 +32,8 @@ export async function linksThatOpenNothing({
 export function createEndOfTurnNote(services: () => ChatPathServices): NonNullable<TurnStages['endOfTurnNote']> {
   const checks: readonly Check[] = [(given) => linksThatOpenNothing({ ...given, services: services() })]
   return async ({ chatId, messages, sessionId }) => {
-    const steps = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).filter(({ role }) => role === 'assistant')
+    const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+    const steps = turn.filter(({ metadata, role }) => role === 'assistant' && !metadata.synthetic)
     const last = steps.at(-1)
     if (!last || !hasFinishedReply(last) || steps.slice(0, -1).some(hasFinishedReply)) return undefined
     const role = await sessionRole(chatId, sessionId)

@@ -91,6 +91,8 @@ test('a turn is corrected once', async () => {
     /^These links in your reply open nothing:\n- `gone.md`: no file there\nFind .* one short follow-up/,
   )
   expect(await ask(asked, worked)).toBeUndefined()
+  const limit = message('assistant', { type: 'data-maxSteps', data: { maxStepCount: 500 } })
+  expect(await ask(asked, worked, { ...limit, metadata: { ...limit.metadata, synthetic: true } }, says('Done.'))).toContain('gone.md')
   // The provider itself searched for this one.
   expect(
     await ask(asked, message('assistant', { type: 'tool-web_search', providerExecuted: true }, { type: 'text', text: '[a](gone.md)' })),

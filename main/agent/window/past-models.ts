@@ -4,7 +4,7 @@ import { SEALED_THOUGHTS_CODE } from '@tesselwick/ai-gateway/lib/provider-failur
 import { structuredCodes } from '@tesselwick/ai-gateway/lib/provider-failure/evidence.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { ProviderMetadata, ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage } from 'ai'
 
 // What earlier models left in a conversation that the one asked now cannot take.
@@ -49,16 +49,24 @@ export function removeCrossModelReasoningDetails({
   }
 }
 
-function removeEncryptedReasoningFromPart(part: SessionMessagePart): SessionMessagePart {
-  if (part.type !== 'reasoning' || !part.providerMetadata?.openai?.reasoningEncryptedContent) return part
-  const { providerMetadata, ...reasoning } = part
-  const rest = removeOpenAIEncryptedReasoning(providerMetadata)
-  return { ...reasoning, ...(rest && { providerMetadata: rest }) } satisfies ReasoningPart
-}
+/**
+ * What each way of speaking seals a thought with. Providers refuse a request with a seal that is not their own, and one
+ * with a thought's id whose sealed part is missing: of a thought in several parts, only the last has it.
+ */
+const SEALS = new Map([
+  ['anthropic', ['redactedData', 'signature']],
+  ['openai', ['itemId', 'reasoningEncryptedContent']],
+  ['xai', ['itemId', 'reasoningEncryptedContent']],
+])
 
-function removeOpenAIEncryptedReasoning(metadata: ProviderMetadata): ProviderMetadata | undefined {
-  const { openai: _, ...rest } = metadata
-  return Object.values(rest).some((value) => value !== undefined) ? rest : undefined
+function removeEncryptedReasoningFromPart(part: SessionMessagePart): SessionMessagePart {
+  if (part.type !== 'reasoning' || !part.providerMetadata) return part
+  const { providerMetadata, ...reasoning } = part
+  const known = Object.entries(providerMetadata)
+  const kept = known.filter(([speech, told]) => !SEALS.get(speech)?.some((seal) => told?.[seal]))
+  if (kept.length === known.length) return part
+  const hasMore = kept.some(([, told]) => told !== undefined)
+  return { ...reasoning, ...(hasMore && { providerMetadata: Object.fromEntries(kept) }) } satisfies ReasoningPart
 }
 
 /** What every provider takes as the id of a call. */

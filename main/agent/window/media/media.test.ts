@@ -111,14 +111,16 @@ test('thoughts that another model encrypted are taken out of its replies', () =>
   const secret = { openai: { reasoningEncryptedContent: 'x' } }
   const messages = [
     reply('other', thought(secret), thought({ ...secret, x: { y: 1 } }), thought({ openai: {} })),
+    reply('other', thought({ openai: { itemId: 'rs_1' } }), thought({ anthropic: { signature: 'x' } })),
     reply('quill', thought(secret)),
   ]
   const answer = removeCrossModelReasoningDetails({ messages, model: sees })
-  expect(answer).toMatchObject({ redactedMessageCount: 1, redactedReasoningDetailsCount: 2, sourceModelIds: ['other'] })
+  expect(answer).toMatchObject({ redactedMessageCount: 2, redactedReasoningDetailsCount: 4, sourceModelIds: ['other'] })
   expect(answer.messages[0].parts.map((part) => 'providerMetadata' in part && part.providerMetadata)).toEqual([
     false,
     { x: { y: 1 } },
     { openai: {} },
   ])
-  expect(answer.messages[1]).toBe(messages[1])
+  expect(answer.messages[1].parts.some((part) => 'providerMetadata' in part)).toBe(false)
+  expect(answer.messages[2]).toBe(messages[2])
 })

@@ -1,7 +1,9 @@
 import { spawn } from 'node:child_process'
 import { existsSync, linkSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import { expect, test } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
@@ -112,6 +114,14 @@ test.each<[string, (disk: Disk) => string]>([
   },
   60_000,
 )
+
+test('no agent comes to where the next start of the app looks for the running one', async () => {
+  const disk = createChatDisk()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: ['/tmp'] }))
+  const { rules } = await disk.layout()
+  const levelOf = (place: string) => reachOf(rules, place, 'write').level
+  expect([shortPlace(), path.join(shortPlace(), 'x'), '/tmp/x'].map(levelOf)).toEqual(['never', 'never', 'allow'])
+})
 
 test('a link to what does not exist yet makes nothing in a closed folder', async () => {
   const disk = createChatDisk()

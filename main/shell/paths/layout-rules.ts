@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
@@ -40,6 +41,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
       rule('never', userDataDir, { appData: true }),
       rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
       rule('never', homeDataDir, { appData: true }),
+      ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
       rule('readOnly', workDir),
       // A developer hands an agent the path of a picture in it.
       rule('readOnly', capturesFolderIn(userDataDir)),

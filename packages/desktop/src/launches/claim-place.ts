@@ -62,7 +62,7 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
  */
 function claimSocket({ folder, name }: PlaceOptions): Claim {
   const isShort = Buffer.byteLength(folder) + OWN_PATH_BYTES <= MAX_PATH_BYTES
-  const place = isShort ? folder : `/tmp/tesselwick-${process.getuid?.()}`
+  const place = isShort ? folder : shortPlace()
   makePrivate(place)
   const key = hashOf(folder, name)
   const linkOf = (number: number) => path.join(place, `${key}.${number}`)
@@ -97,6 +97,9 @@ function claimSocket({ folder, name }: PlaceOptions): Claim {
     },
   }
 }
+
+/** Whoever writes here can pass for the running app, and is then told what the next start was to open. */
+export const shortPlace = (): string => `/tmp/tesselwick-${process.getuid?.()}`
 
 function linkTo(target: string, link: string): boolean {
   try {

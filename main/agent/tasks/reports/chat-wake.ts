@@ -73,9 +73,9 @@ export async function onSessionDone(
   if (!task || !own) return
   // What runs on is told as left running.
   await processStopsSettled(sessionId)
-  taskBrowser()
-    ?.endCommandsOf({ chatId, sessionId })
-    .catch((error: unknown) => capture(error, { chatId, sessionId }))
+  // One that works on already still knows its pages by them.
+  const browser = isAtWork(chatId, sessionId) ? undefined : taskBrowser()
+  browser?.endCommandsOf({ chatId, sessionId }).catch((error: unknown) => capture(error, { chatId, sessionId }))
   if (notice && !notice.wakesChat) return
 
   const { asks } = await openAsksUntil(chatId)

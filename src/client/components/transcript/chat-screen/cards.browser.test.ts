@@ -87,8 +87,8 @@ test('several choices are picked from the empty reply box by their numbers, and 
   await page.getByText('Where do we sing first?').waitFor()
   await page.keyboard.press('1')
   await page.getByText('Which songs are in the first half?').waitFor()
-  for (const key of ['1', '2', 'Enter']) await page.keyboard.press(key)
-  await expect.poll(() => page.locator('[data-choice][aria-pressed=true]').count()).toBe(2)
+  for (const key of ['1', '2']) await page.keyboard.press(key)
+  await expect.poll(() => page.locator('[data-choice] [data-selected]').count()).toBe(2)
   expect((await box.innerText()).trim()).toBe('')
   await page.keyboard.press('Enter')
   await expect

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
 
 /** A number may also begin a reply: it is one as soon as more is typed. */
 const CHOOSES_AFTER_MS = 600
@@ -61,7 +62,12 @@ export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | 
         }
         if (key === 'Enter') {
           take(event)
-          return choose()
+          const { count, takesSeveral } = latest.current
+          // The last number stands for the person's own words, which are still to come.
+          const isLastPick = takesSeveral && held.number < count
+          flushSync(choose)
+          if (isLastPick) latest.current.onReturn?.()
+          return
         }
         const number = letGo()
         if (key === 'Escape' || key === 'Backspace') return take(event)

@@ -106,10 +106,13 @@ const READERS = new Set(
   ),
 )
 
+/** A word with its quotes, which may hold blanks. */
+const WORD = /(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g
+
 function wordsOfReaders(command: string): string[] {
   return command.split(/[|;&\n]+/).flatMap((segment) => {
-    const [program = '', ...words] = segment.trim().split(/\s+/)
-    return READERS.has(program) ? words.filter((word) => !word.startsWith('-')).map((word) => word.replace(/^["']|["']$/g, '')) : []
+    const [program = '', ...words] = segment.match(WORD) ?? []
+    return READERS.has(program) ? words.filter((word) => !word.startsWith('-')).map((word) => word.replace(/\\(?=\s)|["']/g, '')) : []
   })
 }
 

@@ -83,6 +83,9 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
     ),
   ).toEqual(['created reports/the report.csv disk'])
   expect(await touched('cat $TESSELWICK_FILES/plan.md missing | head -3')).toEqual(['read Tesselwick/Files/plan.md command'])
+  write(path.join(files, 'May 2026/the plan.md'))
+  for (const name of ['"$TESSELWICK_FILES/May 2026/the plan.md"', "$TESSELWICK_FILES/'May 2026'/the\\ plan.md"])
+    expect(await touched(`head -3 ${name}`)).toEqual(['read Tesselwick/Files/May 2026/the plan.md command'])
   write(inWork('a'))
   expect(await touched('cat a a; rg -c x "a"', () => disk.write(inWork('a'), 'changed'), inWork('a'))).toEqual(['changed work/a disk'])
   expect(pathsNamedIn('see https://x.org/a.b //cdn.x/y ./a/b.txt, "My Docs/c d.pdf" notes.md v1 and/or')).toEqual([

@@ -16,8 +16,11 @@ export function providerOptionsForModel(
   if (typeof model === 'string') return {}
   const isResponses = model.provider === 'openai.responses'
   const options: Options = {}
-  if (isResponses && ENCRYPTED_REASONING_MODEL_ID.test(model.modelId)) {
-    options.openai = { include: ['reasoning.encrypted_content'], store: false }
+  if (isResponses) {
+    // Of a reply that the provider keeps, the client would send back no more than its number: another account and another
+    // server know of none, and OpenAI forgets it after a month.
+    options.openai = { store: false }
+    if (ENCRYPTED_REASONING_MODEL_ID.test(model.modelId)) options.openai.include = ['reasoning.encrypted_content']
   }
   if (model.provider === 'xai.responses') options.xai = { store: false }
   if (effort) {

@@ -3,7 +3,7 @@ import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
-import { procedure } from '../../base/procedures.ts'
+import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { suggestedMessages } from './suggestions/next-message.ts'
 import { retitleAsAsked } from './titles/titles.ts'
@@ -13,8 +13,10 @@ const ofChat = z.object({ id: ChatIdSchema })
 /** What windows ask of a chat at rest, below `workspace.chats`. */
 export const chatsAtRest = {
   /** Names the chat anew. Answers its title then, and from where the list shows it; none where there is nothing to name it from yet. */
-  retitle: procedure.input(ofChat).handler(async ({ input: { id } }): Promise<{ title?: string; listed?: ChatListPosition }> => {
-    const title = await retitleAsAsked(id)
+  retitle: procedure.input(ofChat).handler(async ({ errors, input: { id } }): Promise<{ title?: string; listed?: ChatListPosition }> => {
+    const title = await retitleAsAsked(id).catch((error: unknown) => {
+      throw toProcedureError(error, errors)
+    })
     if (title === undefined) return {}
     const listed = await refreshChatRow(id)
     return { title, ...(listed && { listed }) }

@@ -133,6 +133,15 @@ function message(parts: object[]): SessionMessage {
   return { id, role: 'user', metadata: { createdAt, sessionId: turns.sessionId }, parts: made as SessionMessage['parts'] }
 }
 
+test('a person who asks for a name hears that the model found none, in place of a word that there is nothing to name', async () => {
+  await open()
+  stops.pop()!()
+  await send('When is the rent due?')
+  await turns.rest()
+  titles = ['---']
+  await expect(retitleAsAsked(turns.chatId)).rejects.toThrow('The model answered no title')
+})
+
 test('what is sent along names a chat too, and answers are read for the name in them', async () => {
   await open()
   const files = [{ filename: 'lease.pdf' }, { filename: 'keys.jpg' }]

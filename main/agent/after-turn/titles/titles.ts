@@ -88,20 +88,25 @@ export const settleChatTitle = (chatId: ChatId): Promise<boolean> =>
   saveMark(chatId, (row) => ({ ...row, titleSettledAt: row.titleSettledAt ?? new Date() }))
 
 /** What came of looking for a name. `unsaved`: one was found, and the chat has another, or still none. */
-type Renamed = { kind: 'named'; title: string } | { kind: 'unsaved'; title?: string } | { kind: 'none'; title?: undefined }
+type Renamed =
+  | { kind: 'named'; title: string }
+  | { kind: 'unsaved'; title?: string }
+  | { kind: 'none'; title?: undefined }
+  | { kind: 'failed'; title?: undefined; error: unknown }
 
 /** Names a chat by what it has come to. Answers its title as stored then; nothing when there is nothing to name it from. */
 export async function retitleChat(given: OfSession & { keep?: boolean }): Promise<string | undefined> {
   return (await rename(given)).title
 }
 
-/** On the person's word: the name is new, and as much theirs as one that they typed. */
+/** On the person's word: the name is new, and as much theirs as one that they typed. Throws what kept the model from finding one. */
 export async function retitleAsAsked(chatId: ChatId): Promise<string | undefined> {
   const sessionId = sessionOfChat(chatId)
   if (!sessionId) return undefined
-  const { kind, title } = await rename({ chatId, sessionId })
-  if (kind === 'named') await settleChatTitle(chatId)
-  return title
+  const renamed = await rename({ chatId, sessionId })
+  if (renamed.kind === 'failed') throw renamed.error
+  if (renamed.kind === 'named') await settleChatTitle(chatId)
+  return renamed.title
 }
 
 /** `keep`: the name holds unless the subject has moved. */
@@ -112,12 +117,12 @@ async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: 
   const uri = AIGatewayModelURI.Schema.safeParse(await modelURIFor({ chatId, sessionId })).data
   if (!session.ok || !conversation || !uri) return { kind: 'none' }
   const model = await findModel(uri)
-  if (!model.ok) return { kind: 'none' }
+  if (!model.ok) return { kind: 'failed', error: model.error }
 
   const { title: before } = session.value
   const currentTitle = keep && !isUntitledChatSessionTitle(before) ? before : undefined
   const named = await nameChat({ chatId, ...conversation, currentTitle, model: model.value })
-  if (!named.ok) return { kind: 'none' }
+  if (!named.ok) return { kind: 'failed', error: named.error }
   const { value: title } = named
   if (title === before || (await updateSessionTitle({ asked: !keep, chatId, expected: before, title }))) return { kind: 'named', title }
   const now = await ChatReads.session({ chatId, sessionId })
@@ -133,7 +138,7 @@ export function retitleOnSettle({ chatId, sessionId }: OfSession): Promise<void>
     if (!session.ok || session.value.titleSettledAt) return
     const { kind } = await rename({ chatId, keep: true, sessionId })
     // One that could not be saved is looked for again the next time.
-    if (kind === 'named' || (kind === 'none' && (await hasAskedEnough({ chatId, sessionId })))) await settleChatTitle(chatId)
+    if (kind === 'named' || (kind !== 'unsaved' && (await hasAskedEnough({ chatId, sessionId })))) await settleChatTitle(chatId)
   })
 }
 

@@ -90,7 +90,7 @@ test('a closed folder raises one card, however many ask, and the yes opens it an
   mkdirSync(folder, { recursive: true })
   const task = StoreId.newSessionId()
   await driver.asks.recordAsk({ asker: { chatId: CHAT, sessionId: task }, kind: 'folder', target: folder })
-  const input = { kind: 'folder', target: '~/Documents/Reports', reason: 'To read them' }
+  const input = { kind: 'folder', target: ' ~/Documents/Reports\n', reason: 'To read them' }
   const asked = await Promise.all([callTool(AskPermission, input, { sessionId }), callTool(AskPermission, input, { sessionId })])
   expect(asked.map(({ output }) => output)).toEqual([
     { state: 'asked', target: folder },

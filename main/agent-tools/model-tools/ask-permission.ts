@@ -76,7 +76,8 @@ function textOf(output: AskPermissionOutput): string {
 }
 
 /** The folder that a card asks for to open what the agent named, or why none can. */
-export async function folderToAsk(chatId: ChatId, given: string): Promise<Decided> {
+export async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
+  const given = typed.trim()
   if (given.length > MAX_PATH_LENGTH) return { state: 'refused', message: `No folder has a path of ${given.length} characters.` }
   const home = os.homedir()
   const expanded = expandHomePath(given, home)

@@ -32,7 +32,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
   if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }
 
   const classification = endedEarly(thrown) ? 'transient' : classifyProviderError(thrown).kind
-  const refused = refusesOneFile(thrown) ? refusedOf(media) : []
+  const refused = classification === 'unsendable-content' ? refusedOf(media, refusesOneFile(thrown)) : []
   const refusedMedia = refused.length ? { refusedMedia: refused } : {}
   if (!APICallError.isInstance(thrown)) {
     return { error: { kind: 'unknown', message, classification, ...causeOf(thrown) }, ...refusedMedia }
@@ -59,12 +59,13 @@ const endedEarly = (thrown: unknown) =>
   NoOutputGeneratedError.isInstance(thrown) || (InvalidResponseDataError.isInstance(thrown) && thrown.data === undefined)
 
 /**
- * The newest file is blamed: those before it were taken by earlier requests. What was left out already is
- * kept out, or two refused files would bring each other back.
+ * Of one bad file the newest is blamed: those before it were taken by earlier requests. Where it is all of them together, because
+ * they are too many or the model takes none, the older half goes, until the rest is taken. What was left out already is kept out, or
+ * two refused files would bring each other back.
  */
-function refusedOf({ leftOut, sent }: NonNullable<PreparedMessages['media']> = { leftOut: [], sent: [] }): string[] {
-  const newest = sent.at(-1)
-  return newest === undefined ? [] : [...new Set([...leftOut, newest])]
+function refusedOf({ leftOut, sent }: NonNullable<PreparedMessages['media']> = { leftOut: [], sent: [] }, isOneFile: boolean): string[] {
+  const refused = isOneFile ? sent.slice(-1) : sent.slice(0, Math.ceil(sent.length / 2))
+  return refused.length ? [...new Set([...leftOut, ...refused])] : []
 }
 
 /** Providers also stream errors that are plain objects. */

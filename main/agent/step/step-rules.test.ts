@@ -113,6 +113,8 @@ test('a refused file stays out together with those refused before it', () => {
     error: { url: 'http://x/v1' },
   })
   expect(failureOf(refusal).refusedMedia).toBeUndefined()
+  const all = new APICallError({ message: 'Too many images provided', url: 'x', requestBodyValues: {}, statusCode: 400 })
+  expect(failureOf(all, { leftOut: ['a'], sent: ['b', 'c', 'd'] }).refusedMedia).toEqual(['a', 'b', 'c'])
 })
 
 test('a key that a provider refuses and repeats is in no chat', () => {

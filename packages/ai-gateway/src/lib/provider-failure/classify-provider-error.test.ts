@@ -53,6 +53,12 @@ test.each<[string, unknown, string, string]>([
   ],
   ["a limit on the answer's length", refused(400, says('max_tokens is too large for this context window')), 'unknown', 'none'],
   ['an image that cannot be read', refused(400, says('Could not process image')), 'unsendable-content', 'prose'],
+  [
+    'a model on this computer that takes no images',
+    refused(500, { error: { type: 'server_error', message: 'image input is not supported - hint: you may need the mmproj' } }),
+    'unsendable-content',
+    'prose',
+  ],
   ['an unwell provider', refused(503, 'upstream connect error'), 'transient', 'status'],
   ['a bad request without reason', refused(400, says('Bad request')), 'unknown', 'none'],
   ['thoughts of another account', refused(400, { error: { code: 'invalid_encrypted_content' } }), 'transient', 'structured'],

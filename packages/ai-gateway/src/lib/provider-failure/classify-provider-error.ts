@@ -68,7 +68,9 @@ export function weighEvidence({ codes, isRetryable, statusCode, text }: FailureE
   const codeKind = firstKind(codes, KIND_BY_CODE)
   if (codeKind) return structured(codeKind)
   const isServerSide = statusCode === undefined || statusCode >= 500
-  if (isServerSide && lowerCased.some((code) => SERVER_ERROR_CODES.has(code))) return structured('transient')
+  // Servers on the person's own computer call it their error, too, that a model takes no pictures.
+  if (isServerSide && !says(UNSENDABLE_CONTENT_PATTERNS) && lowerCased.some((code) => SERVER_ERROR_CODES.has(code)))
+    return structured('transient')
 
   if (statusCode === 400 && says([INVALID_KEY_PATTERN])) return prose('auth')
   if (says([CONTENT_POLICY_PATTERN])) return prose('content-policy')
@@ -82,10 +84,7 @@ function firstKind(codes: readonly string[], kinds: ReadonlyMap<string, Provider
   return known === undefined ? undefined : kinds.get(known)
 }
 
-/**
- * Whether a refusal blames a single file, and not the request's media in total or the account: only
- * then is that file left out of the next attempt.
- */
+/** Whether a refusal blames a single file, and not the request's media in total or the account. */
 export function refusesOneFile(error: unknown): boolean {
   const evidence = gatherEvidence(error)
   if (weighEvidence(evidence).kind !== 'unsendable-content') return false

@@ -30,6 +30,9 @@ export const UNSENDABLE_CONTENT_PATTERNS = [
   /maximum (?:of|number of) \d* ?(?:images|documents|pdf pages)/i,
   /(?:does not|doesn't|do not) support (?:image|pdf|file|audio|video|vision)/i,
   /no endpoints found that support (?:image|file|audio|video)/i,
+  /image(?:s|_url| input)? (?:is|are) (?:not|only) supported/i,
+  /at most \d+ (?:image|audio|video)/i,
+  /not a multimodal model|unknown variant `image_url`/i,
 ]
 
 export const CONTEXT_OVERFLOW_PATTERNS = [

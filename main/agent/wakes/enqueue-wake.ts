@@ -39,6 +39,8 @@ const capture = captureFor('wakes')
 const waiting = new Map<string, Waiting>()
 /** The keys that are held, by session. */
 const held = new Map<SessionId, Set<string>>()
+/** The deliveries under way. A stop makes them quiet: no turn begins. */
+const delivering = new Set<{ chatId: ChatId; isQuiet: boolean }>()
 let stopListening: (() => void) | undefined
 let isQuitting = false
 let unnamed = 0
@@ -82,8 +84,9 @@ export async function writeWaitingWakes(): Promise<void> {
 
 /** For the person's stop of a chat: what was about to begin a turn there is read in the next one. */
 export async function writeWakesOf(chatId: ChatId): Promise<void> {
-  // Those for a session at rest see for themselves whether it was stopped.
-  const entries = Array.from(waiting).filter(([, { wake }]) => wake.chatId === chatId && !wake.restingOnly)
+  for (const delivery of delivering) if (delivery.chatId === chatId) delivery.isQuiet = true
+  // One that reads its news only as it goes sees then whether its session was stopped.
+  const entries = Array.from(waiting).filter(([, { wake }]) => wake.chatId === chatId && typeof wake.part !== 'function')
   for (const [id] of entries) waiting.delete(id)
   await Promise.all(entries.map(([, entry]) => finish(entry, () => deliver(entry.wake, { isQuiet: true }))))
 }
@@ -153,19 +156,23 @@ async function deliver(
   const part = of && partOf(wake)
   if (!part) return
   const { chatId, sessionId } = of
+  const delivery = { chatId, isQuiet }
+  delivering.add(delivery)
   const release = countOnItsWay(chatId)
+  const isOver = () => delivery.isQuiet || isQuitting || !sessionFor(wake)
   try {
     if (wake.beforeNote) await wake.beforeNote(part)
     const message = await saveNote(chatId, sessionId, part)
-    if (isQuiet || isQuitting) return
+    if (isOver()) return
     const model = found ?? (await lookUp(of))
-    if (isQuitting || !sessionFor(wake)) return
+    if (isOver()) return
     if (!model.ok) {
       await saveFailedTurn(chatId, sessionId, model.error)
       throw model.error
     }
     wake.workspaceRef.send({ type: 'addMessage', id: chatId, message, model: model.value, saved: true, sessionId })
   } finally {
+    delivering.delete(delivery)
     release()
   }
 }

@@ -56,9 +56,8 @@ const linesOf = (messages: readonly SessionMessage[]) =>
 const lines = async () => linesOf(await turns.transcript())
 const asked = () => turns.provider.requests.filter(({ method }) => method === 'POST')
 
-test('a wake for a session at rest waits for a turn that began while its model was looked up', async () => {
-  await open()
-  await chooseModel()
+/** The next look for a model waits until the list of them is let go. */
+function forgetModels() {
   const listed = Promise.withResolvers<void>()
   const isList = ({ method }: { method: string }) => method === 'GET'
   const data = turns.provider.models.map((id) => ({ id, object: 'model', created: 1_700_000_000, owned_by: 'tests' }))
@@ -67,6 +66,13 @@ test('a wake for a session at rest waits for a turn that began while its model w
   const { getAIProviderConfigs, modelCache } = turns.actor.workspaceConfig
   getAIProviderConfigs!()[0].apiKey = 'another'
   const unknown = vi.spyOn(modelCache!, 'read').mockReturnValue(undefined)
+  return { listed, unknown }
+}
+
+test('a wake for a session at rest waits for a turn that began while its model was looked up', async () => {
+  await open()
+  await chooseModel()
+  const { listed, unknown } = forgetModels()
   const before = turns.provider.requests.length
   const reply = Promise.withResolvers<void>()
   turns.provider.answer({ parts: ['You are ', reply.promise, 'welcome.'] }, 'It is built.')
@@ -138,12 +144,21 @@ test('what waits or is held as the app ends is written, and starts no turn', asy
 test('news that waits as the person stops the chat is written, and starts no turn', async () => {
   await open()
   await chooseModel()
-  const woken = wake({ debounceMs: 50, key: 'tasks' })
+  const woken = [wake({ debounceMs: 50, key: 'tasks' }), wake({ debounceMs: 50, part: news('test'), restingOnly: true })]
   await stopAgents({ id: turns.chatId }, turns.actor)
-  await woken
+  await Promise.all(woken)
   await pause(100)
   await turns.rest()
-  expect(await lines()).toEqual(['make'])
+  expect(await lines()).toEqual(['make', 'test'])
+
+  const { listed, unknown } = forgetModels()
+  const late = wake({ part: news('lint') })
+  await vi.waitFor(async () => expect(await lines()).toEqual(['make', 'test', 'lint']))
+  await stopAgents({ id: turns.chatId }, turns.actor)
+  listed.resolve()
+  await late
+  unknown.mockRestore()
+  await turns.rest()
   expect(asked()).toEqual([])
 })
 

@@ -489,6 +489,7 @@ test('a chat on its way to the trash runs nothing until it stays after all', asy
 
 test.each<[string, SmallTool['execute'], string, number?]>([
   ['fails', async () => fail(new Error('No such file')), 'output-error: No such file'],
+  ['fails without a word', async () => fail(new AggregateError([])), 'output-error: The tool failed and did not say why.'],
   ['throws', () => Promise.reject(new Error('boom')), "output-error: Something went wrong while running 'tool-tool': boom"],
   // oxlint-disable-next-line require-yield
   ['streams nothing', async function* () {}, 'output-error: The tool ended without an answer.'],

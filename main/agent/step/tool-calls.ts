@@ -51,6 +51,8 @@ type RunningCall = {
 }
 
 const MAX_TIMER_MS = 2 ** 31 - 1
+/** Some errors of the system have no words, and providers refuse a chat with a failure that says nothing. */
+const NO_WORDS = 'The tool failed and did not say why.'
 
 /** Runs one call and writes what became of it. Rejects only when that could not be written. */
 export async function runToolCall({ chatId, model, part, sessionId, signal, tool }: RunningCall): Promise<void> {
@@ -117,7 +119,7 @@ function endedCall(current: ToolPart, result: ToolResult): ToolPart {
   const metadata = { ...current.metadata, endedAt: new Date() }
   return result.ok
     ? { ...call, metadata, state: 'output-available', output: result.value, preliminary: false }
-    : { ...call, metadata, state: 'output-error', errorText: result.error.message }
+    : { ...call, metadata, state: 'output-error', errorText: result.error.message.trim() ? result.error.message : NO_WORDS }
 }
 
 export type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }

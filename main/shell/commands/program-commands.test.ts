@@ -174,6 +174,9 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
     stdout: expect.stringContaining('tree'),
     stderr: "du: cannot access 'missing': No such file or directory\n",
   })
+  // The folder that holds the person's home has the chat's own folders deep in it.
+  expect((await run('du -s ~/..')).stdout).toMatch(/^\d+\t.*\/home\/\.\.\n$/)
+  expect((await run('du -s ""')).stderr).toContain("cannot access '': No such file")
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 50)
   const everything = parseDuArgs(['-a'])?.options

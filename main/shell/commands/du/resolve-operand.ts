@@ -17,6 +17,7 @@ export type DuOperand = { display: string } & (
 
 /** Nothing where only the interpreter can answer. */
 export function resolveOperand(layout: Layout, display: string, shellPathGiven: string): DuOperand | undefined {
+  if (display === '') return { kind: 'missing', display }
   const wanted = normalizePath(shellPathGiven)
   // A slash at the end names the folder that a link leads to, not the link.
   const follow = display.endsWith('/') && wanted !== '/'
@@ -36,11 +37,9 @@ export function resolveOperand(layout: Layout, display: string, shellPathGiven: 
     const below = shellPathWithin(wanted, mount.shellRoot)
     return below === null || below === '/' ? [] : [{ mount, names: below.split('/').filter(Boolean) }]
   })
-  if (inside.length === 0) {
-    const isOpen = process.platform !== 'win32' && reachOf(layout.rules, hostPathOf(wanted), 'read').level === 'allow'
-    return isOpen ? onDisk() : undefined
-  }
-  if (inside.some(({ names }) => names.length > 1)) return undefined
+  // The walk leaves out what is closed in it.
+  if (process.platform !== 'win32' && reachOf(layout.rules, hostPathOf(wanted), 'read').level === 'allow') return onDisk()
+  if (inside.length === 0 || inside.some(({ names }) => names.length > 1)) return undefined
   const children = new Map(
     inside.map(({ mount, names }) => {
       const shown = `${display.replace(/\/+$/, '')}/${names.join('/')}`

@@ -10,13 +10,16 @@ afterEach(() => chat.close())
 
 const tail = (name: string) => readLogTail(chat.chatId, `${path.basename(chat.toolOutput)}/${name}`)
 
-test('a reader gets the last whole lines of a long log, without the colours, and nothing through a link', async () => {
+test('a reader gets the last whole lines of a long log, without the colours and earlier states of a bar, and nothing through a link', async () => {
   const lines = Array.from({ length: 5000 }, (_, line) => `\u001B[32mépreuve ${line}\u001B[0m\n`)
   writeFileSync(path.join(chat.toolOutput, 'bg_1.log'), lines.join(''))
   const read = (await tail('bg_1.log')).trimEnd().split('\n')
   expect(read.at(-1)).toBe('épreuve 4999')
   expect(read.every((line) => /^épreuve \d+$/.test(line))).toBe(true)
   expect(read.length).toBeLessThan(1000)
+
+  writeFileSync(path.join(chat.toolOutput, 'bg_3.log'), `Fetching\n${'5%\r'.repeat(9000)}99%\r`)
+  expect((await tail('bg_3.log')).trim()).toBe('99%')
 
   symlinkSync('/etc/passwd', path.join(chat.toolOutput, 'bg_2.log'))
   await expect(tail('bg_2.log')).rejects.toThrow('link')

@@ -3,6 +3,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { openOwnFileToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { collapseProgress } from '../../output/filter-shell-output.ts'
 
 const TAIL_BYTES = 16 * 1024
 
@@ -14,7 +15,7 @@ export async function readLogTail(chatId: ChatId, logFilePath: string): Promise<
     const { size } = await log.stat()
     const start = Math.max(0, size - TAIL_BYTES)
     const { buffer, bytesRead } = await log.read({ buffer: Buffer.alloc(size - start), position: start })
-    const text = stripVTControlCharacters(buffer.toString('utf8', 0, bytesRead))
+    const text = collapseProgress(stripVTControlCharacters(buffer.toString('utf8', 0, bytesRead)))
     // A cut goes to the next line, so that it parts no character either.
     return start > 0 ? text.slice(text.indexOf('\n') + 1) : text
   } finally {

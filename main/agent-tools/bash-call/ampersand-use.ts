@@ -1,4 +1,5 @@
-import type { ScriptNode, SimpleCommandNode, StatementNode } from 'just-bash'
+import type { ScriptNode, SimpleCommandNode } from 'just-bash'
+import { isSimpleCommand, isStatement, nodesIn } from './script-nodes.ts'
 import { shellParser, type ParseCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
@@ -20,21 +21,12 @@ function howItUses(command: string, parse: ParseCommand): AmpersandUse {
     // The shell tells what is wrong with it.
     return 'none'
   }
-  const found = collect(script, parse)
+  // What is left running, and what hands a shell a script that leaves something running.
+  const found = nodesIn(script).filter((node) =>
+    isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse),
+  )
   if (found.length === 0) return 'none'
   return found.length === 1 && found[0] === script.statements.at(-1) ? 'trailing' : 'refused'
-}
-
-/** Every statement that is left running, and every command that hands a shell a script with one. */
-function collect(node: unknown, parse: ParseCommand): unknown[] {
-  if (Array.isArray(node)) return node.flatMap((each) => collect(each, parse))
-  if (typeof node !== 'object' || node === null) return []
-  const inside = Object.values(node).flatMap((each) => collect(each, parse))
-  const { type } = node as { type?: unknown }
-  const isFound =
-    (type === 'Statement' && (node as StatementNode).background) ||
-    (type === 'SimpleCommand' && handsOverBackground(node as SimpleCommandNode, parse))
-  return isFound ? [node, ...inside] : inside
 }
 
 const SHELLS = new Set(['ash', 'bash', 'dash', 'ksh', 'sh', 'zsh'])

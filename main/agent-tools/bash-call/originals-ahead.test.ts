@@ -35,13 +35,19 @@ function openFolder() {
 }
 const OLD = Array.from({ length: 12 }, (_, at) => `old ${at}\n`)
 
+const WRITING = "import glob; [open(f,'w').write('new') for f in glob.glob('*.txt')]"
+
 test.each([
   ['a loop over a pattern', 'for f in *.txt; do sed -i s/old/new/ "$f"; done'],
   ['a variable', 'n=txt; for f in $(ls *.$n); do echo new > "$f"; done'],
-  ['another program', `python3 -c "import glob; [open(f,'w').write('new') for f in glob.glob('*.txt')]"`],
+  ['another program', `python3 -c "${WRITING}"`],
   ['find', String.raw`find . -name '*.txt' -exec sh -c 'echo new | tee "$1" >/dev/null' _ {} \;`],
   ['what the app’s shell runs itself', 'for f in *.txt; do tesselwick --help > $f; done'],
   ['a removal', 'rm *.txt'],
+  ['a command by its quoted name', String.raw`\rm *.txt`],
+  ['a program that another starts', `env LANG=C python3 -c "${WRITING}"`],
+  ['a program whose output is kept', `said=$(python3 -c "${WRITING}"); echo $said`],
+  ['one of several cases', 'case a in a) rm *.txt ;; esac'],
 ])('what %s writes over is kept as it was', async (_, command) => {
   const { files, run, texts } = openFolder()
   expect(await run(command)).toMatchObject({ output: { exitCode: 0 } })

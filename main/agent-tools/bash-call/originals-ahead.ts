@@ -1,9 +1,10 @@
+import type { SimpleCommandNode } from 'just-bash'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
-import { forEachCommandName } from '../../shell/commands/path-programs/command-names.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { holdFiles } from './originals/file-holder.ts'
+import { isSimpleCommand, nodesIn } from './script-nodes.ts'
 import { shellParser } from './shell-parser.ts'
 import type { Watch } from './touches/file-touches.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
@@ -63,36 +64,41 @@ async function placesOfCommand(command: string, watch: Watch): Promise<{ folders
 
 /** They only look, whatever their arguments. */
 const READERS = new Set(
-  '[ basename cat cd column comm cut date df diff dirname du echo egrep env false fgrep file free grep head hostname id join less ls md5sum nl od paste pdftotext printenv printf ps pwd readlink realpath rg seq sha256sum stat strings tac tail test tr tree true type uname uniq uptime wc which whoami xxd'.split(
+  '[ awk basename cat cd column comm cut date df diff dirname du echo egrep false fgrep file free grep head hostname id join jq less ls md5sum nl od paste printenv printf ps pwd readlink realpath rg seq sha256sum stat strings tac tail test tr tree true type uname uptime wc which whoami'.split(
     ' ',
   ),
 )
-/** They only look, unless they are told to write by one of these. */
-const WRITES_BY: Readonly<Record<string, RegExp>> = {
-  awk: /(?!)/,
-  find: /^-(?:delete|exec|execdir|fls|fprint|fprintf|ok|okdir)/,
-  jq: /(?!)/,
-  sed: /^(?:-[a-zA-Z]*i|--in-place)|(?:^|[;}/])w\s/,
-  sort: /^(?:-[a-zA-Z]*o|--output)/,
+type Words = readonly (string | undefined)[]
+/** A word that only running the script would tell may be any. */
+const hasWord = (kind: RegExp) => (args: Words) => args.some((word) => kind.test(word ?? '-i'))
+const namesOutput = (args: Words) => args.filter((word) => !word?.startsWith('-')).length > 1
+/** They only look, unless their arguments tell them to write, or to run something else. */
+const WRITES_BY: Readonly<Record<string, (args: Words) => boolean>> = {
+  env: (args) => args.length > 0,
+  find: hasWord(/^-(?:delete|exec|execdir|fls|fprint|fprintf|ok|okdir)/),
+  pdftotext: (args) => args.at(-1) !== '-',
+  sed: hasWord(/^(?:-[a-zA-Z]*i|--in-place)|(?:^|[;}/])w\s/),
+  sort: hasWord(/^(?:-[a-zA-Z]*o|--output)/),
+  uniq: namesOutput,
+  xxd: namesOutput,
 }
 /** Redirections that write no file. */
 const TO_NOWHERE = /&?\d?>{1,2}\s*(?:\/dev\/(?:null|stderr|stdout)\b|&\d)/g
 
-/** Only running it tells which program that is. */
-const RUNS_A_VARIABLE = /(?:^|[\n;|&({`]|\b(?:do|else|then)\b)[ \t]*["']?\$(?!\()/
-
 async function mayWrite(command: string): Promise<boolean> {
-  if (command.replace(TO_NOWHERE, '').includes('>') || RUNS_A_VARIABLE.test(command)) return true
+  if (command.replace(TO_NOWHERE, '').includes('>')) return true
   const parse = await shellParser()
-  let writes = false
   try {
-    forEachCommandName(parse(command), (name, { args }) => {
-      const option = name === undefined ? undefined : WRITES_BY[name]
-      if (option) writes ||= args.some((arg) => option.test(wordText(arg) ?? '-i'))
-      else writes ||= name === undefined || !READERS.has(name)
-    })
+    return nodesIn(parse(command)).filter(isSimpleCommand).some(writes)
   } catch {
     return true
   }
-  return writes
+}
+
+function writes({ args, name }: SimpleCommandNode): boolean {
+  // It only sets variables.
+  if (!name) return false
+  const program = wordText(name)
+  if (program === undefined) return true
+  return Object.hasOwn(WRITES_BY, program) ? WRITES_BY[program](args.map(wordText)) : !READERS.has(program)
 }

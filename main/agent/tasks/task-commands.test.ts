@@ -67,6 +67,13 @@ test('a command that cannot be followed says why, and starts and stops nothing',
   expect(chat.actor.sessionsOf(chat.chatId)).toHaveLength(1)
 })
 
+test('a loop starts a task for each line that it reads', async () => {
+  chat.provider.answerWhen(({ method }) => method === 'POST', { parts: [endless] })
+  await run(`printf 'one\\ntwo\\n' | while read x; do tesselwick task new "$x"; done`)
+  await run(`while read x; do if true; then tesselwick task new "$x"; echo "$x words" | tesselwick task new; fi; done <<< three`)
+  expect((await chat.tasks()).map(({ title }) => title).toReversed()).toEqual(['one', 'two', 'three', 'three words'])
+})
+
 test('a task gets the commands that it is handed, and leaves them running when it is stopped', async () => {
   const [served] = /bg_\d+/.exec(await run('sleep 50 &')) ?? []
   const { chatId, model, sessionId } = chat

@@ -59,6 +59,8 @@ type Around = {
   functions: ReadonlySet<string>
   /** Functions may come from a file or a text that is only read when the script runs. */
   mayLearnFunctions: boolean
+  /** What comes in are the lines that a loop goes through. */
+  isInLoop?: boolean
 }
 
 /** The script as the interpreter has to read it. */
@@ -99,9 +101,12 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     if (command.type !== 'SimpleCommand') {
       const sendsElsewhere =
         'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
-      return { command: rewriteMembers(command, { ...around, isUsed: isUsed || sendsElsewhere }) }
+      const isInLoop = LINE_LOOPS.has(command.type) || (around.isInLoop && index === 0 && !takesInput(command))
+      return { command: rewriteMembers(command, { ...around, isInLoop, isUsed: isUsed || sendsElsewhere }) }
     }
-    const own = rewriteMembers(command, around)
+    const given = rewriteMembers(command, around)
+    const isLoops = around.isInLoop && index === 0 && !takesInput(command) && literalOf(given.name) === APP_PROGRAM
+    const own = isLoops ? { ...given, redirections: [...given.redirections, NO_INPUT] } : given
     const name = literalOf(own.name)
     if (name === undefined) return { command: own, isFed, isUsed }
     if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
@@ -122,6 +127,14 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   }
   return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
 }
+
+/** The app's program takes what comes in for the words that it is given, and would take the loop's next lines. */
+const APP_PROGRAM = 'tesselwick'
+const LINE_LOOPS: ReadonlySet<string> = new Set(['While', 'Until'])
+/** An empty line: to the interpreter, nothing at all is no input of its own. */
+const NO_INPUT: SimpleCommandNode['redirections'][number] = { type: 'Redirection', fd: null, operator: '<<<', target: literal('') }
+const takesInput = (command: CommandNode) =>
+  'redirections' in command && command.redirections.some(({ operator }) => operator.startsWith('<'))
 
 type StageNode = { command: CommandNode; isFed?: boolean; isUsed?: boolean; name?: string; kind?: CommandKind }
 type Routed = { route: OutputRoute; files: WordNode[]; redirections: SimpleCommandNode['redirections'] }

@@ -205,7 +205,9 @@ export class RulesFs implements ShellFileSystem {
 
   async #remove(place: Place, recursive: boolean): Promise<void> {
     this.#judge(place.real, { shown: shellPath(place.real), op: 'write' })
-    if (!(await lstat(place.at)).isDirectory()) return unlink(place.at)
+    const stats = await lstat(place.at)
+    if (stats.isSymbolicLink()) this.#judgeHeld(place.real)
+    if (!stats.isDirectory()) return unlink(place.at)
     if (recursive) await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeIn(folder, name), true)))
     await rmdir(place.at)
   }
@@ -345,10 +347,17 @@ export class RulesFs implements ShellFileSystem {
     this.#judge(path.dirname(real), { shown: shellPath(real), op: 'write', options: { isDirectory: true } })
   }
 
-  /** What a link leads to can come to hold anything, so nothing below the link's place may have a closer rule. */
   #judgeLink(real: string) {
     this.#judgeEntry(real)
-    for (const held of heldBelow(this.#options.layout.rules, real)) this.#judge(held, { shown: shellPath(held), op: 'write' })
+    this.#judgeHeld(real)
+  }
+
+  /**
+   * What a link leads to can come to hold anything, and by the link the rules find what they close there. Where one has
+   * a closer rule below it, none comes or goes.
+   */
+  #judgeHeld(link: string) {
+    for (const held of heldBelow(this.#options.layout.rules, link)) this.#judge(held, { shown: shellPath(held), op: 'write' })
   }
 }
 

@@ -60,7 +60,7 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
     cleared?.messages ?? withRecordedClearing({ clearedThrough, messages: history, modelMessages: await converted(clearedThrough) })
 
   const { media, messages } = await fitMedia({
-    messages: withNormalizedToolCallIds(shaped),
+    messages: withNormalizedToolCallIds(shaped, model),
     model,
     refused: standingRefusals(past),
     renderedIn: chatDir(chatId),

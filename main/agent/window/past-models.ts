@@ -6,6 +6,7 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage } from 'ai'
+import { callKeys } from './clearing/rendered-results.ts'
 
 // What earlier models left in a conversation that the one asked now cannot take.
 
@@ -69,23 +70,37 @@ function removeEncryptedReasoningFromPart(part: SessionMessagePart): SessionMess
   return { ...reasoning, ...(hasMore && { providerMetadata: Object.fromEntries(kept) }) } satisfies ReasoningPart
 }
 
-/** What every provider takes as the id of a call. */
+/** What providers take as the id of a call. */
 const PLAIN_ID = /^[\w-]{1,64}$/
+/** Mistral's models take no others, wherever they run. */
+const SHORT_ID = /^[a-z\d]{9}$/i
+const takesShortIds = ({ canonicalId }: Pick<AIGatewayModel, 'canonicalId'>) => /[sx]tral/i.test(canonicalId)
 
-/** A call's id as any provider takes it. The same id always becomes the same, so that calls keep their results. */
-export const normalizeToolCallId = (id: string): string =>
-  PLAIN_ID.test(id) ? id : `${id.replace(/[^\w-]/g, '_').slice(0, 40)}_${hash('sha256', id).slice(0, 16)}`
-
-type AssistantPart = Exclude<AssistantModelMessage['content'], string>[number]
-
-export function normalizeAssistantPart<Part extends AssistantPart | ToolModelMessage['content'][number]>(part: Part): Part {
-  return 'toolCallId' in part ? { ...part, toolCallId: normalizeToolCallId(part.toolCallId) } : part
+/** A call's id as the model takes it. The same id always becomes the same, so that calls keep their results. */
+export function normalizeToolCallId(id: string, isShort = false): string {
+  if ((isShort ? SHORT_ID : PLAIN_ID).test(id)) return id
+  const digest = hash('sha256', id)
+  return isShort ? digest.slice(0, 9) : `${id.replace(/[^\w-]/g, '_').slice(0, 40)}_${digest.slice(0, 16)}`
 }
 
-export const withNormalizedToolCallIds = (messages: readonly ModelMessage[]): ModelMessage[] =>
-  messages.map((message): ModelMessage => {
-    if (typeof message.content === 'string' || !message.content.some((part) => 'toolCallId' in part && !PLAIN_ID.test(part.toolCallId)))
-      return message
-    if (message.role === 'tool') return { ...message, content: message.content.map(normalizeAssistantPart) }
-    return message.role === 'assistant' ? { ...message, content: message.content.map(normalizeAssistantPart) } : message
+type AssistantPart = Exclude<AssistantModelMessage['content'], string>[number]
+type AnyPart = AssistantPart | ToolModelMessage['content'][number]
+
+export const normalizeAssistantPart = <Part extends AnyPart>(part: Part, normalize: (id: string) => string = normalizeToolCallId): Part =>
+  'toolCallId' in part ? { ...part, toolCallId: normalize(part.toolCallId) } : part
+
+/** The request with the ids that its model takes, each for one call: some models use theirs again, which others refuse. */
+export function withNormalizedToolCallIds(
+  messages: readonly ModelMessage[],
+  model: Pick<AIGatewayModel, 'canonicalId'>,
+): readonly ModelMessage[] {
+  const isShort = takesShortIds(model)
+  const [keyOfCall, keyOfResult] = [callKeys(), callKeys()]
+  const normalized = <Part extends AnyPart>(part: Part): Part =>
+    normalizeAssistantPart(part, (id) => normalizeToolCallId((part.type === 'tool-result' ? keyOfResult : keyOfCall)(id), isShort))
+  return messages.map((message): ModelMessage => {
+    if (message.role === 'tool') return { ...message, content: message.content.map(normalized) }
+    if (message.role !== 'assistant' || typeof message.content === 'string') return message
+    return { ...message, content: message.content.map(normalized) }
   })
+}

@@ -7,7 +7,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ModelMessage } from 'ai'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { removeCrossModelReasoningDetails } from '../past-models.ts'
+import { removeCrossModelReasoningDetails, withNormalizedToolCallIds } from '../past-models.ts'
 import { fitMedia } from './fit-media.ts'
 import { firstKept, IMAGE_BYTES_TRIGGER, IMAGE_COUNT_TARGET, IMAGE_COUNT_TRIGGER, mediaDigest, standingRefusals } from './request-media.ts'
 
@@ -123,4 +123,20 @@ test('thoughts that another model encrypted are taken out of its replies', () =>
   ])
   expect(answer.messages[1].parts.some((part) => 'providerMetadata' in part)).toBe(false)
   expect(answer.messages[2]).toBe(messages[2])
+})
+
+test.each([
+  ['claude-opus-4.5', /^[\w-]{1,64}$/],
+  ['devstral-medium', /^[a-z\d]{9}$/],
+])('calls that earlier models numbered alike have ids of their own for %s, and keep their results', (id, form) => {
+  const toolCallId = 'functions.bash:0'
+  const step = (value: string): ModelMessage[] => [
+    { role: 'assistant', content: [{ type: 'tool-call', toolCallId, toolName: 'bash', input: {} }] },
+    { role: 'tool', content: [{ type: 'tool-result', toolCallId, toolName: 'bash', output: { type: 'text', value } }] },
+  ]
+  const messages = withNormalizedToolCallIds([...step('one'), ...step('two')], listedModel(id))
+  const ids = messages.map(({ content }) => (content[0] as { toolCallId: string }).toolCallId)
+  expect([ids[0] === ids[1], ids[2] === ids[3], new Set(ids).size]).toEqual([true, true, 2])
+  for (const each of ids) expect(each).toMatch(form)
+  expect(withNormalizedToolCallIds(step('one'), listedModel(id))).toEqual(messages.slice(0, 2))
 })

@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -53,6 +54,13 @@ test.each([
   expect(await run(command)).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
   expect(files.some((file) => readIfThere(file) === OLD[0])).toBe(false)
+})
+
+test('what a script of the chat’s own writes over is kept too, though the command names the script alone', async () => {
+  const { disk, folder, texts } = openFolder()
+  disk.write(path.join(disk.work, 'fix.py'), `import glob\nfor f in glob.glob('${folder}/*.txt'):\n    open(f, 'w').write('new')\n`)
+  expect(await callTool(BashTool, { command: 'python3 fix.py', explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
+  expect(texts()).toEqual(OLD)
 })
 
 test('only looking keeps nothing, and what the turn made itself is not the person’s', async () => {

@@ -5,13 +5,15 @@ import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { holdFiles } from './originals/file-holder.ts'
 import { isSimpleCommand, nodesIn } from './script-nodes.ts'
+import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import { shellParser } from './shell-parser.ts'
 import type { Watch } from './touches/file-touches.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
 import { wordText } from './word-text.ts'
 
 // Programs of the computer write to the disk past the app. What they may change is read before they run, so that the person can
-// have it back: the files that the command names, and those in the folders that it names or works in.
+// have it back: the files that the command names, be it in a script of the chat's own, and those in the folders that it names or
+// works in.
 
 export type OriginalsAhead = {
   /** Hands over what the command changed, once it has ended. `made` are the files that it made. */
@@ -26,13 +28,13 @@ export async function holdOriginals(
   { keep, mayRead, sessionId }: Holding,
 ): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
-  const { folders, named } = await placesOfCommand(command, watch)
+  const { folders, named, scripts } = await placesOfCommand(command, watch)
   if (!(await mayWrite(command))) {
     // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
     if (folders.length) void holdFiles(folders).then((changedSince) => changedSince())
     return undefined
   }
-  const changedSince = await holdFiles([...named, ...folders])
+  const changedSince = await holdFiles([...named, ...folders, ...(await scripts())])
   // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
   let isTurnOver = false
   const unfollow = publisher.subscribe('session.done', (ended) => {
@@ -52,15 +54,38 @@ export async function holdOriginals(
   }
 }
 
-/** Outside the work folder, where all is the chat's own. */
-async function placesOfCommand(command: string, watch: Watch): Promise<{ folders: string[]; named: string[] }> {
+/** So many files of the chat's own are taken for scripts that the command starts, and so much of each is read. */
+const MOST_SCRIPTS = 10
+const SCRIPT_BYTES = 64 * 1024
+
+type Places = {
+  folders: string[]
+  named: string[]
+  /** What the scripts name that the command runs: they are read only for a command that may write. */
+  scripts: () => Promise<string[]>
+}
+
+async function placesOfCommand(command: string, watch: Watch): Promise<Places> {
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
-  const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { ...watch, bases }))
-  const of = (places: readonly string[]) =>
-    [...new Set(places)].filter((place) => !isAtOrIn(watch.work, place)).slice(0, NAMED_PATHS_CHECKED)
-  return { folders: of([...entered, ...watch.places]), named: of(named) }
+  const isOwn = (place: string) => isAtOrIn(watch.work, place)
+  const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
+  /** Outside the work folder, where all is the chat's own. */
+  const of = (places: readonly string[]) => [...new Set(places)].filter((place) => !isOwn(place)).slice(0, NAMED_PATHS_CHECKED)
+  const named = namedIn(command)
+  return {
+    folders: of([...entered, ...watch.places]),
+    named: of(named),
+    async scripts() {
+      const files = [...new Set(named)].filter(isOwn).slice(0, MOST_SCRIPTS)
+      const texts = await Promise.all(files.map((file) => startOfFile(file, SCRIPT_BYTES).catch(() => '')))
+      return of(texts.flatMap(namedIn))
+    },
+  }
 }
+
+/** Of `tour/*.txt`, the folder is left. */
+const FROM_PATTERN = /[^/]*[*?[].*$/s
 
 /** They only look, whatever their arguments. */
 const READERS = new Set(

@@ -133,6 +133,7 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']), soon)
   const needs = [`folder: ${folder}, on the card in this chat waiting for the person's answer, which wakes it`]
   expect(await chat.told()).toEqual([[expect.objectContaining({ needs, status: 'done' })]])
+  expect((await provider.request(1)).text).toContain('waits for the user.\\n  Needs: folder')
   expect(await run('tesselwick task list')).toContain('t1  waiting  ')
 
   await atRest()

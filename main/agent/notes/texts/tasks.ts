@@ -36,12 +36,23 @@ export function fromChatModelNote({ call, kind, text }: DataParts['fromChat']): 
   return `${note}\n\n${carried(text)}`
 }
 
+/** How a need ends that a card of the task's own has put to the person. */
+export const CARD_WAKES_IT = ', which wakes it'
+const waitsOnCard = ({ needs = [] }: TaskEvent) => needs.some((need) => need.endsWith(CARD_WAKES_IT))
+
 export function taskEventModelNote({ events }: DataParts['taskEvent']): string {
   const news = events.length === 1 ? 'News of a task you started:' : 'News of tasks you started:'
-  const relay = events.some(({ status, stoppedBy }) => status !== 'overdue' && !stoppedBy)
-    ? 'Nobody typed anything; this note is why you are awake. The user has not read these reports: tell them what came of the work, with its files and links.'
-    : 'Nobody typed anything.'
-  return systemNote`${[news, ...events.map(taskEventLines), relay].join('\n')}`
+  return systemNote`${[news, ...events.map(taskEventLines), whatToTell(events)].join('\n')}`
+}
+
+function whatToTell(events: readonly TaskEvent[]): string {
+  const ended = events.filter(({ status, stoppedBy }) => status !== 'overdue' && !stoppedBy)
+  if (!ended.length) return 'Nobody typed anything.'
+  const isNews = ended.some((event) => event.summary !== undefined || !waitsOnCard(event))
+  const telling = isNews
+    ? 'The user has not read these reports: tell them what came of the work, with its files and links.'
+    : 'The user sees the card: a line on what it is for is enough.'
+  return `Nobody typed anything; this note is why you are awake. ${telling}`
 }
 
 function taskEventLines(event: TaskEvent): string {
@@ -61,23 +72,28 @@ function taskEventLines(event: TaskEvent): string {
   return [`- Task ${line(handle)}, "${line(event.title)}", ${standingOf(event)}`, ...details.map((detail) => `  ${detail}`)].join('\n')
 }
 
-function standingOf({ activeMs, cachedTokens, resumable, status, stoppedBy, tokens }: TaskEvent): string {
+function standingOf(event: TaskEvent): string {
+  const { activeMs, cachedTokens, resumable, status, stoppedBy, summary, tokens } = event
   if (stoppedBy === 'person') return 'was stopped by the user. Do not start it again unless they ask.'
   if (stoppedBy === 'app') return 'was cut off as the app closed.'
-  if (status === 'done') return resumable ? 'ended before it was through.' : 'has finished.'
   if (status === 'error') return 'failed.'
+  if (status === 'done') {
+    if (waitsOnCard(event)) return 'waits for the user.'
+    if (resumable) return 'ended before it was through.'
+    return summary === undefined ? 'ended without a report.' : 'has finished.'
+  }
   const cached = cachedTokens === undefined ? '' : `, ${grouped(cachedTokens)} of them cached`
   return `is still working after ${lastedInWords(activeMs)} and ${grouped(tokens)} tokens${cached}. Stop it or steer it if it has lost its way; else leave it be.`
 }
 
 const grouped = (count: number) => String(count).replace(/\B(?=(?:\d{3})+$)/g, ',')
 
-function outcomeOf({ ended, inFlight, status, steps = [], summary }: TaskEvent): string[] {
+function outcomeOf(event: TaskEvent): string[] {
+  const { ended, inFlight, status, steps = [], summary } = event
   if (status !== 'overdue') {
-    const said = summary ?? ended
     return [
-      ...(said === undefined ? [] : [`Its report: ${carried(said).replaceAll('\n', '\n  ')}`]),
-      ...(summary === undefined || ended === undefined ? [] : [`How it ended: ${line(ended)}`]),
+      ...(summary === undefined ? [] : [`Its report: ${carried(summary).replaceAll('\n', '\n  ')}`]),
+      ...(ended === undefined || waitsOnCard(event) ? [] : [`How it ended: ${line(ended)}`]),
     ]
   }
   return [

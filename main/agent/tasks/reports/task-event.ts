@@ -10,6 +10,7 @@ import { lastAssistantTextIn } from '@tesselwick/workspace/lib/session-message/r
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { leftRunning } from '../../../shell/processes/background/session-processes.ts'
+import { CARD_WAKES_IT } from '../../notes/texts/tasks.ts'
 import { isOpenCall } from '../../step/tool-calls.ts'
 import type { Task } from '../child-tasks.ts'
 import { toolCallLine } from '../list/outline.ts'
@@ -87,10 +88,10 @@ export async function endedEvent(task: Task, { at, open, refused, stoppedBy }: E
 
 /** What a card of the task waits for. The chat has nothing to do for it. */
 export function cardNeed(card: DrawnAsk): string {
-  const wakes = "on the card in this chat waiting for the person's answer, which wakes it"
+  const wakes = `on the card in this chat waiting for the person's answer${CARD_WAKES_IT}`
   if (card.kind === 'question') return `question: ${card.question}, ${wakes}`
   if (card.kind === 'sign-in')
-    return `sign-in: ${card.apps.map(({ name }) => name).join(', ')}, on the card in this chat waiting for the person, which wakes it`
+    return `sign-in: ${card.apps.map(({ name }) => name).join(', ')}, on the card in this chat waiting for the person${CARD_WAKES_IT}`
   return `${card.kind}: ${card.kind === 'folder' ? shellPath(card.target) : card.target}, ${wakes}`
 }
 

@@ -188,6 +188,22 @@ test.each([
   expect(handle.buffer.drain().text).toBe(expected)
 })
 
+test('what writes more than anybody reads goes on at a pace that leaves the app its time', async () => {
+  const piece = 'x'.repeat(999_999).concat('\n')
+  let lastTook = 0
+  const handle = startRun(async () => {
+    const { currentShellOutputSink } = await import('../../output/current-sink.ts')
+    for (let written = 0; written < 52; written++) {
+      const began = performance.now()
+      await currentShellOutputSink()?.(piece)
+      lastTook = performance.now() - began
+    }
+    return { exitCode: 0, output: '' }
+  })
+  await handle.completion
+  expect(lastTook).toBeGreaterThan(200)
+})
+
 test('processes that have ended take no more memory than what is left to read of them', async () => {
   setFlagsFromString('--expose_gc')
   const collectGarbage = runInNewContext('gc') as () => void

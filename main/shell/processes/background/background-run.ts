@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { withinCall } from '../../../base/call-context.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
@@ -7,6 +8,10 @@ import { StreamedOutput } from './streamed-output.ts'
 
 /** The most unread output that is kept; older output is in the log. */
 export const PENDING_OUTPUT_CAP_BYTES = 1024 * 1024
+
+/** More than anybody reads. Whatever goes on writing after that is held to a pace, or it would keep the app busy for as long as it runs. */
+const FULL_SPEED_BYTES = 48 * 1024 * 1024
+const PACE_BYTES_PER_MS = 4 * 1024
 
 /** What a run answers at least: its exit status and the shell's final output. */
 export type RunAnswer = { exitCode: number; output: string }
@@ -75,6 +80,7 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
       streamed.add(text)
       buffer.write(text)
       await chunkListener?.(text)
+      if (buffer.totalBytes > FULL_SPEED_BYTES) await sleep(text.length / PACE_BYTES_PER_MS, undefined, { ref: false })
     },
     treeListener: {
       started(pid: number) {

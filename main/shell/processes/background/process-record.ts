@@ -76,7 +76,8 @@ export function toInfo(record: ProcessRecord): BackgroundProcessInfo {
     ...(exitCode !== undefined && { exitCode }),
     ...(stoppedBy && { stoppedBy }),
     startedAt: handle.startedAt,
-    durationMs: (record.endedAt ?? Date.now()) - handle.startedAt,
+    // The clock can have been put back.
+    durationMs: Math.max(0, (record.endedAt ?? Date.now()) - handle.startedAt),
     pids: status === 'running' ? [...handle.pids().running] : [],
     logFilePath,
     logOmittedBytes: log.omittedBytes,

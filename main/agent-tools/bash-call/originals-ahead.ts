@@ -20,13 +20,9 @@ export type OriginalsAhead = {
   settle: (made: readonly string[]) => Promise<void>
 }
 
-type Holding = { keep: KeepOriginal | undefined; mayRead: (hostPath: string) => boolean; sessionId: SessionId }
+type Holding = { keep: KeepOriginal | undefined; sessionId: SessionId }
 
-export async function holdOriginals(
-  command: string,
-  watch: Watch,
-  { keep, mayRead, sessionId }: Holding,
-): Promise<OriginalsAhead | undefined> {
+export async function holdOriginals(command: string, watch: Watch, { keep, sessionId }: Holding): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
   const { folders, named, scripts } = await placesOfCommand(command, watch)
   if (!(await mayWrite(command))) {
@@ -47,7 +43,7 @@ export async function holdOriginals(
     async settle(made) {
       unfollow()
       if (isTurnOver) return
-      for (const { bytes, file } of await changedSince()) if (mayRead(file)) await keep(bytes, file)
+      for (const { bytes, file } of await changedSince()) if (watch.mayRead(file)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)
     },
@@ -70,8 +66,13 @@ async function placesOfCommand(command: string, watch: Watch): Promise<Places> {
   const bases = [watch.work, ...entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
   const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
-  /** Outside the work folder, where all is the chat's own. */
-  const of = (places: readonly string[]) => [...new Set(places)].filter((place) => !isOwn(place)).slice(0, NAMED_PATHS_CHECKED)
+  /** Outside the work folder, where all is the chat's own. Of what is closed to the chat nothing is read: a Mac would ask the person. */
+  const of = (places: readonly string[]) =>
+    new Set(places)
+      .values()
+      .filter((place) => !isOwn(place) && watch.mayRead(place))
+      .take(NAMED_PATHS_CHECKED)
+      .toArray()
   const named = namedIn(command)
   return {
     folders: of([...entered, ...watch.places]),

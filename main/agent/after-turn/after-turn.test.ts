@@ -77,6 +77,22 @@ test('a settled chat offers the next message, asked for on the turn’s own requ
   expect([told.length, asked.length, suggestedMessages(turns.chatId)]).toEqual([2, 3, []])
 })
 
+test('what is suggested goes at once when the person wants no suggestions any more', async () => {
+  const stages = createTurnStages()
+  await open({ stages })
+  let maySuggest = true
+  turns.provider.answerWhen(isSuggesting, 'Save it')
+  turns.provider.answer('Here it is.')
+  stops.push(startNextMessageSuggestions({ maySuggest: () => maySuggest, stages }))
+  await turns.say('Write a plan')
+  await vi.waitFor(() => expect(suggestedMessages(turns.chatId)).toEqual(['Save it']))
+  publisher.publish('preferences.updated', null)
+  expect(suggestedMessages(turns.chatId)).toEqual(['Save it'])
+  maySuggest = false
+  publisher.publish('preferences.updated', null)
+  expect(suggestedMessages(turns.chatId)).toEqual([])
+})
+
 test.each([
   ['NONE', []],
   ['(nothing).', []],

@@ -61,13 +61,27 @@ export const lastSuggestionAsked = (chatId: ChatId): Asked | undefined => asked.
 
 /** Suggests the person's next message whenever a chat settles, until the answered function is called. */
 export function startNextMessageSuggestions({ maySuggest = () => true, stages, watched = () => true }: SuggestionOptions): () => void {
-  return publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
-    const settle = Symbol(chatId)
-    latestSettle.set(chatId, settle)
+  const takeAway = (chatId: ChatId) => {
     if (suggestions.delete(chatId)) publisher.publish('chat.nextMessage', { id: chatId })
-    if (by || !maySuggest() || !watched(chatId)) return
-    suggestOnSettle({ chatId, sessionId }, settle, stages).catch((error: unknown) => capture(error, { chatId, sessionId }))
-  })
+  }
+  const stops = [
+    publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
+      const settle = Symbol(chatId)
+      latestSettle.set(chatId, settle)
+      takeAway(chatId)
+      if (by || !maySuggest() || !watched(chatId)) return
+      suggestOnSettle({ chatId, sessionId }, settle, stages).catch((error: unknown) => capture(error, { chatId, sessionId }))
+    }),
+    publisher.subscribe('preferences.updated', () => {
+      if (maySuggest()) return
+      // What is still being asked for is not offered either.
+      latestSettle.clear()
+      for (const chatId of Array.from(suggestions.keys())) takeAway(chatId)
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
 }
 
 async function suggestOnSettle(of: OfSession, settle: symbol, stages: SuggestionOptions['stages']): Promise<void> {

@@ -30,7 +30,8 @@ function openFolder() {
   })
   const folder = disk.at('Tesselwick/Files/tour')
   const files = Array.from({ length: 12 }, (_, at) => disk.write(`${folder}/${at}.txt`, `old ${at}\n`))
-  const run = (command: string) => callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tries it' })
+  const run = (command: string, more: { yieldMs?: number } = {}) =>
+    callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tries it', ...more })
   const texts = () => files.map((file) => kept.get(file))
   return { disk, files, folder, kept, run, savePart, texts }
 }
@@ -76,10 +77,13 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
 
-test('what a command that is still running finds changed after its turn is not taken for the work of a later one', async () => {
+test.each([
+  ['a server is running', 'sleep 3 &', () => {}],
+  ['a command has outlived its turn', 'sleep 3', () => publisher.publish('session.done', { id: CHAT, sessionId: SESSION })],
+])('what the person changes while %s is not taken for the agent’s work', async (_, command, meanwhile) => {
   const { files, kept, run, savePart } = openFolder()
-  expect(await run('sleep 3 &')).toMatchObject({ output: { backgrounded: true } })
-  publisher.publish('session.done', { id: CHAT, sessionId: SESSION })
+  expect(await run(command, { yieldMs: 1000 })).toMatchObject({ output: { processId: expect.any(String) } })
+  meanwhile()
   writeFileSync(files[0], 'by the person')
   await vi.waitFor(() => expect(savePart).toHaveBeenCalled(), 10_000)
   expect(kept.size).toBe(0)

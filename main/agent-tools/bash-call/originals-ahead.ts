@@ -16,7 +16,7 @@ import { wordText } from './word-text.ts'
 // works in.
 
 export type OriginalsAhead = {
-  /** Hands over what the command changed, once it has ended. `made` are the files that it made. */
+  /** Hands over what the command has changed. `made` are the files that it made. Only the first time does anything. */
   settle: (made: readonly string[]) => Promise<void>
 }
 
@@ -31,19 +31,20 @@ export async function holdOriginals(command: string, watch: Watch, { keep, sessi
     return undefined
   }
   const changedSince = await holdFiles([...named, ...folders, ...(await scripts())])
-  // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
-  let isTurnOver = false
-  const unfollow = publisher.subscribe('session.done', (ended) => {
-    if (ended.sessionId !== sessionId) return
-    isTurnOver = true
+  let isOver = false
+  const end = () => {
+    isOver = true
     unfollow()
-    void changedSince()
+    return changedSince()
+  }
+  // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
+  const unfollow = publisher.subscribe('session.done', (ended) => {
+    if (ended.sessionId === sessionId) void end()
   })
   return {
     async settle(made) {
-      unfollow()
-      if (isTurnOver) return
-      for (const { bytes, file } of await changedSince()) if (watch.mayRead(file)) await keep(bytes, file)
+      if (isOver) return
+      for (const { bytes, file } of await end()) if (watch.mayRead(file)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)
     },

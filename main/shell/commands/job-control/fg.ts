@@ -17,6 +17,8 @@ const MAX_WAIT_MS = 10 * 60_000
 const YIELD_MARGIN_MS = 1000
 /** The exit status of a program that SIGTERM ended. */
 const ENDED_BY_SIGNAL = 143
+/** That of a program whose time ran out, as `timeout` has it. */
+const NOT_ENDED = 124
 
 /** A wait that ends when a message arrives for the session. `release` must be called when it is over. */
 export type InterruptibleWait = (sessionId: SessionId) => { signal: AbortSignal; release: () => void }
@@ -42,6 +44,7 @@ export function createFgCommand(options: {
     const sections: string[] = []
     let exitCode = 0
     let hasFailed = false
+    let isTooEarly = false
     try {
       for (const argument of wanted) {
         const isPid = /^\d+$/.test(argument)
@@ -50,6 +53,8 @@ export function createFgCommand(options: {
         if (read) {
           sections.push(formatRead(read))
           exitCode = foregroundExitCode(read.info)
+          // What a script does after a `wait` must not begin yet.
+          isTooEarly ||= name !== FG_COMMAND && read.info.status === 'running'
         } else {
           hasFailed = true
           sections.push(
@@ -67,7 +72,7 @@ export function createFgCommand(options: {
       sections.push('[A message arrived for you, so this wait ended early; it follows this result. The process is still running.]')
     }
     const text = `${sections.join('\n\n')}\n`
-    return hasFailed ? { exitCode: 1, stdout: '', stderr: text } : { exitCode, stdout: text, stderr: '' }
+    return hasFailed ? { exitCode: 1, stdout: '', stderr: text } : { exitCode: isTooEarly ? NOT_ENDED : exitCode, stdout: text, stderr: '' }
   })
 }
 

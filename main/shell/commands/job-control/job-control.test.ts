@@ -57,6 +57,14 @@ test('a message for the session ends a wait, and the process goes on', async () 
   expect(await listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
 })
 
+test('a script that waits for a process goes on only once that has ended well', async () => {
+  await startJob('sleep 1')
+  await startJob('true')
+  const early = await fg('--called-as-wait', '--timeout=200', 'bg_1', 'bg_2')
+  expect(early).toMatchObject({ exitCode: 124, stdout: expect.stringContaining('still running') })
+  expect(await fg('--called-as-wait')).toMatchObject({ exitCode: 0 })
+})
+
 test('of a bar that is drawn over and over, the last state is read', async () => {
   await startJob("printf '10%%\\r'; sleep 0.4; printf '20%%\\r30%%\\r'")
   expect((await fg('bg_1')).stdout).toMatch(/\n\n30%\n$/)

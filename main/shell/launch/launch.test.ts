@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, closeSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
@@ -10,6 +10,7 @@ import { resolveCommandContext } from './command-context.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { batchFileArgs } from './path-programs/batch-file.ts'
 import { programsOnPath, runsNatively } from './path-programs/search.ts'
+import { openPipe } from './process/pipes.ts'
 import { parseScriptRunnerArgs } from './script-runner-args.ts'
 import { shimOutput, withShimNotes } from './shim-notes.ts'
 import { writeStub } from './stub-program.ts'
@@ -50,6 +51,16 @@ test('a batch file gets its words as words, or is not started', () => {
     '""C:\\a b.cmd" "x&y" "say ""hi""" "end\\\\""',
   ])
   for (const word of ['100%PATH%', 'two\nlines', 'wow!']) expect(() => batchFileArgs('a.bat', [word])).toThrow(/can't be given/)
+})
+
+test('pipes that a killed app left are gone with the next ones', () => {
+  const sandbox = createChatDisk().at('.config/Tesselwick/runtime/sandbox')
+  for (const name of ['pipes-AbC123', 'pipes-999999999-x', `pipes-${process.ppid}-x`, 'temp'])
+    mkdirSync(path.join(sandbox, name), { recursive: true })
+  Object.values(openPipe()).forEach((descriptor) => closeSync(descriptor))
+  const own = expect.stringMatching(`^pipes-${process.pid}-`)
+  expect(readdirSync(sandbox)).toHaveLength(3)
+  expect(readdirSync(sandbox)).toEqual(expect.arrayContaining([own, `pipes-${process.ppid}-x`, 'temp']))
 })
 
 test('a stub says what it has to say, literally, and fails', () => {

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { closeSync, constants, mkdirSync, mkdtempSync, openSync, rmSync } from 'node:fs'
+import { closeSync, constants, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../runtimes/runtime-layout.ts'
 
@@ -38,7 +39,7 @@ function nextName(): string {
   const ready = made && path.dirname(made.folder) === sandbox ? made.names.pop() : undefined
   if (ready) return ready
   mkdirSync(sandbox, { recursive: true, mode: 0o700 })
-  const folder = made && path.dirname(made.folder) === sandbox ? made.folder : mkdtempSync(path.join(sandbox, 'pipes-'))
+  const folder = made && path.dirname(made.folder) === sandbox ? made.folder : makeFolder(sandbox)
   const names = Array.from({ length: MADE_AT_ONCE }, () => path.join(folder, String(count++)))
   const { error, status, stderr } = spawnSync('mkfifo', ['-m', '600', ...names], { encoding: 'utf8' })
   if (status !== 0) throw new Error(`No pipe could be made for a program: ${error?.message ?? stderr}`)
@@ -46,6 +47,16 @@ function nextName(): string {
   return nextName()
 }
 
+/** Makes a folder for this thread's pipes, and removes those of ended runs of the app. */
+function makeFolder(sandbox: string): string {
+  for (const name of readdirSync(sandbox)) {
+    const isLeft = name.startsWith('pipes-') && !isProcessAlive(Number(name.split('-')[1]))
+    if (isLeft) rmSync(path.join(sandbox, name), { recursive: true, force: true })
+  }
+  return mkdtempSync(path.join(sandbox, `pipes-${process.pid}-`))
+}
+
+// The shell's own thread ends with the app before it hears of it.
 process.on('exit', () => {
   if (made) rmSync(made.folder, { recursive: true, force: true })
 })

@@ -9,6 +9,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { createGateway } from 'ai'
 import { internalURL, openAIFolder } from '../proxy/addresses.ts'
 import { getInternalKey } from '../server/internal-key.ts'
+import { withUserMessagesJoined } from './joined-messages.ts'
 import { createMessagesSDK } from './messages.ts'
 
 export type AdapterSettings = { apiKey: string; baseURL: string; fetch?: typeof fetch }
@@ -37,10 +38,18 @@ const xAI: ProviderInfo = {
     return { languageModel: (id) => xai.responses(id) }
   },
 }
+const USES_OWN_TEMPLATES: ReadonlySet<AIProviderType> = new Set<AIProviderType>(['jan', 'lmstudio', 'localai', 'openai-compatible'])
+
 const compatible: ProviderInfo = {
   package: '@ai-sdk/openai-compatible',
   envVars: named('OPENAI'),
-  create: (settings, name) => createOpenAICompatible({ ...settings, name, includeUsage: true }),
+  create: (settings, name) =>
+    createOpenAICompatible({
+      ...settings,
+      name,
+      includeUsage: true,
+      ...(USES_OWN_TEMPLATES.has(name) && { transformRequestBody: withUserMessagesJoined }),
+    }),
 }
 
 const PROVIDER_TYPE_TO_AI_SDK_INFO: Partial<Record<AIProviderType, ProviderInfo>> = {

@@ -3,6 +3,7 @@ import { createXai } from '@ai-sdk/xai'
 import { expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
+import { withUserMessagesJoined } from './joined-messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
 import { providerOptionsForModel } from './provider-options.ts'
 import { resolveEffort } from './reasoning-effort.ts'
@@ -46,6 +47,19 @@ test('messages with cache markers keep one shape, marked or not', () => {
   ])
   const unmarked = withMessages({ role: 'user', content: 'a' })
   expect(stabilizeCacheShape(unmarked)).toBe(unmarked)
+})
+
+test('a server on this computer gets the person’s messages in a row as one', () => {
+  const user = (content: unknown) => ({ role: 'user', content })
+  const picture = { type: 'image_url', image_url: { url: 'data:' } }
+  const text = (words: string) => ({ type: 'text', text: words })
+  const system = { role: 'system', content: 'You help.' }
+  const reply = { role: 'assistant', content: 'Hi' }
+  const messages = [system, user('Hello'), user('a note'), reply, user([picture, text('Look')]), user('a note')]
+  expect(withUserMessagesJoined({ model: 'm', messages })).toEqual({
+    model: 'm',
+    messages: [system, user('Hello\n\na note'), reply, user([picture, text('Look'), text('a note')])],
+  })
 })
 
 test('tool calls go out with arguments that are an object', () => {

@@ -1,0 +1,23 @@
+import { isRecord } from './json-body.ts'
+
+/**
+ * The request with the person's messages that follow each other as one. The templates that come with many open models refuse two in a
+ * row, and servers on the person's own computer use them as they are.
+ */
+export function withUserMessagesJoined(body: Record<string, unknown>): Record<string, unknown> {
+  const messages: unknown[] = []
+  for (const message of Array.isArray(body.messages) ? (body.messages as unknown[]) : []) {
+    const before = messages.at(-1)
+    if (isUsers(before) && isUsers(message))
+      messages.splice(-1, 1, { ...before, ...message, content: joined(before.content, message.content) })
+    else messages.push(message)
+  }
+  return { ...body, messages }
+}
+
+const isUsers = (message: unknown): message is Record<string, unknown> => isRecord(message) && message.role === 'user'
+
+const joined = (one: unknown, other: unknown) =>
+  typeof one === 'string' && typeof other === 'string' ? `${one}\n\n${other}` : [one, other].flatMap(partsOf)
+
+const partsOf = (content: unknown): unknown[] => (Array.isArray(content) ? (content as unknown[]) : [{ type: 'text', text: content }])

@@ -228,8 +228,11 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
   await open({ tools: { ...tools, hangs: { readOnly: true, execute: () => new Promise(() => {}) } } })
   turns.provider.answer({ parts: ['On it. ', call('look', 'a'), call('hangs')] })
   await turns.say('Go')
-  while (!callsOf(await turns.transcript()).some(({ metadata, state }) => metadata.startedAt && state === 'input-available')) await wait(2)
-  await wait(20)
+  const atWork = async () =>
+    callsOf(await turns.transcript())
+      .map(({ metadata, state }) => metadata.startedAt && state)
+      .join()
+  while ((await atWork()) !== 'output-available,input-available') await wait(2)
   // What the disk held in that instant.
   const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
   cpSync(turns.root, root, { recursive: true })

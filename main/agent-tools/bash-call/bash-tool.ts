@@ -40,7 +40,7 @@ import { bashServices } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
-import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
+import { fileTouches, ofServer, watchChatFolders } from './touches/file-touches.ts'
 
 /** A program that was told to run by a trailing `&` may fail at once; its words then come with the call. */
 const AMPERSAND_SETTLE_MS = 500
@@ -103,8 +103,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const ahead = await holdOriginals(command, watch, { keep: keepOriginal, sessionId })
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** What a call touched is told beside it; that it could not be told fails no call. */
-  const settleFacts = (output: string) =>
-    fileTouches(watch, command, output)
+  const settleFacts = (output: string, seen = watch) =>
+    fileTouches(seen, command, output)
       .catch((error: unknown) => {
         captureFor('file-touches')(error)
         return { files: [], made: [] }
@@ -165,7 +165,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   if (use === 'trailing') await ahead?.settle([]).catch(captureFor('file-versions'))
   const drained = handle.buffer.drain()
   const shown = boundedOutput(collapseProgress(drained.text))
-  void handle.completion.then(() => settleFacts(shown.text))
+  void handle.completion.then(() => settleFacts(shown.text, use === 'trailing' ? ofServer(watch) : watch))
   left.lateHandOff.current = () => void writeLateHandOffs(call, left.handOffs).catch(captureFor('late-hand-offs'))
   const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value
   const omittedBytes = drained.omittedBytes + shown.omittedBytes

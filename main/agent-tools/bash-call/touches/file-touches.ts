@@ -54,6 +54,12 @@ export async function watchCall(
   return { ...from, before, mayRead, places, startedAt: Date.now() }
 }
 
+/** For a command that goes on and on, such as a server: of folders that others work in too, only the files that it names stay its own. */
+export function ofServer(watch: Watch): Watch {
+  const files = new Map(Array.from(watch.before.files).filter(([file]) => isAtOrIn(watch.work, file)))
+  return { ...watch, before: { ...watch.before, files }, places: [watch.work] }
+}
+
 export type FileTouches = {
   /** The disk's word first. */
   files: FileTouch[]

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
-import { fileTouches, watchCall, watchChatFolders } from './file-touches.ts'
+import { fileTouches, ofServer, watchCall, watchChatFolders } from './file-touches.ts'
 import { FILES_PER_FOLDER } from './look.ts'
 import { pathsNamedIn } from './named-paths.ts'
 
@@ -68,6 +68,18 @@ test('in folders that others use too, only what the call named is its own', asyn
   expect(await touched('cd "${TESSELWICK_FILES}/May 2026" && echo > a.txt', () => disk.write(path.join(month, 'a.txt'), ''))).toEqual([
     'created Tesselwick/Files/May 2026/a.txt disk',
   ])
+})
+
+test('of a shared folder that a server runs in, only the files that its command names are its own', async () => {
+  const { disk, files, inWork } = workedIn()
+  const command = 'cd $TESSELWICK_FILES && python3 serve.py --log log.txt'
+  disk.write(path.join(files, 'plan.md'), 'x')
+  const watch = ofServer(
+    await watchCall(command, { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }),
+  )
+  for (const file of [path.join(files, 'plan.md'), path.join(files, 'new.md'), path.join(files, 'log.txt'), inWork('page.html')])
+    disk.write(file, 'more')
+  expect((await fileTouches(watch, command, '')).files.map((touch) => path.basename(touch.path))).toEqual(['page.html', 'log.txt'])
 })
 
 test('a script’s own words tell what it wrote elsewhere, and a reader’s what it read', async () => {

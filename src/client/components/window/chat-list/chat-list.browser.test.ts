@@ -80,13 +80,17 @@ test('a chat is renamed at its row and at its name, and a refused name gives way
 
 test('the app finds a chat another name, and says so when the old one fits or there is nothing to name it from', async () => {
   const page = await open('Chats')
-  const suggest = async (title: string) => {
+  const suggest = async (title: string, press = () => page.getByRole('button', { name: 'Find a name' }).click()) => {
     await row(page, title).click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Rename' }).click()
-    await page.getByRole('button', { name: 'Find a name' }).click()
+    await page.getByLabel('Chat name').waitFor()
+    await press()
     await page.getByLabel('Chat name').waitFor({ state: 'detached' })
   }
-  await suggest('Soup for eleven')
+  await suggest('Soup for eleven', async () => {
+    await page.keyboard.press('Tab')
+    await page.keyboard.press('Enter')
+  })
   await page.getByText('The name still fits').waitFor()
   await suggest('Soup for eleven')
   await row(page, 'Leek soup').waitFor()

@@ -7,35 +7,39 @@ type TitleFieldProps = { className?: string; rename: ReturnType<typeof useChatRe
 
 /** A chat's title while it is being changed. Leaving the field saves, Escape does not; the sparkle finds a name. */
 export const TitleField = ({ className, rename }: TitleFieldProps) => (
-  <div className={cn('flex items-center rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input', className)}>
+  <div
+    className={cn('flex items-center rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input', className)}
+    onBlur={({ currentTarget, relatedTarget }) => {
+      if (!currentTarget.contains(relatedTarget) && !rename.isSuggesting) rename.submit()
+    }}
+    onKeyDown={(event) => {
+      // The keys are the field's: the list would walk with them, the window close something.
+      event.stopPropagation()
+      if (event.nativeEvent.isComposing) return
+      const isEnter = event.key === 'Enter' && event.target instanceof HTMLInputElement
+      if (!isEnter && event.key !== 'Escape') return
+      // What takes the keyboard next would be pressed by the same key.
+      event.preventDefault()
+      if (isEnter) rename.submit()
+      else rename.cancel()
+    }}
+  >
     <input
       aria-label="Chat name"
       className="min-w-0 flex-1 bg-transparent px-1.5 outline-none"
-      onBlur={() => !rename.isSuggesting && rename.submit()}
       onChange={({ target }) => rename.change(target.value)}
-      onKeyDown={(event) => {
-        // The keys are the field's: the list would walk with them, the window close something.
-        event.stopPropagation()
-        if (event.nativeEvent.isComposing) return
-        if (event.key !== 'Enter' && event.key !== 'Escape') return
-        // What takes the keyboard next would be pressed by the same key.
-        event.preventDefault()
-        if (event.key === 'Enter') rename.submit()
-        else rename.cancel()
-      }}
       // The person asked to write here.
       ref={focusOnce}
       spellCheck={false}
       value={rename.value ?? ''}
     />
     <button
+      aria-disabled={rename.isSuggesting}
       aria-label="Find a name"
       className="grid size-5.5 shrink-0 place-items-center text-muted-foreground hover:text-foreground"
-      disabled={rename.isSuggesting}
       onClick={() => void rename.suggest()}
-      // The field keeps the keyboard: leaving it would save.
+      // The field keeps the keyboard.
       onMouseDown={(event) => event.preventDefault()}
-      tabIndex={-1}
       title="Find a name"
       type="button"
     >

@@ -39,7 +39,7 @@ function agentWith(tools: Record<string, SmallTool>): Agent {
 }
 
 /** The history as it is, with the step's notes at its end. */
-const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
+export const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
   const history = unwrap(await ChatReads.modelHistory({ chatId, sessionId }))
   const replyId = StoreId.newMessageId()
   const told = history.filter(({ metadata }) => !metadata.error)

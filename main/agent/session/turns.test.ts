@@ -19,8 +19,9 @@ import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
+import type { PrepareMessages, Summary } from '../contracts.ts'
 import { STOP_FAILSAFE_MS } from './session-actor.ts'
-import { openTurns, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
+import { openTurns, prepareModelMessages, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 const open = async (options?: TurnsOptions) => (turns = await openTurns(await startProvider(), options))
@@ -414,10 +415,20 @@ test('a model may be silent for longer than requests usually wait', async () => 
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))
   try {
-    await open()
-    turns.provider.answer(() => wait(1500).then(() => ({ parts: ['Well, ', wait(1500), 'yes.'] })))
+    let summary: Summary | undefined
+    const prepare: PrepareMessages = async (given) => {
+      summary = await given.summarize?.([{ role: 'user', content: 'Hello' }])
+      return prepareModelMessages(given)
+    }
+    await open({ stages: { prepareModelMessages: prepare } })
+    const words = 'It was said at length. '.repeat(20).trim()
+    turns.provider.answer(
+      () => wait(1500).then(() => words),
+      () => wait(1500).then(() => ({ parts: ['Well, ', wait(1500), 'yes.'] })),
+    )
     await turns.say('Is it so?')
     await turns.rest()
+    expect(summary?.summary).toBe(words)
     expect((await turns.transcript()).map(textForMessage)).toEqual(['Is it so?', 'Well, yes.'])
   } finally {
     setGlobalDispatcher(usual)

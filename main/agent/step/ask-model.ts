@@ -4,6 +4,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { streamText, type TextStreamPart, type ToolSet } from 'ai'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import type { OfSession, PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
 import type { AbortReason } from './abort-reason.ts'
 import { fetchWithActivity } from './activity.ts'
@@ -114,9 +115,11 @@ async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messa
   }
 }
 
-function summarizeFor({ chatId, model, sessionId, signal, stages }: Asking): Summarize {
+function summarizeFor({ chatId, chunkTimeoutMs, model, sessionId, signal: ofStep, stages }: Asking): Summarize {
   return async (messages) => {
-    const client = await modelClientOf(model)
+    // It comes whole, so there is nothing of it to hear before its end.
+    const client = await modelClientOf(model, fetchAtAnyPace)
+    const signal = AbortSignal.any([ofStep, AbortSignal.timeout(chunkTimeoutMs)])
     if (!client.ok) return undefined
     const tools = stages.agent.getTools()
     const { ownToolNames: _, ...request } = await stages.turnRequest({

@@ -1,5 +1,5 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { addGrant, setDenied } from '../../permissions/grants/chat-grants.ts'
+import { addGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
@@ -19,11 +19,13 @@ export async function openSent(chatId: ChatId, { files, folders }: SentInPlace):
     const { level, rule } = reachOf(rules, hostPath, 'write')
     return level !== 'allow' && rule?.source !== 'system'
   }
-  for (const path of files.filter(asksFirst)) await addGrant(chatId, { kind: 'file', path, source: 'attached' })
-  for (const path of folders.filter(asksFirst)) {
-    if (isAtOrIn(path, rules.home)) continue
-    // An earlier "Not now" to this very folder would hold against it.
-    await setDenied(chatId, 'folder', path, false)
-    await addGrant(chatId, { path, source: 'attached' })
-  }
+  const opened = folders.filter((path) => asksFirst(path) && !isAtOrIn(path, rules.home))
+  // An earlier "Not now" to this very folder would hold against it.
+  for (const path of opened) await setDenied(chatId, 'folder', path, false)
+  const source = 'attached'
+  const grants = [
+    ...files.filter(asksFirst).map((path) => ({ kind: 'file' as const, path, source })),
+    ...opened.map((path) => ({ path, source })),
+  ]
+  if (grants.length) await addGrants(chatId, grants)
 }

@@ -8,21 +8,28 @@ export type Grant = ChatPermissions['grants'][number]
 /** The folders and files that the person gave to one chat, and did not close since. */
 export const chatGrants = (chatId: string): Grant[] => standingGrants(readPermissionSettings(), chatId)
 
+type NewGrant = Pick<Grant, 'kind' | 'path' | 'source'>
+
 /** Gives a chat a folder, or one file. What it holds already keeps its moment. */
-export async function addGrant(chatId: string, { kind, path: granted, source }: Pick<Grant, 'kind' | 'path' | 'source'>): Promise<Grant> {
-  if (!path.isAbsolute(granted)) throw new Error(`${granted} is no absolute path`)
-  const { grants } = await updateChatPermissions(chatId, (held) => {
-    if (held.grants.some((grant) => isGrantOf(grant, granted, kind))) return held
-    return { ...held, grants: [...held.grants, { path: granted, grantedAt: new Date(), ...(kind && { kind }), source }] }
-  })
-  const grant = grants.find((each) => isGrantOf(each, granted, kind))
-  if (!grant) throw new Error(`${granted} was not granted`)
+export async function addGrant(chatId: string, given: NewGrant): Promise<Grant> {
+  const grant = (await addGrants(chatId, [given])).find((each) => isGrantOf(each, given))
+  if (!grant) throw new Error(`${given.path} was not granted`)
   return grant
 }
 
+/** The same for several at once; answers all that the chat holds. */
+export async function addGrants(chatId: string, given: readonly NewGrant[]): Promise<readonly Grant[]> {
+  for (const { path: granted } of given) if (!path.isAbsolute(granted)) throw new Error(`${granted} is no absolute path`)
+  const { grants } = await updateChatPermissions(chatId, (held) => {
+    const added = given.filter((each) => !held.grants.some((grant) => isGrantOf(grant, each)))
+    return { ...held, grants: [...held.grants, ...added.map((each) => ({ ...each, grantedAt: new Date() }))] }
+  })
+  return grants
+}
+
 /** A grant of a folder holds a file of the same path; one file's grant is no grant of a folder. */
-const isGrantOf = (grant: Grant, granted: string, kind: Grant['kind']) =>
-  path.resolve(grant.path) === path.resolve(granted) && (grant.kind === undefined || grant.kind === kind)
+const isGrantOf = (grant: Grant, given: NewGrant) =>
+  path.resolve(grant.path) === path.resolve(given.path) && (grant.kind === undefined || grant.kind === given.kind)
 
 /** Records the person's "Not now" in a chat, or takes it back. */
 export async function setDenied(chatId: string, kind: 'folder' | 'app', target: string, isDenied: boolean): Promise<void> {

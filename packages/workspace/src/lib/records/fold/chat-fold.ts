@@ -9,10 +9,16 @@ import { SessionSettings } from './session-settings.ts'
 
 type FileState = {
   cursor: ReadCursor
+  /** The last bytes before the cursor. */
+  end: Buffer
   skipped: number
   header?: LogHeader
   refused?: FileProblem['reason']
 }
+
+const NOTHING = Buffer.alloc(0)
+/** Enough to hold the moment of a line that is not long, or much of the words of one that is. */
+const END_BYTES = 512
 
 /** A file of which something could not be read. */
 export type FileProblem = { name: string; skipped: number; reason?: 'no-session-header' | 'header-names-another-log' }
@@ -41,11 +47,15 @@ export class ChatFold {
   add(name: string, bytes: Uint8Array): boolean {
     const file = parseRecordFileName(name)
     if (!file) return false
-    const state = this.#files.get(name) ?? { cursor: FILE_START, skipped: 0 }
+    const state = this.#files.get(name) ?? { cursor: FILE_START, end: NOTHING, skipped: 0 }
     this.#files.set(name, state)
     if (state.refused) return false
+    const { offset } = state.cursor
     if (file.kind === 'log') this.#addLog(file, state, bytes)
     else this.#addSettings(file, state, bytes)
+    const read = state.cursor.offset - offset
+    // A copy: the bytes are the caller's.
+    if (read) state.end = Buffer.from(bytes.subarray(Math.max(0, read - END_BYTES), read))
     return !state.refused
   }
 
@@ -91,6 +101,11 @@ export class ChatFold {
   /** Where the next read of a file starts. */
   cursor(name: string): ReadCursor {
     return this.#files.get(name)?.cursor ?? FILE_START
+  }
+
+  /** The last bytes before that, which tell whether the file is still the one that was read; none before its first read. */
+  end(name: string): Buffer {
+    return this.#files.get(name)?.end ?? NOTHING
   }
 
   /** Has a file read from its start again, for one whose bytes were replaced. What was folded of it stays, and folds once. */

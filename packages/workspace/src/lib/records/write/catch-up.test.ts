@@ -91,6 +91,19 @@ test('after a file was replaced by an older version the chat is what the files s
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ...own])
 })
 
+test('a log that lost its end with the power is read right, although it has grown since', async () => {
+  const log = path.join(ann.dir, logOf(ann))
+  const { length } = readFileSync(log)
+  await say(ann, 'Ann 2')
+  await bring(ann, ben)
+  truncateSync(log, length)
+  ann.records = ann.open()
+  await say(ann, 'Ann 3, a little longer')
+  await say(ann, 'Ann 4')
+  await bring(ann, ben)
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 3, a little longer'], ['Ann 4']])
+})
+
 test("a file's records stay while it is missing, also when another was replaced by an older version", async () => {
   const cat = createComputer({ fsync: false })
   await bring(ann, cat)

@@ -1,3 +1,4 @@
+import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '../../files/own-file.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
@@ -59,9 +60,9 @@ export class FollowedFold {
     while (file.name !== undefined && this.#fold.cursor(file.name).offset < file.end) {
       const fold = this.#fold
       const { offset } = fold.cursor(file.name)
-      await this.#grownInto(fold, file.name)
+      if ((await this.#grownInto(fold, file.name)) === 'replaced') fold.readAgain(file.name)
       // Another fold may have taken its place, which then has to read the line itself.
-      if (fold === this.#fold && fold.cursor(file.name).offset <= offset) return
+      else if (fold === this.#fold && fold.cursor(file.name).offset <= offset) return
     }
   }
 
@@ -74,10 +75,8 @@ export class FollowedFold {
 
   async #catchUp() {
     for (const name of await this.#recordFiles()) {
-      const file = parseRecordFileName(name)
-      // This process folds what it writes. A copy that a sync service made of it is read like any other.
-      if (file?.device === this.#given.device && !file.copy) continue
-      if ((await this.#grownInto(this.#fold, name)) !== 'shrank') continue
+      if (this.#isOwn(name)) continue
+      if ((await this.#grownInto(this.#fold, name)) !== 'replaced') continue
       if (await this.#foldAnew()) return
       this.#fold.readAgain(name)
       await this.#grownInto(this.#fold, name)
@@ -108,8 +107,14 @@ export class FollowedFold {
     return this.#given.written().find(({ end, name }) => name !== undefined && fold.cursor(name).offset < end)?.name
   }
 
+  /** Whether this process writes the file, and folds what it writes. A copy that a sync service made of it is read like any other. */
+  #isOwn(name: string) {
+    const file = parseRecordFileName(name)
+    return file?.device === this.#given.device && !file.copy
+  }
+
   /** Reads a file into a fold from where that stands in it. A missing one counts as unchanged. */
-  async #grownInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'shrank'> {
+  async #grownInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'replaced'> {
     try {
       return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
         const { ctimeMs, mtimeMs, size } = await handle.stat()
@@ -120,7 +125,8 @@ export class FollowedFold {
           fold.readAgain(name)
         }
         const { offset } = fold.cursor(name)
-        if (size <= offset) return size < offset ? 'shrank' : 'kept'
+        if (size === offset) return 'kept'
+        if (size < offset || !(await hasBefore(handle, offset, fold.end(name)))) return 'replaced'
         const take = (bytes: Buffer) => {
           // Some sync services make a file at its full length and fill it in any order.
           if (bytes.includes(0)) this.#holes.set(name, stamp)
@@ -150,4 +156,16 @@ export class FollowedFold {
       throw error
     }
   }
+}
+
+/**
+ * Whether a file still has these bytes right before an offset. A computer that lost power goes on from what its disk
+ * had kept, although a sync service may have passed on more.
+ */
+async function hasBefore(handle: FileHandle, offset: number, bytes: Buffer): Promise<boolean> {
+  const { length } = bytes
+  if (!length) return true
+  const { buffer } = await handle.read(Buffer.alloc(length), 0, length, offset - length)
+  // Zeros are still to be filled in.
+  return buffer.equals(bytes) || buffer.includes(0)
 }

@@ -18,7 +18,16 @@ test('the names of record files say whose they are', () => {
   expect(parseRecordFileName(logFileName(id, device))).toEqual(first)
   expect(parseRecordFileName(logFileName(id, device, 3))).toEqual(third)
   expect(parseRecordFileName(settingsFileName(device))).toEqual({ kind: 'settings', device })
-  for (const copy of [" (Ann's conflicted copy 2026-07-03)", '-ANNS-PC', ' 2', '.sync-conflict-20260703-090000-ABCDEFG']) {
+  const copies = [
+    " (Ann's conflicted copy 2026-07-03)",
+    '-ANNS-PC',
+    ' 2',
+    '.sync-conflict-20260703-090000-ABCDEFG',
+    '.Conflict',
+    '_conflict-20260703-090000',
+    '_ANNS-PC_Jul-03-090000-2026_Conflict',
+  ]
+  for (const copy of copies) {
     expect(parseRecordFileName(`${id}.${device}${copy}.jsonl`)).toEqual({ ...first, copy })
     expect(parseRecordFileName(`${id}.${device}.3${copy}.jsonl`)).toEqual({ ...third, copy })
     expect(parseRecordFileName(`settings.${device}${copy}.jsonl`)).toEqual({ kind: 'settings', device, copy })

@@ -15,8 +15,10 @@ export type LogFile = {
 }
 export type SettingsFile = { kind: 'settings'; device: DeviceId; copy?: string }
 
-const LOG = new RegExp(String.raw`^(\w+)\.(\w+?)(?:\.([2-9]|[1-9]\d{1,8}))?(${CONFLICT_MARKER})?\.jsonl$`)
-const SETTINGS = new RegExp(String.raw`^settings\.(\w+?)(${CONFLICT_MARKER})?\.jsonl$`)
+/** A device's id, up to where a copy's own words may follow with an underscore. */
+const DEVICE = '([a-z]+_[0-9A-Z]+)'
+const LOG = new RegExp(String.raw`^(\w+)\.${DEVICE}(?:\.([2-9]|[1-9]\d{1,8}))?(${CONFLICT_MARKER})?\.jsonl$`)
+const SETTINGS = new RegExp(String.raw`^settings\.${DEVICE}(${CONFLICT_MARKER})?\.jsonl$`)
 
 /** What a file of a chat's folder is by its name, or nothing for one that is no record file. */
 export function parseRecordFileName(name: string): LogFile | SettingsFile | undefined {

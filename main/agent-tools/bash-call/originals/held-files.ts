@@ -1,4 +1,4 @@
-import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, readSync, realpathSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
@@ -17,9 +17,11 @@ const REMEMBERED = 4
 
 /** `changedAt` also moves where a program sets back the time of what it wrote. */
 type SeenFile = { changedAt: number; size: number }
-type HeldFile = SeenFile & { bytes: Uint8Array }
+type HeldFile = SeenFile & Read
 type Held = Map<string, HeldFile>
-export type ChangedFile = { file: string; bytes: Uint8Array }
+/** `real`: where the file lay. A folder on the way may have been a link, and be none any more. */
+type Read = { bytes: Uint8Array; real: string }
+export type ChangedFile = Read & { file: string }
 
 export type HeldFiles = ReturnType<typeof createHeldFiles>
 
@@ -37,10 +39,10 @@ export function createHeldFiles(now = () => performance.now()) {
         if (held.size === MOST_FILES || now() > until) break
         if (held.has(file) || seen.size > Math.min(room, MOST_OF_ONE)) continue
         const known = recent.map((each) => each.get(file)).find((each) => each && isSame(each, seen))
-        const bytes = known?.bytes ?? read(file, seen.size)
-        if (!bytes) continue
-        held.set(file, { ...seen, bytes })
-        room -= bytes.length
+        const found = known ?? read(file, seen.size)
+        if (!found) continue
+        held.set(file, { ...seen, bytes: found.bytes, real: found.real })
+        room -= found.bytes.length
       }
       open.set(call, held)
       recent = [held, ...recent].slice(0, REMEMBERED)
@@ -51,7 +53,7 @@ export function createHeldFiles(now = () => performance.now()) {
       open.delete(call)
       return Array.from(held).flatMap(([file, before]) => {
         const after = seenAt(file)
-        return after && isSame(before, after) ? [] : [{ file, bytes: before.bytes.slice() }]
+        return after && isSame(before, after) ? [] : [{ file, bytes: before.bytes.slice(), real: before.real }]
       })
     },
   }
@@ -119,32 +121,34 @@ function createReader() {
   let block = new Uint8Array(0)
   let used = 0
   /** Nothing for a file that is shorter by now, or closed. */
-  return (file: string, size: number): Uint8Array | undefined => {
+  return (file: string, size: number): Read | undefined => {
     if (size > block.length - used) {
       block = new Uint8Array(Math.max(size, BLOCK_BYTES))
       used = 0
     }
     const bytes = block.subarray(used, used + size)
-    if (!isFilled(file, bytes)) return undefined
+    const real = fill(bytes, file)
+    if (real === undefined) return undefined
     used += size
-    return bytes
+    return { bytes, real }
   }
 }
 
-function isFilled(file: string, bytes: Uint8Array): boolean {
+/** Answers where the file lies that the bytes are from. */
+function fill(bytes: Uint8Array, file: string): string | undefined {
   try {
     const descriptor = openSync(file, 'r')
     try {
       for (let at = 0; at < bytes.length;) {
         const count = readSync(descriptor, bytes, at, bytes.length - at, at)
-        if (!count) return false
+        if (!count) return undefined
         at += count
       }
-      return true
+      return process.platform === 'linux' ? readlinkSync(`/proc/self/fd/${descriptor}`) : realpathSync(file)
     } finally {
       closeSync(descriptor)
     }
   } catch {
-    return false // it can't be read, and so not be kept
+    return undefined // it can't be read, and so not be kept
   }
 }

@@ -326,6 +326,23 @@ test('a chat that is being deleted refuses everything, and its folder does not c
   renameSync(`${here.dir}-trash`, here.dir)
 })
 
+test('a chat whose folder somebody deleted does not come back with its latest words alone, and goes on once the folder is back', async () => {
+  await records.appendMessageWithParts(chat, messageOf(session, ['one']))
+  renameSync(here.dir, `${here.dir}-trash`)
+  const picture = call(metadataOf(session, StoreId.newMessageId()), { output: { base64Data: 'AAEC' } })
+  const outcomes = await Promise.allSettled([
+    records.appendMessageWithParts(chat, messageOf(session, ['two'])),
+    records.setting(chat, session, { field: 'starred', value: true }),
+    records.live(chat, session).settle(picture),
+  ])
+  const deleted = { status: 'rejected', reason: { message: 'The chat has been deleted.' } }
+  expect(outcomes).toMatchObject([deleted, deleted, deleted])
+  expect(existsSync(here.dir)).toBe(false)
+  renameSync(`${here.dir}-trash`, here.dir)
+  await records.appendMessageWithParts(chat, messageOf(session, ['three']))
+  expect(await textsOf(here.open(), session)).toEqual([['one'], ['three']])
+})
+
 test('a log that could not be opened is opened again by the next write', async () => {
   const blocked = createComputer()
   await blocked.records.read(chat)

@@ -40,6 +40,11 @@ export class FollowedFold {
     return this.#fold
   }
 
+  /** Whether the chat's folder ever held records. */
+  get hasRead(): boolean {
+    return this.#fold.readTo().size > 0
+  }
+
   /** Folds every record file of the chat's folder; a chat without a folder is empty. */
   async load(): Promise<void> {
     for (const name of await this.#recordFiles()) await this.#grownInto(this.#fold, name)

@@ -1,8 +1,11 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { recordChanged } from '../../chats/record-changes.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { goOnAfter } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
+import { TypedError } from '../../typed-error.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
 import type { PartReader } from '../fold/session-records.ts'
 import { FollowedFold } from './followed-fold.ts'
@@ -222,9 +225,12 @@ export class OpenChat {
     if (!this.hasSession(id)) throw new Error(`Chat ${this.id} has no session ${id}`)
   }
 
-  /** To be called right before anything is made in the chat's folder. */
+  /** To be called right before anything is made in the chat's folder, which would bring that back with nothing but the latest in it. */
   checkStays() {
     if (this.isBeingDeleted) throw new Error(BEING_DELETED)
+    // Deleted in a file manager or on another computer. A workspace that is gone as a whole has an error of its own.
+    const isDeleted = this.#fold.hasRead && !existsSync(this.dir) && existsSync(path.dirname(this.dir))
+    if (isDeleted) throw new TypedError.NotFound('The chat has been deleted.')
   }
 
   /** This device's log of a session. */

@@ -75,16 +75,17 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   expect(seen.at(-1)).toMatchObject({ chatId, id: sessionId, slices: [{ line: 'The blue one is cheapest.' }], stoppable: false })
 })
 
-test('a chat is told that a report was cut off at the output limit, and how the task goes on', async () => {
+test('a chat is told that a report was cut off at the output limit, also when the clock was set back meanwhile', async () => {
   const { provider } = await open()
-  answerTask(
-    provider,
-    'long',
-    ...Array.from({ length: MAX_OUTPUT_LIMIT_RUN }, () => ({ parts: ['The first half'], stop: 'length' as const })),
-  )
+  const half = () => {
+    vi.useFakeTimers({ now: Date.now() - 60_000, toFake: ['Date'] })
+    return { parts: ['The first half'], stop: 'length' as const }
+  }
+  answerTask(provider, 'long', ...Array.from({ length: MAX_OUTPUT_LIMIT_RUN }, () => half))
   provider.answer({ parts: [startingTasks('long')] }, 'I am on it.', 'Half of it is there.')
   await chat.say('Compare all of them')
   await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Half of it is there.']), soon)
+  vi.useRealTimers()
   const told = provider.requests.at(-1)!.text
   expect(told).toContain('ended before it was through.\\n  Its report: The first half\\n  How it ended: Cut off at the output limit')
   expect(told).toContain('A message carries it on: `tesselwick task send t1`')

@@ -1,6 +1,7 @@
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
@@ -47,10 +48,10 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
     cutOffsHeard(crashed),
     publisher.subscribe('session.done', (ended) => {
       if (ended.sessionId === sessionOfChat(ended.id)) return
-      const at = new Date()
+      const over = { at: new Date(), before: StoreId.newMessageId() }
       // From now on the chat is about to go on.
       const release = ended.notice && !ended.notice.wakesChat ? () => {} : holdWake(ended.id)
-      void inOrder(() => onSessionDone(ended, workspaceRef, at)).then(release)
+      void inOrder(() => onSessionDone(ended, workspaceRef, over)).then(release)
     }),
   ]
   return () => {
@@ -58,11 +59,11 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
   }
 }
 
-/** Tells the chat of its task whose turn is over; `at` is when it was. */
+/** Tells the chat of its task whose turn is over; `at` is when it was, and `before` an id made then. */
 export async function onSessionDone(
   { id, notice, sessionId }: WorkspaceTopics['session.done'],
   workspaceRef: WorkspaceActorRef,
-  at = new Date(),
+  { at, before } = { at: new Date(), before: StoreId.newMessageId() },
 ): Promise<void> {
   const refused = takeRoleRefusals(sessionId)
   const chatId = resolveChat(id)
@@ -80,7 +81,7 @@ export async function onSessionDone(
 
   const { asks } = await openAsksUntil(chatId)
   const byPerson = notice?.by === 'person'
-  const event = await endedEvent(task, { at, open: asks, refused, ...(byPerson && { stoppedBy: 'person' }) })
+  const event = await endedEvent(task, { before, open: asks, refused, ...(byPerson && { stoppedBy: 'person' }) })
   if (byPerson) await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
   else schedule(chatId, event, workspaceRef)
 }
@@ -99,13 +100,13 @@ function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActor
 
 /** A task that waited for an answer was stopped there; the chat hears of the person's stop with its next turn. */
 export const noteTaskStoppedOnCard: NonNullable<SendServices['noteTaskStoppedOnCard']> = ({ by, chatId, sessionId }) => {
-  const at = new Date()
+  const [at, before] = [new Date(), StoreId.newMessageId()]
   return inOrder(async () => {
     await touchTask({ at, by, chatId, sessionId })
     const task = await childTask(chatId, sessionId)
     const own = sessionOfChat(chatId)
     if (by !== 'person' || !task || !own || isAtWork(chatId, sessionId)) return
-    const event = await endedEvent(task, { at, open: [], refused: [], stoppedBy: by })
+    const event = await endedEvent(task, { before, open: [], refused: [], stoppedBy: by })
     await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
   })
 }

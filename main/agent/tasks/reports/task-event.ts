@@ -3,6 +3,7 @@ import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -39,8 +40,8 @@ async function eventOf({ chatId, handle, id, title }: Task): Promise<Begun> {
 }
 
 export type Ended = {
-  /** When the turn was over: the task may work again by now. */
-  at: Date
+  /** An id made as the turn was over: the task may work again by now. */
+  before: MessageId
   /** The cards that the whole chat waits on. */
   open: readonly DrawnAsk[]
   refused: readonly string[]
@@ -49,10 +50,10 @@ export type Ended = {
 }
 
 /** A task whose turn is over. */
-export async function endedEvent(task: Task, { at, open, refused, stoppedBy }: Ended): Promise<TaskEvent> {
+export async function endedEvent(task: Task, { before, open, refused, stoppedBy }: Ended): Promise<TaskEvent> {
   const { chatId, id: sessionId } = task
   const [written, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
-  const messages = written.filter(({ metadata }) => metadata.createdAt <= at)
+  const messages = written.filter(({ id }) => id < before)
   const words = lastAssistantTextIn(messages)
   // Words that were cut off are a report as far as they go.
   const isWhole = messages.findLast(({ role }) => role === 'assistant')?.metadata.finishReason !== 'length'

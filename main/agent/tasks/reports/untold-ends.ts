@@ -2,7 +2,7 @@ import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TurnHook } from '../../contracts.ts'
 import { saveNote } from '../../wakes/notes.ts'
 import { listChildTasks, type Task } from '../child-tasks.ts'
@@ -30,7 +30,7 @@ export function tellUntoldEnds(): TurnHook {
         .flatMap(({ at, task }) => (at && at < launchedAt && (told.get(task.id) ?? NEVER) < at ? [{ at, task }] : []))
         .toSorted((one, other) => one.at.getTime() - other.at.getTime())
       if (!ended.length) return
-      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { at: launchedAt, open: [], refused: [] })))
+      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: StoreId.newMessageId(), open: [], refused: [] })))
       await saveNote(chatId, sessionId, { type: 'data-taskEvent', data: { events } })
     },
   }

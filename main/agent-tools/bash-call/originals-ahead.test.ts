@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -37,6 +37,7 @@ function openFolder() {
 }
 const OLD = Array.from({ length: 12 }, (_, at) => `old ${at}\n`)
 
+type Disk = ReturnType<typeof createChatDisk>
 const WRITING = "import glob; [open(f,'w').write('new') for f in glob.glob('*.txt')]"
 
 test.each([
@@ -57,11 +58,23 @@ test.each([
   expect(files.some((file) => readIfThere(file) === OLD[0])).toBe(false)
 })
 
-test('what a script of the chat’s own writes over is kept too, though the command names the script alone', async () => {
-  const { disk, folder, texts } = openFolder()
-  disk.write(path.join(disk.work, 'fix.py'), `import glob\nfor f in glob.glob('${folder}/*.txt'):\n    open(f, 'w').write('new')\n`)
+test.each([
+  ['the folder', (disk: Disk) => `'${disk.at('Tesselwick/Files/tour')}/*.txt'`],
+  ['a closed folder around it', (disk: Disk) => `'${disk.home}' + '/Tesselwick/Files/tour/*.txt'`],
+])('what a script of the chat’s own writes over is kept too, where it names %s', async (_, pattern) => {
+  const { disk, texts } = openFolder()
+  disk.write(path.join(disk.work, 'fix.py'), `import glob\nfor f in glob.glob(${pattern(disk)}):\n    open(f, 'w').write('new')\n`)
   expect(await callTool(BashTool, { command: 'python3 fix.py', explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
+})
+
+test('nothing is kept of what a link led to that the chat may not read', async () => {
+  const { disk, folder, kept, run } = openFolder()
+  disk.write(disk.at('.ssh/id'), 'KEY')
+  symlinkSync(disk.at('.ssh'), `${folder}/x`)
+  expect(await run('rm x && mkdir x && echo new > x/id && echo new > 1.txt')).toMatchObject({ output: { exitCode: 0 } })
+  expect(kept.get(`${folder}/1.txt`)).toBe('old 1\n')
+  expect([...kept.values()]).not.toContain('KEY')
 })
 
 test('only looking keeps nothing, and what the turn made itself is not the person’s', async () => {
@@ -77,9 +90,12 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
 
+/** What it makes itself tells that its end has been dealt with. */
+const RUNNING = '{ sleep 3; touch "$TESSELWICK_WORK/done"; }'
+
 test.each([
-  ['a server is running', 'sleep 3 &', () => {}],
-  ['a command has outlived its turn', 'sleep 3', () => publisher.publish('session.done', { id: CHAT, sessionId: SESSION })],
+  ['a server is running', `${RUNNING} &`, () => {}],
+  ['a command has outlived its turn', RUNNING, () => publisher.publish('session.done', { id: CHAT, sessionId: SESSION })],
 ])('what the person changes while %s is not taken for the agent’s work', async (_, command, meanwhile) => {
   const { files, kept, run, savePart } = openFolder()
   expect(await run(command, { yieldMs: 1000 })).toMatchObject({ output: { processId: expect.any(String) } })

@@ -2,6 +2,8 @@ import type { SimpleCommandNode } from 'just-bash'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { holdFiles } from './originals/file-holder.ts'
 import { isSimpleCommand, nodesIn } from './script-nodes.ts'
@@ -20,11 +22,15 @@ export type OriginalsAhead = {
   settle: (made: readonly string[]) => Promise<void>
 }
 
-type Holding = { keep: KeepOriginal | undefined; sessionId: SessionId }
+type Holding = { keep: KeepOriginal | undefined; layout: Pick<Layout, 'folders' | 'rules'>; sessionId: SessionId }
 
-export async function holdOriginals(command: string, watch: Watch, { keep, sessionId }: Holding): Promise<OriginalsAhead | undefined> {
+export async function holdOriginals(
+  command: string,
+  watch: Watch,
+  { keep, layout, sessionId }: Holding,
+): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
-  const { folders, named, scripts } = await placesOfCommand(command, watch)
+  const { folders, named, scripts } = await placesOfCommand(command, watch, layout)
   if (!(await mayWrite(command))) {
     // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
     if (folders.length) void holdFiles(folders).then((changedSince) => changedSince())
@@ -44,7 +50,7 @@ export async function holdOriginals(command: string, watch: Watch, { keep, sessi
   return {
     async settle(made) {
       if (isOver) return
-      for (const { bytes, file } of await end()) if (watch.mayRead(file)) await keep(bytes, file)
+      for (const { bytes, file, real } of await end()) if (watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)
     },
@@ -62,16 +68,21 @@ type Places = {
   scripts: () => Promise<string[]>
 }
 
-async function placesOfCommand(command: string, watch: Watch): Promise<Places> {
+async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Holding['layout']): Promise<Places> {
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
   const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
-  /** Outside the work folder, where all is the chat's own. Of what is closed to the chat nothing is read: a Mac would ask the person. */
+  const mayChange = (place: string) => reachOf(rules, place, 'write').level === 'allow'
+  const open = folders.map(({ hostRoot }) => hostRoot).filter(mayChange)
+  /** What is closed to the chat is not its programs' to change, and a Mac would ask the person about a look there. */
+  const reached = (place: string) => (mayChange(place) ? [place] : open.filter((folder) => isAtOrIn(place, folder)))
+  /** Outside the work folder, where all is the chat's own. */
   const of = (places: readonly string[]) =>
     new Set(places)
       .values()
-      .filter((place) => !isOwn(place) && watch.mayRead(place))
+      .filter((place) => !isOwn(place))
+      .flatMap(reached)
       .take(NAMED_PATHS_CHECKED)
       .toArray()
   const named = namedIn(command)

@@ -12,7 +12,7 @@ import {
 import { BLOBS_FOLDER_NAME } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { DRAFT_FILE_NAME } from '../projects/draft-files/draft-file.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
-import { readNow } from '../projects/read-now.ts'
+import { readNow } from './read-now.ts'
 
 export const DATA_DIR_README_FILE_NAME = 'README.md'
 const FILES_FOLDER_NAME = 'Files'

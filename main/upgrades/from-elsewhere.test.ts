@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { filesBelow } from '../../tests/old-workspaces/things.ts'
+import type { UpgradeFacts } from './facts.ts'
 import { oldFiles } from './old-files.fixture.ts'
 import { upgradeWorkspace } from './sequence.ts'
 
@@ -21,24 +22,54 @@ const ATTACKS: { link: string; to: string; files: Record<string, string> }[] = [
   { link: 'Projects/Tour/.tesselwick', to: 'record', files: { 'a.md': 'a' } },
 ]
 
-test.each(ATTACKS)(
-  'in a workspace from elsewhere, a link at $link takes nothing away and puts nothing there',
-  async ({ files, link, to }) => {
-    const { at, given, texts } = oldFiles(files, { isTrusted: false })
-    const computer = path.join(given.rootDir, '../computer')
-    const write = (name: string, text: string) => {
-      mkdirSync(path.dirname(path.join(computer, name)), { recursive: true })
-      writeFileSync(path.join(computer, name), text)
-    }
-    for (const name of MINE) write(name, name.endsWith('.json') ? '{"id":"tour"}' : '---\nid: mine\n---\n\nMine\n')
-    mkdirSync(path.dirname(at(link)), { recursive: true })
-    symlinkSync(path.join(computer, to), at(link))
-    const log = { info: () => {}, warn: () => {} }
-    const connections = { get: () => undefined, set: () => {} }
-    const marks = { read: () => ({ layoutVersion: 0, legacyProjectsMigrated: false }), write: () => {} }
-    await upgradeWorkspace({ ...given, connections, log, marks, noteChatsLeftBehind: () => {}, withholdChats: () => {} })
-    const left = filesBelow(computer).map((file) => path.relative(computer, file))
-    expect(left.toSorted()).toEqual(MINE)
-    expect(Object.values(texts())).toEqual(expect.arrayContaining(Object.values(files).filter((text) => text === 'x')))
-  },
-)
+/** Where an agent writes as well, in the person's own workspace. */
+const BY_AGENTS = ['Drafts', 'Topics', 'Files']
+
+test.each([
+  ...ATTACKS.map((attack) => ({ ...attack, whose: 'a workspace from elsewhere', isTrusted: false })),
+  ...ATTACKS.filter(({ link }) => BY_AGENTS.includes(link)).map((attack) => ({ ...attack, whose: 'any workspace', isTrusted: true })),
+])('in $whose, a link at $link takes nothing away and puts nothing there', async ({ files, isTrusted, link, to }) => {
+  const { at, given, texts } = oldFiles(files, { isTrusted })
+  const computer = path.join(given.rootDir, '../computer')
+  const write = (name: string, text: string) => {
+    mkdirSync(path.dirname(path.join(computer, name)), { recursive: true })
+    writeFileSync(path.join(computer, name), text)
+  }
+  for (const name of MINE) write(name, name.endsWith('.json') ? '{"id":"tour"}' : '---\nid: mine\n---\n\nMine\n')
+  mkdirSync(path.dirname(at(link)), { recursive: true })
+  symlinkSync(path.join(computer, to), at(link))
+  await upgrade(given)
+  const left = filesBelow(computer).map((file) => path.relative(computer, file))
+  expect(left.toSorted()).toEqual(MINE)
+  expect(Object.values(texts())).toEqual(expect.arrayContaining(Object.values(files).filter((text) => text === 'x')))
+})
+
+test('what a link in a project leads to is not written into the project', async () => {
+  const { at, given, texts } = oldFiles({
+    'Projects/Tour/.tesselwick/settings.json': '{"id":"tour"}',
+    'Projects/Garden/notes.md': 'x',
+  })
+  const diary = path.join(given.rootDir, '../diary.md')
+  writeFileSync(diary, '---\ncreated: 2025-01-01\n---\n\nMine\n')
+  for (const name of ['Tour/INSTRUCTIONS.md', 'Garden/AGENTS.md']) symlinkSync(diary, at(`Projects/${name}`))
+  await upgrade(given)
+  expect(Object.values(texts()).filter((text) => text.includes('Mine'))).toEqual([])
+})
+
+test('folders that a workspace from elsewhere names stay closed at every later launch too', async () => {
+  const { at, given, permissions } = oldFiles(
+    { 'Projects/Tour/AGENTS.md': '---\nfolders: [/home/me/.ssh]\n---\n\nHi\n' },
+    { isTrusted: false },
+  )
+  symlinkSync('/tmp', at('Skills'))
+  await upgrade(given)
+  await upgrade({ ...given, isFirstTimeHere: false, isTrusted: true })
+  expect(JSON.stringify(permissions())).not.toContain('.ssh')
+})
+
+function upgrade(given: UpgradeFacts) {
+  const log = { info: () => {}, warn: () => {} }
+  const connections = { get: () => undefined, set: () => {} }
+  const marks = { read: () => ({ layoutVersion: 0, legacyProjectsMigrated: false }), write: () => {} }
+  return upgradeWorkspace({ ...given, connections, log, marks, noteChatsLeftBehind: () => {}, withholdChats: () => {} })
+}

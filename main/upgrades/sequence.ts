@@ -63,7 +63,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
     guarded(async () => tellReport(log, label, await run()), timing)
 
   await told('Chat databases', undefined, () => nameChatDatabases(upgrading))
-  const linked = isTrusted ? [] : linkedFolders(rootDir)
+  const linked = linkedFolders(rootDir)
   if (!linked.length) await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
@@ -72,8 +72,10 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
-  if (linked.length) {
-    log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${linked.join(', ')}`)
+  if (linked.length) log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${linked.join(', ')}`)
+  // Also where the rest waits: from the next launch on the workspace is a known one, and what it grants would be taken for the person's.
+  if (linked.length && !isTrusted) {
+    await moveProjectFolderGrants(upgrading)
     return
   }
   await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, noteMoves, rootDir }))
@@ -86,9 +88,13 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
-  await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
-  await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
-  await guarded(() => moveDraftsIn(upgrading), 'moveDraftsIn')
+  // An agent writes at the workspace's top: a link of its own could lead its files to where the system starts them.
+  if (!linked.length) {
+    await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
+    await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
+    await told('Drafts', undefined, () => moveTopLevelDrafts(upgrading))
+  }
+  await guarded(() => settleDrafts(upgrading), 'settleDrafts')
   // Of moves that a killed launch had made, and no step of this one told of.
   await guarded(() => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
   await guarded(() => {
@@ -132,11 +138,8 @@ const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 
     if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
   })
 
-async function moveDraftsIn(upgrading: Upgrading) {
-  for (const { done, left } of [moveTopLevelDrafts(upgrading), convertBetaDrafts(upgrading)]) {
-    for (const line of done) upgrading.log.info(`Drafts: ${line}`)
-    for (const { reason, where } of left) upgrading.log.warn(`Drafts: left ${where} where it is: ${reason}`)
-  }
+async function settleDrafts(upgrading: Upgrading) {
+  tellReport(upgrading.log, 'Drafts', convertBetaDrafts(upgrading), 'where it is')
   const { finished, untrashed } = await finishSentDrafts(upgrading)
   if (finished.length) upgrading.log.info(`Drafts: finished sending ${finished.join(', ')}, whose messages were already written`)
   for (const { path: place, reason } of untrashed) upgrading.log.warn(`Drafts: left ${place} where it is: ${reason}`)

@@ -1,7 +1,7 @@
 import { rmSync, statSync } from 'node:fs'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { withoutFrontMatterKeys } from '../projects/projects/agents-file.ts'
-import { readNow } from '../projects/read-now.ts'
+import { readNow } from './read-now.ts'
 
 const FOLDERS_KEY: ReadonlySet<string> = new Set(['folders'])
 

@@ -59,10 +59,7 @@ const filesIn = (folder: string, below = ''): string[] =>
   readdirSync(path.join(folder, below), { withFileTypes: true })
     .flatMap((entry) => (entry.isDirectory() ? filesIn(folder, path.join(below, entry.name)) : path.join(below, entry.name)))
     .toSorted()
-const stamps = (folder: string) =>
-  readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .toSorted()
-    .map((name) => [name, lstatSync(path.join(folder, name)).mtimeMs])
+const stamps = (folder: string) => filesIn(folder).map((name) => [name, lstatSync(path.join(folder, name)).mtimeMs])
 
 const said = (text: string) => ({ type: 'text', text, state: 'done' })
 const sent = (filePath: string, size: number) => ({

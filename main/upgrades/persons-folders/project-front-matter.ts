@@ -7,7 +7,7 @@ import { parseProjectFile, withoutFrontMatterKeys, type ProjectFile } from '../.
 import { readProjectRecords, writeProjectRecords } from '../../projects/projects/project-records.ts'
 import type { ProjectRecord } from '../../projects/projects/project.ts'
 import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
-import { readNow } from '../../projects/read-now.ts'
+import { readNow } from '../read-now.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 

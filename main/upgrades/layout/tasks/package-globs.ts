@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
-import { readNow } from '../../../projects/read-now.ts'
+import { readNow } from '../../read-now.ts'
 import { TASK_WORK_DIR_NAME } from '../../old-names.ts'
 
 const SKILLS_ITEM = /^(\s*-\s+)(skills\/\*(?:\/\*)?)\s*$/

@@ -72,7 +72,7 @@ test('a line is folded once the rest of it has come', async () => {
   const known = readFileSync(there).length
   appendFileSync(there, bytes.subarray(known, -5))
   await ben.records.catchUp(chat)
-  expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], []])
+  expect(await textsOf(ben.records, session)).toEqual([['Ann 1']])
   appendFileSync(there, bytes.subarray(-5))
   await ben.records.catchUp(chat)
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 2']])

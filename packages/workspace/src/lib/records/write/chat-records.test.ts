@@ -6,6 +6,7 @@ import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId, type SessionId } from '../../ids/store-id.ts'
 import type { RecordChange } from '../../topics.ts'
 import { chat } from '../chat-records.fixture.ts'
+import { ChatFold } from '../fold/chat-fold.ts'
 import type { ChatRecords } from './chat-records.ts'
 import { BEING_DELETED } from './open-chat.ts'
 import { keepOwnLogCursors } from './own-log-cursors.ts'
@@ -41,11 +42,29 @@ test('a message is read with all its parts in the tick in which it is written, w
   expect(linesIn(log)).toEqual(before)
   expect(await read).toEqual([['one', 'two']])
   await written
-  expect(kindsIn(here.dir)).toEqual({ [path.basename(log)]: ['session', 'message', 'part', 'part'] })
+  expect(kindsIn(here.dir)).toEqual({ [path.basename(log)]: ['session', 'part', 'part', 'message'] })
   expect(await textsOf(here.open(), session)).toEqual([['one', 'two']])
   const first = changes[0]
   expect(first).toMatchObject({ id: chat, kind: 'session', message: { sessionId: session, removed: false } })
   expect(changes).toEqual([first, first])
+})
+
+test('wherever a full disk cuts off the writing of a message, nobody reads half of it', async () => {
+  const { length } = readFileSync(log)
+  await records.appendMessageWithParts(chat, messageOf(session, ['one', 'two']))
+  const bytes = readFileSync(log)
+  const read = new Set<string>()
+  for (let end = length; end <= bytes.length; end++) {
+    const fold = new ChatFold()
+    fold.add(path.basename(log), bytes.subarray(0, end))
+    read.add(
+      fold
+        .chat()
+        .sessions[0].messages.map(({ parts }) => parts.length)
+        .join(),
+    )
+  }
+  expect(Array.from(read)).toEqual(['', '2'])
 })
 
 test('operations on a chat run in the order of the calls, before and after it is in memory', async () => {
@@ -358,7 +377,7 @@ test('a log that could not be opened is opened again by the next write', async (
 
 test.each([
   ['made a copy of', () => renameSync(log, path.join(here.dir, `${session}.${here.device} 2.jsonl`)), [['one'], ['two']]],
-  ['cut short', () => truncateSync(log, readFileSync(log).length - 5), [[], ['two']]],
+  ['cut short', () => truncateSync(log, readFileSync(log).length - 5), [['two']]],
   ['took away', () => rmSync(log), [['two']]],
 ])('after a sync service %s its log, a device goes on in the next one and loses nothing that it writes', async (_, harm, kept) => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
@@ -366,7 +385,7 @@ test.each([
   await records.appendMessageWithParts(chat, messageOf(session, ['two']))
   expect(await textsOf(records, session)).toEqual([['one'], ['two']])
   expect(await textsOf(here.open(), session)).toEqual(kept)
-  expect(linesIn(log.replace('.jsonl', '.2.jsonl')).map(({ t }) => t)).toEqual(['session', 'message', 'part'])
+  expect(linesIn(log.replace('.jsonl', '.2.jsonl')).map(({ t }) => t)).toEqual(['session', 'part', 'message'])
 })
 
 test('a log that was cut short is gone on with when nobody knows how it was left, and each write is read', async () => {
@@ -377,7 +396,7 @@ test('a log that was cut short is gone on with when nobody knows how it was left
   await records.appendMessageWithParts(chat, messageOf(session, ['two']))
   expect(readdirSync(here.dir)).toEqual([path.basename(log)])
   expect(await textsOf(records, session)).toEqual([['one'], ['two']])
-  expect(await textsOf(here.open(), session)).toEqual([[], ['two']])
+  expect(await textsOf(here.open(), session)).toEqual([['two']])
 })
 
 test('closing lands what was asked for, and then refuses', async () => {

@@ -136,7 +136,8 @@ export class ChatRecords {
       const strays = parts.filter((part) => part.metadata.messageId !== id || part.metadata.sessionId !== metadata.sessionId)
       if (strays.length) throw new Error(`Parts ${strays.map((part) => part.metadata.id).join(', ')} are not message ${id}'s`)
       const at = this.#moment(chat, metadata.sessionId)
-      const records = [messageWriting(message, at), ...parts.map((part) => this.#part(chat, part, at))]
+      // The message comes last: where the disk fills up in between, parts without one are in no message, and nobody reads half of it.
+      const records = [...parts.map((part) => this.#part(chat, part, at)), messageWriting(message, at)]
       return chat.write(metadata.sessionId, records, { isCommit: isCommitMessage(message) || parts.some(isCommitPart) })
     })
   }

@@ -1,4 +1,3 @@
-import type { SimpleCommandNode } from 'just-bash'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
@@ -6,12 +5,10 @@ import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { holdFiles } from './originals/file-holder.ts'
-import { isSimpleCommand, nodesIn } from './script-nodes.ts'
+import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
-import { shellParser } from './shell-parser.ts'
 import type { Watch } from './touches/file-touches.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
-import { wordText } from './word-text.ts'
 
 // Programs of the computer write to the disk past the app. What they may change is read before they run, so that the person can
 // have it back: the files that the command names, be it in a script of the chat's own, and those in the folders that it names or
@@ -99,44 +96,3 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
 
 /** Of `tour/*.txt`, the folder is left. */
 const FROM_PATTERN = /[^/]*[*?[].*$/s
-
-/** They only look, whatever their arguments. */
-const READERS = new Set(
-  '[ awk basename cat cd column comm cut date df diff dirname du echo egrep false fgrep file free grep head hostname id join jq less ls md5sum nl od paste printenv printf ps pwd readlink realpath rg seq sha256sum stat strings tac tail test tr tree true type uname uptime wc which whoami'.split(
-    ' ',
-  ),
-)
-type Words = readonly (string | undefined)[]
-/** A word that only running the script would tell may be any. */
-const hasWord = (kind: RegExp) => (args: Words) => args.some((word) => kind.test(word ?? '-i'))
-const namesOutput = (args: Words) => args.filter((word) => !word?.startsWith('-')).length > 1
-/** They only look, unless their arguments tell them to write, or to run something else. */
-const WRITES_BY: Readonly<Record<string, (args: Words) => boolean>> = {
-  env: (args) => args.length > 0,
-  find: hasWord(/^-(?:delete|exec|execdir|fls|fprint|fprintf|ok|okdir)/),
-  pdftotext: (args) => args.at(-1) !== '-',
-  sed: hasWord(/^(?:-[a-zA-Z]*i|--in-place)|(?:^|[;}/])w\s/),
-  sort: hasWord(/^(?:-[a-zA-Z]*o|--output)/),
-  uniq: namesOutput,
-  xxd: namesOutput,
-}
-/** Redirections that write no file. */
-const TO_NOWHERE = /&?\d?>{1,2}\s*(?:\/dev\/(?:null|stderr|stdout)\b|&\d)/g
-
-async function mayWrite(command: string): Promise<boolean> {
-  if (command.replace(TO_NOWHERE, '').includes('>')) return true
-  const parse = await shellParser()
-  try {
-    return nodesIn(parse(command)).filter(isSimpleCommand).some(writes)
-  } catch {
-    return true
-  }
-}
-
-function writes({ args, name }: SimpleCommandNode): boolean {
-  // It only sets variables.
-  if (!name) return false
-  const program = wordText(name)
-  if (program === undefined) return true
-  return Object.hasOwn(WRITES_BY, program) ? WRITES_BY[program](args.map(wordText)) : !READERS.has(program)
-}

@@ -8,7 +8,9 @@ import type { Agent, OfSession } from '../contracts.ts'
 // What a session's requests begin with: written once and sent as it stands, so that the provider's cache holds.
 // It also records the values that it told, from which every later change is measured.
 
-export type BaselineDue = 'none' | 'older-shape' | 'rolled-over'
+export type BaselineDue = 'none' | 'half' | 'older-shape' | 'rolled-over'
+/** Who says what a baseline holds: the agent's instructions, and what it is told of its surroundings. */
+const BASELINE_ROLES = ['system', 'user']
 
 /** Why a session is to be told everything anew, or nothing while its baseline stands. */
 export function baselineDue({
@@ -23,6 +25,8 @@ export function baselineDue({
 }): BaselineDue | undefined {
   const newest = baseline.at(-1)
   if (!newest) return 'none'
+  // A full disk can take the first message, and neither the second nor what takes the first back.
+  if (!BASELINE_ROLES.every((role) => baseline.some(({ metadata }) => metadata.realRole === role))) return 'half'
   if (baseline.some(({ metadata }) => (metadata.contextVersion ?? 0) < CONTEXT_VERSION)) return 'older-shape'
   const system = baseline.find(({ metadata }) => metadata.realRole === 'system')?.parts[0]
   if (systemPrompt !== undefined && system?.type === 'text' && system.text !== systemPrompt) return 'older-shape'

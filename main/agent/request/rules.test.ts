@@ -95,6 +95,7 @@ test('a baseline stands until its shape is old or the window was reset past it, 
   const context = (metadata: object) => message('session-context', [], { sessionId: session, contextVersion: 45, ...metadata })
   const baseline = [context({ realRole: 'system' }), context({ realRole: 'user', folders: [], apps: null })]
   expect(baselineDue({ baseline: [] })).toBe('none')
+  expect(baseline.map((half) => baselineDue({ baseline: [half] }))).toEqual(['half', 'half'])
   expect(baselineDue({ baseline, rolledOverAfterMessageId: baseline[0].id })).toBeUndefined()
   expect(baselineDue({ baseline: [...baseline, context({ contextVersion: undefined })] })).toBe('older-shape')
   expect(baselineDue({ baseline, rolledOverAfterMessageId: StoreId.newMessageId() })).toBe('rolled-over')

@@ -15,6 +15,10 @@ function message(role: 'user' | 'assistant', text: string, metadata: Partial<Mes
 }
 const asked = message('user', 'Who sings?')
 const handingOff = message('assistant', 'I have it done.', { finishedAt: at, finishReason: 'tool-calls' })
+const calling = {
+  ...handingOff,
+  parts: [{ type: 'step', tool: 'bash', status: 'done', metadata: handingOff.parts[0].metadata } as TranscriptPart],
+}
 const aborted = (reason: string) => ({
   finishedAt: at,
   finishReason: 'aborted',
@@ -33,6 +37,11 @@ test.each([
   [
     'calls whose results nobody told',
     [asked, message('assistant', 'I look.', { finishedAt: at, finishReason: 'tool-calls' })],
+    'broken-off',
+  ],
+  [
+    'calls and then a reply without a word',
+    [asked, calling, message('assistant', '', { finishedAt: at, finishReason: 'stop' })],
     'broken-off',
   ],
   [

@@ -22,6 +22,8 @@ export function leftOpen({ opener, phase, replies, rows }: Turn): LeftOpen | und
   // The tasks go on with the work, and wake the chat when they are done.
   if (last.parts.some((part) => part.type === 'step' && (part.startedTasks ?? part.sentTasks))) return undefined
   const waits = rows.some((row) => row.kind === 'ask' && row.isOpen)
-  // A reply that ends in calls is followed by another one, which tells what came of them.
-  return !waits && (finishReason === 'tool-calls' || finishReason === 'length') ? 'broken-off' : undefined
+  // A reply that ends in calls is followed by another one, which tells what came of them. Models now and then end that one before
+  // its first word, too.
+  const isUntold = finishReason === 'tool-calls' || finishReason === 'length' || (opener && rows.every(({ kind }) => kind === 'activity'))
+  return !waits && isUntold ? 'broken-off' : undefined
 }

@@ -24,11 +24,19 @@ const CLOSING_SIGNS = /(?<![.!])[.!]+$/
 const WEB_ADDRESS = /^(?:[a-z]+:)?\/\//
 const LONE_VARIABLE = /(?<=^|[\s"'=])\$(?:\{(\w+)\}|(\w+))(?=$|[\s"';&|)])/g
 
+/** It is no name but a script, which holds names itself. */
+const IS_SCRIPT = /["'`]|\s[/~$]/
+
 /** Every word of a text that looks like a path: first those in quotes, which may hold blanks. */
 export function pathsNamedIn(text: string): string[] {
   const quoted = Array.from(text.matchAll(QUOTED), ([, ...each]) => (each.find((word) => word !== undefined) ?? '').trim())
+  const inScripts = quoted.filter((word) => IS_SCRIPT.test(word)).flatMap(pathsNamedIn)
   const bare = text.replace(QUOTED, ' ').match(BARE) ?? []
-  const words = [...quoted.filter((word) => word.length < MAX_WORD_LENGTH), ...bare.map((word) => word.replace(CLOSING_SIGNS, ''))]
+  const words = [
+    ...quoted.filter((word) => word.length < MAX_WORD_LENGTH),
+    ...inScripts,
+    ...bare.map((word) => word.replace(CLOSING_SIGNS, '')),
+  ]
   return [...new Set(words.filter((word) => LOOKS_LIKE_A_PATH.test(word) && !WEB_ADDRESS.test(word)))]
 }
 

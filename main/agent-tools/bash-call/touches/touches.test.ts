@@ -106,6 +106,10 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
     'notes.md',
     'and/or',
   ])
+  const sums = disk.at('sums of May.csv')
+  const program = `python3 -c "open('${sums}', 'w').write('1')"`
+  expect(await touched(program, () => disk.write(sums, '1'))).toEqual(['created sums of May.csv disk'])
+  expect(pathsNamedIn('sh -c "cp /a/b.txt ~/c.txt"')).toEqual(expect.arrayContaining(['/a/b.txt', '~/c.txt']))
 })
 
 test('a skill that is made in the folder of skills is told of, by whatever name the command went there', async () => {

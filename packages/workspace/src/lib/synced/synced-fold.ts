@@ -1,9 +1,13 @@
 import { isLater, placeOf, type LinePlace } from '../records/format/line-place.ts'
 import { LINE_FEED, readSyncedLine, type SyncedLine } from './synced-lines.ts'
 
+/** Enough to hold the moment of a line that is not long, or much of the words of one that is. */
+const END_BYTES = 512
+
 /** The files of every device folded into one map: for each key the newest line across them stands. */
 export class SyncedFold {
-  readonly #read = new Map<string, number>()
+  /** How far each file was read, and its last bytes before that. */
+  readonly #read = new Map<string, { to: number; end: Buffer }>()
   readonly #newest = new Map<string, { line: SyncedLine; place: LinePlace }>()
   readonly #seen = new Set<string>()
 
@@ -13,12 +17,14 @@ export class SyncedFold {
    */
   add(name: string, bytes: Uint8Array): Set<string> {
     const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-    const read = this.#read.get(name) ?? 0
-    const start = file.length < read ? 0 : read
+    const read = this.#read.get(name)
+    // Other bytes in their place are another version, as a sync service puts back: the lines in it can begin anywhere.
+    const start = read && file.subarray(read.to - read.end.length, read.to).equals(read.end) ? read.to : 0
     const end = Math.max(start, file.lastIndexOf(LINE_FEED) + 1)
     // Some sync services make a file at its full length and fill it in any order: from its first hole on it is read again.
     const hole = file.subarray(start, end).indexOf(0)
-    this.#read.set(name, hole === -1 ? end : file.lastIndexOf(LINE_FEED, start + hole) + 1)
+    const to = hole === -1 ? end : file.lastIndexOf(LINE_FEED, start + hole) + 1
+    this.#read.set(name, { to, end: Buffer.from(file.subarray(Math.max(0, to - END_BYTES), to)) })
     const changed = new Set<string>()
     for (const text of file.toString('utf8', start, end).split('\n')) {
       const line = text ? readSyncedLine(text) : undefined

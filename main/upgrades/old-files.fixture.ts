@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { onTestFinished } from 'vitest'
 import type { UpgradeFacts } from './facts.ts'
@@ -10,7 +11,7 @@ export function oldFiles(files: Record<string, string | object>, facts: Partial<
   const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'old-files-')))
   onTestFinished(() => rmSync(base, { recursive: true, force: true }))
   const [rootDir, machineDir, trashed] = ['w', 'machine', 'trash'].map((name) => path.join(base, name))
-  for (const folder of [rootDir, machineDir, trashed]) mkdirSync(folder, { recursive: true })
+  for (const folder of [workspaceLayout(rootDir).dataDir, machineDir, trashed]) mkdirSync(folder, { recursive: true })
   const at = (name: string) => path.join(rootDir, name)
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(path.dirname(at(name)), { recursive: true })

@@ -1,4 +1,3 @@
-import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { oldFiles } from './old-files.fixture.ts'
 import { removeUnfinishedWrites } from './unfinished-writes.ts'
@@ -6,7 +5,7 @@ import { removeUnfinishedWrites } from './unfinished-writes.ts'
 test('what a killed process was writing is removed, and what one that runs is writing stays', () => {
   const dead = 2 ** 30
   const names = [`.~workspace.json.${dead}.tmp`, `.~workspace.json.${process.pid}.tmp`, `.~converted-${dead}.tmp`, 'a.1.tmp']
-  const { given } = oldFiles(Object.fromEntries(names.map((name) => [name, ''])))
+  const { given, texts } = oldFiles(Object.fromEntries(names.map((name) => [name, ''])))
   removeUnfinishedWrites(given.rootDir)
-  expect(readdirSync(given.rootDir).toSorted()).toEqual(names.slice(1).toSorted())
+  expect(Object.keys(texts()).toSorted()).toEqual(names.slice(1).toSorted())
 })

@@ -1,6 +1,7 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 
@@ -9,6 +10,7 @@ export function openAppsForTest({
   rootDir = mkdtempSync(path.join(tmpdir(), 'apps-')),
   ...given
 }: Partial<WorkspaceConfig> = {}): WorkspaceConfig {
+  mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const config = {
     deviceId: newDeviceId(),
     rootDir,

@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { toldTextNow } from '../../shell/file-system/told-text.ts'
 import { writeInstructionsSync } from './agents-file.ts'
@@ -13,6 +15,8 @@ const MAKING_NAME = '.~new project'
 
 /** Writes a project at once: its folder, its instructions unless they are to be left alone, and its record. */
 export function writeProjectSync(rootDir: string, device: DeviceId, project: Project, { keepsWords }: { keepsWords: boolean }): void {
+  // Fails while the disk of the workspace is gone, before a folder is made in its place.
+  makeFolderInDataSync(workspaceLayout(rootDir).devicesDir)
   const place = path.join(projectsFolderIn(rootDir), project.name)
   // A new folder comes whole: one without its id, as a crash could leave it, would become another project.
   const isNew = !existsSync(place)

@@ -1,4 +1,6 @@
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { workspaceLayout } from '../files/workspace-layout.ts'
 import { newDeviceId } from '../ids/device-id.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
@@ -11,6 +13,7 @@ import { ensureChat } from './making.ts'
 
 /** Opens an empty workspace in this process, as its start does. */
 export async function openWorkspace({ rootDir = newFolder() }: { rootDir?: string } = {}) {
+  mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const chatsDir = path.join(rootDir, 'chats')
   const device = newDeviceId()
   const errors: unknown[] = []

@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, watch } from 'node:fs'
+import { readdirSync, watch } from 'node:fs'
 import path from 'node:path'
 import { DeviceIdSchema } from '../ids/device-id.ts'
+import { makeFolderInDataSync } from './data-folder.ts'
 
 type WatchOptions = { persistent?: boolean; recursive?: boolean }
 type Watched = {
@@ -24,7 +25,7 @@ export function watchDevices({
   platform = process.platform,
 }: Watched) {
   try {
-    mkdirSync(devicesDir, { recursive: true })
+    makeFolderInDataSync(devicesDir)
   } catch (error) {
     onError(error)
     return () => {}

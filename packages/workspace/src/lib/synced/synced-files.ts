@@ -2,6 +2,7 @@ import { closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSy
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
+import { makeFolderInDataSync } from '../files/data-folder.ts'
 import { codeOf, NO_FOLLOW, openOwnFile, READ_FLAGS } from '../files/own-file.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
@@ -35,6 +36,7 @@ export function applySyncedOps(given: SyncedPlace & { domain: string; ops: reado
   const file = ownSyncedFile(given)
   const held = readOwnNow(file, devicesDir)
   const text = appendedTo(held, lines)
+  makeFolderInDataSync(devicesDir)
   const descriptor = openOwnFile({ file, flags: APPEND_FLAGS, folder: devicesDir, make: true })
   try {
     writeFileSync(descriptor, text)

@@ -1,6 +1,7 @@
 import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { makeFolderInData } from '../files/data-folder.ts'
 import { keptByNameOnly } from '../files/found-files.ts'
 import { codeOf, ownFolder } from '../files/own-file.ts'
 import { inTurn } from '../files/turns.ts'
@@ -148,6 +149,7 @@ const readWhole = (file: string, devicesDir: string) => withHandle(file, { ownFo
 
 async function append(file: string, devicesDir: string, text: string, isNew: boolean) {
   const folder = path.dirname(file)
+  await makeFolderInData(devicesDir)
   ownFolder({ dir: folder, folder: devicesDir, make: true })
   const handle = await open(file, APPEND_FLAGS)
   try {

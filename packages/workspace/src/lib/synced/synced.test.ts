@@ -1,4 +1,15 @@
-import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -80,6 +91,29 @@ test('lines met again, in a copy or after a file shrank, change nothing; new one
   expect(known.add('one', Buffer.from(lines[0] + '\n')).size).toBe(0)
   expect(known.add('one', Buffer.from(added))).toEqual(new Set(['b']))
   expect(standing()).toEqual({ a: 2 })
+})
+
+test('what a computer goes on with in an older version of its file is read, however long that has grown', () => {
+  for (const key of ['a', 'b']) apply([{ t: 'set', key, value: 1 }])
+  const known = new SyncedFold()
+  known.add('one', readFileSync(fileOf(here)))
+  truncateSync(fileOf(here), readFileSync(fileOf(here)).indexOf('\n') + 1)
+  apply([{ t: 'set', key: 'c', value: 'a longer value than before' }])
+  expect(known.add('one', readFileSync(fileOf(here)))).toEqual(new Set(['c']))
+})
+
+test('a change is refused while the disk of the workspace is gone, and nothing is made in its place', async () => {
+  const disk = path.join(path.dirname(devicesDir), 'Disk')
+  devicesDir = path.join(disk, '.tesselwick/devices')
+  mkdirSync(devicesDir, { recursive: true })
+  const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false })
+  renameSync(disk, `${disk}, unplugged`)
+  expect(() => apply([{ t: 'set', key: 'a', value: 1 }])).toThrow('ENODEV')
+  await expect(store.apply([{ t: 'set', key: 'a', value: 1 }])).rejects.toThrow('ENODEV')
+  const errors: unknown[] = []
+  const later = await openSyncedStore({ device: here, devicesDir, domain, onError: (error) => errors.push(error) })
+  expect([existsSync(disk), errors.map(String)]).toEqual([false, [expect.stringContaining('ENODEV')]])
+  for (const each of [later, store]) each.close()
 })
 
 test('what a sync service fills in later, in a file that it made at its full length, is read then', () => {

@@ -1,5 +1,6 @@
-import { lstat, mkdir, readdir } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { makeFolderInData } from '../../files/data-folder.ts'
 import { keptByNameOnly } from '../../files/found-files.ts'
 import { codeOf } from '../../files/own-file.ts'
 import { fewAtOnce } from '../../files/turns.ts'
@@ -89,7 +90,7 @@ export class RecordArrivals {
     // The folder may be gone by now, and is not made again.
     if (this.#isStopped) return
     try {
-      await mkdir(chatsDir, { recursive: true })
+      await makeFolderInData(chatsDir)
     } catch (error) {
       onError(error)
       return

@@ -66,6 +66,8 @@ test('a settled chat offers the next message, asked for on the turn’s own requ
   await vi.waitFor(() => expect(asked).toHaveLength(2))
   expect(told).toEqual([['Yes, save it'], []])
   await turns.say('Thanks')
+  // Nobody waits for it any more, and the next reply is not to wait for it either.
+  expect(await asked[1].ended).toBe('left')
   await vi.waitFor(() => expect(asked).toHaveLength(3))
   late.resolve('Print it')
   await turns.rest()

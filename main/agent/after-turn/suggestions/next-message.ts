@@ -87,7 +87,7 @@ export function startNextMessageSuggestions({ maySuggest = () => true, stages, w
 async function suggestOnSettle(of: OfSession, settle: symbol, stages: SuggestionOptions['stages']): Promise<void> {
   const { chatId } = of
   if ((await openAsksUntil(chatId)).asks.length) return
-  const answer = await askForSuggestions(of, stages)
+  const answer = await whileAtRest(chatId, (signal) => askForSuggestions(of, stages, signal))
   if (!answer) return
   asked.set(chatId, answer)
   if (!answer.suggestions.length || chatAgents.isWorking(chatId) || latestSettle.get(chatId) !== settle) return
@@ -95,13 +95,36 @@ async function suggestOnSettle(of: OfSession, settle: symbol, stages: Suggestion
   publisher.publish('chat.nextMessage', { id: chatId })
 }
 
-async function askForSuggestions(of: OfSession, { agent, prepareModelMessages, turnRequest }: SuggestionOptions['stages']) {
+/** A server on the person's own computer answers one request after the other: this one gives way to what they ask next. */
+async function whileAtRest<Answer>(chatId: ChatId, ask: (signal: AbortSignal) => Promise<Answer>): Promise<Answer | undefined> {
+  const atWork = new AbortController()
+  const look = () => {
+    if (chatAgents.isWorking(chatId)) atWork.abort()
+  }
+  const stop = publisher.subscribe('record.changed', ({ id, kind }) => {
+    if (id === chatId && kind === 'agent') look()
+  })
+  try {
+    look()
+    return await ask(AbortSignal.any([atWork.signal, AbortSignal.timeout(LONGEST_WAIT_MS)]))
+  } catch (error) {
+    if (!atWork.signal.aborted) throw error
+    return undefined
+  } finally {
+    stop()
+  }
+}
+
+async function askForSuggestions(
+  of: OfSession,
+  { agent, prepareModelMessages, turnRequest }: SuggestionOptions['stages'],
+  signal: AbortSignal,
+) {
   const transcript = await ChatReads.transcript(of)
   const reply = transcript.ok ? transcript.value.findLast(({ role }) => role === 'assistant') : undefined
   const uri = AIGatewayModelURI.Schema.safeParse(reply?.metadata.aiGatewayModel?.uri).data
   if (!uri || reply?.metadata.error) return undefined
 
-  const signal = AbortSignal.timeout(LONGEST_WAIT_MS)
   const model = await findModel(uri)
   if (!model.ok) return undefined
   const prepared = await prepareModelMessages({ ...of, agent, model: model.value, readOnly: true, signal })

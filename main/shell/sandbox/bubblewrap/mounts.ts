@@ -1,7 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
-import { accessAt, type Access, type HeldPlace } from '../held-places.ts'
+import { accessAt, holds, type Access, type HeldPlace } from '../held-places.ts'
 
 /** One change to the disk that a program sees, which begins as the whole disk. */
 export type Mount = {
@@ -26,7 +25,7 @@ export function planMounts(held: readonly HeldPlace[], wholeDisk: Access = 'read
     if (around === 'write') mounts.push(...foldersOnTheWay(mounts, place.path))
     if (place.access !== 'closed')
       for (const mount of mounts)
-        if (mount.access === 'closed' && mount.path !== place.path && isAtOrIn(mount.path, place.path)) mount.isPassage = true
+        if (mount.access === 'closed' && mount.path !== place.path && holds(mount.path, place.path)) mount.isPassage = true
     mounts.push({
       path: place.path,
       access: place.access,

@@ -3,7 +3,7 @@ import type { ChangedFile } from './held-files.ts'
 
 /** Holds the files at `places` for a call, or without them tells which of the call's files have changed. */
 export type HoldAsked = { call: number; places?: readonly string[] }
-export type HoldTold = { call: number; changed: ChangedFile[] }
+export type HoldTold = 'started' | { call: number; changed: ChangedFile[] }
 
 /** Beside the bundled main process; in development, where its source lies. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' : './hold-worker.js', import.meta.url)
@@ -14,6 +14,7 @@ const ANSWERS_WITHIN_MS = 5000
 
 type Holder = {
   worker: Worker
+  started: Promise<void>
   /** Calls whose files are held. */
   open: Set<number>
   waiting: Map<number, (changed: ChangedFile[]) => void>
@@ -24,14 +25,16 @@ let lastCall = 0
 
 function startFileHolder(): Holder {
   if (current) return current
-  const holder: Holder = { worker: new Worker(ENTRY), open: new Set(), waiting: new Map() }
+  const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>()
+  const holder: Holder = { worker: new Worker(ENTRY), open: new Set(), started, waiting: new Map() }
   holder.worker.unref()
   const lose = () => {
     if (current === holder) current = undefined
+    hasStarted()
     for (const answer of holder.waiting.values()) answer([])
   }
   holder.worker
-    .on('message', ({ call, changed }: HoldTold) => holder.waiting.get(call)?.(changed))
+    .on('message', (told: HoldTold) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changed)))
     .on('error', lose)
     .on('exit', lose)
   current = holder
@@ -57,6 +60,8 @@ async function ask(holder: Holder, asked: HoldAsked): Promise<ChangedFile[]> {
   const { promise, resolve } = Promise.withResolvers<ChangedFile[]>()
   waiting.set(asked.call, resolve)
   worker.ref()
+  // How long a busy computer takes to start the thread says nothing of the disk.
+  await holder.started
   const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS)
   try {
     worker.postMessage(asked)

@@ -12,3 +12,4 @@ port.on('message', ({ call, places }: HoldAsked) => {
   if (places) files.hold(call, places)
   port.postMessage({ call, changed: places ? [] : files.changed(call) } satisfies HoldTold)
 })
+port.postMessage('started' satisfies HoldTold)

@@ -43,6 +43,12 @@ export async function terminateProcess(pid: number): Promise<boolean> {
   return !attempt(() => signalProcess(pid, 'SIGKILL')) || waitForExit(isGone, FORCE_EXIT_MS)
 }
 
+/** Ends a process with all that it started; what it was started by keeps running. */
+export async function terminateWithDescendants(pid: number): Promise<boolean> {
+  const tree = treeOf(pid, await readProcessTable())
+  return (await Promise.all([...tree].map(terminateProcess))).every(Boolean)
+}
+
 /** True once no process of the group runs any more, false when the time ran out. */
 export const waitForProcessGroupExit = (group: number, timeoutMs: number): Promise<boolean> =>
   waitForExit(async () => !(await groupIsAlive(group)), timeoutMs)
@@ -99,11 +105,15 @@ export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: Ab
  * The group that a program leads, and the groups that its descendants made for themselves. A group
  * whose leader is no descendant is somebody else's, and a program may have joined it to be spared.
  */
-function groupsOf(leader: number, table: ProcessTable | undefined): number[] {
+const groupsOf = (leader: number, table: ProcessTable | undefined): number[] =>
+  [...treeOf(leader, table)].filter((pid) => pid === leader || table?.get(pid)?.pgid === pid)
+
+function treeOf(first: number, table: ProcessTable | undefined): Set<number> {
   const children = Map.groupBy(table?.values() ?? [], ({ ppid }) => ppid)
-  const tree = new Set([leader])
+  const tree = new Set([first])
+  // The set grows while it is gone through.
   for (const pid of tree) for (const child of children.get(pid) ?? []) tree.add(child.pid)
-  return [...tree].filter((pid) => pid === leader || table?.get(pid)?.pgid === pid)
+  return tree
 }
 
 const allExit = async (groups: number[], timeoutMs: number) =>

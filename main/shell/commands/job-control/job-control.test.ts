@@ -6,7 +6,7 @@ import { promoteBackgroundProcess } from '../../processes/background/background-
 import { rememberForegroundPrograms } from '../../processes/background/registry.ts'
 import { killChatBackgroundProcesses } from '../../processes/background/session-processes.ts'
 import { openChat, startProgram } from '../../processes/launch-program.fixture.ts'
-import { processExists } from '../../processes/signals.ts'
+import { groupIsAlive, processExists } from '../../processes/signals.ts'
 import { createFgCommand } from './fg.ts'
 import { listJobs } from './jobs.ts'
 import { createKillCommand } from './kill.ts'
@@ -103,11 +103,13 @@ test('another signal reaches the programs, which make of it what they want', asy
 })
 
 test('what a finished call left running can be stopped; what nobody here started is left alone', async () => {
-  const handle = startProgram('sh', ['-c', 'sleep 99 >/dev/null & echo $!'])
+  const handle = startProgram('sh', ['-c', 'sh -c "sleep 99; :" >/dev/null & echo $!'])
   await handle.completion
   rememberForegroundPrograms(chat.sessionId, handle)
   const left = handle.buffer.drain().text.trim()
   expect((await kill(left)).stdout).toBe(`Stopped ${left}.\n`)
+  const [program] = handle.pids().ended
+  expect(await groupIsAlive(program)).toBe(false)
 
   const stranger = spawn('sleep', ['99'], { detached: true })
   await once(stranger, 'spawn')

@@ -7,7 +7,7 @@ import { listBackgroundProcesses, sessionPrograms } from '../../processes/backgr
 import { jobOwning, type Job } from '../../processes/job-owning.ts'
 import { leftOfSession } from '../../processes/left/left-of-session.ts'
 import { readProcessTable, type ProcessTable } from '../../processes/process-table.ts'
-import { terminateProcess } from '../../processes/process-trees.ts'
+import { terminateProcess, terminateWithDescendants } from '../../processes/process-trees.ts'
 import { isLauncher, processExists, programGroup, signalProcess, signalPrograms } from '../../processes/signals.ts'
 import { normalizeId } from './job-ids.ts'
 import { signalName, signalNumber, signalTable, STOP_SIGNALS } from './signal-names.ts'
@@ -116,7 +116,8 @@ async function signalPid(pid: number, sessionId: SessionId, signal: Signal, tabl
   if (!STOP_SIGNALS.has(signal)) return deliver(`kill: (${pid}) - `, () => signalOne(pid, signal, table))
   if (owner.id && owner.running.has(pid)) return [await stopJob(owner.id, sessionId, pid)]
   const name = owner.id ? `${pid} (in ${owner.id})` : String(pid)
-  const isGone = await terminateProcess(pid)
+  // What a finished command left running is one program to whoever stops it, however many processes it has.
+  const isGone = await (owner.id ? terminateProcess(pid) : terminateWithDescendants(pid))
   return [told(isGone ? `Stopped ${name}.` : `Could not confirm ${name} stopped; it may still be running.`)]
 }
 

@@ -1,7 +1,7 @@
 import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { toast } from '../../components/ui/toast/index.ts'
 import { useInlineRename, type InlineRename } from '../../hooks/use-inline-rename.ts'
 import { rpcClient } from '../../rpc/client.ts'
@@ -21,18 +21,29 @@ export function useChatRename(
 ): ChatRename {
   const client = useQueryClient()
   const [isSuggesting, setSuggesting] = useState(false)
+  /** The field is as it was when the name was asked for. */
+  const isWaiting = useRef(false)
   const save = (title: string) => {
     if (chat) void renameChat(client, { id: chat.id, title })
   }
   const rename = useInlineRename(chat?.title ?? '', save, options)
+  const acting =
+    <Given extends unknown[]>(act: (...given: Given) => void) =>
+    (...given: Given) => {
+      isWaiting.current = false
+      act(...given)
+    }
   const suggest = async () => {
     if (!chat || isSuggesting) return
+    isWaiting.current = true
     setSuggesting(true)
     const isNamed = await suggestName(client, chat)
     setSuggesting(false)
-    if (isNamed) rename.cancel()
+    // What was written meanwhile is the person's own name for it.
+    if (isNamed && isWaiting.current) rename.cancel()
   }
-  return { ...rename, isSuggesting, suggest }
+  const { cancel, change, submit } = rename
+  return { ...rename, cancel: acting(cancel), change: acting(change), isSuggesting, submit: acting(submit), suggest }
 }
 
 /** False when the request failed: the field stays for another try. */

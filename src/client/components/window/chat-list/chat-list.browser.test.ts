@@ -97,6 +97,17 @@ test('the app finds a chat another name, and says so when the old one fits or th
   await suggest('Leek soup')
   await page.getByText('Nothing to name it from yet').waitFor()
 
+  // What is typed while the app looks for one stays.
+  await page.evaluate(() => (globalThis as Scene).setSlow(true))
+  await row(page, 'Choir tour budget').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.getByRole('button', { name: 'Find a name' }).click()
+  await page.getByLabel('Chat name').fill('Tour money')
+  await page.evaluate(() => (globalThis as Scene).setSlow(false))
+  await expect.poll(() => page.getByRole('button', { name: 'Find a name' }).getAttribute('aria-disabled')).toBe('false')
+  await page.keyboard.press('Enter')
+  await row(page, 'Tour money').waitFor()
+
   await row(page, 'Leek soup').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
   await page.getByText('Exported the chat').waitFor()

@@ -101,7 +101,8 @@ serveInPage({
       setStarred: changing(({ starred }) => ({ starred })),
       handOff: os.handler(() => 'This is a chat'),
       markdown: os.handler(() => ({ fileName: 'Soup.md', markdown: '# Soup' })),
-      retitle: os.input(z.object({ id: z.string() })).handler(({ input: { id } }) => {
+      retitle: os.input(z.object({ id: z.string() })).handler(async ({ input: { id } }) => {
+        if (isSlow) await new Promise<void>((resolve) => held.push(resolve))
         const title = names.shift()
         return title === undefined ? {} : { title, listed: change(id, { title }).at }
       }),

@@ -10,7 +10,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
   <div
     className={cn('flex items-center rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input', className)}
     onBlur={({ currentTarget, relatedTarget }) => {
-      if (!currentTarget.contains(relatedTarget) && !rename.isSuggesting) rename.submit()
+      if (!currentTarget.contains(relatedTarget)) rename.submit()
     }}
     onKeyDown={(event) => {
       // The keys are the field's: the list would walk with them, the window close something.

@@ -57,10 +57,19 @@ test.each([
 test.each([
   ['the folder', (disk: Disk) => `'${disk.at('Tesselwick/Files/tour')}/*.txt'`],
   ['a closed folder around it', (disk: Disk) => `'${disk.home}' + '/Tesselwick/Files/tour/*.txt'`],
+  ['a variable', () => `os.environ['TESSELWICK_FILES'] + '/tour/*.txt'`],
+  ['the home folder by a call', () => `os.path.expanduser('~') + '/Tesselwick/Files/tour/*.txt'`],
 ])('what a script of the chat’s own writes over is kept too, where it names %s', async (_, pattern) => {
   const { disk, texts } = openFolder()
-  disk.write(path.join(disk.work, 'fix.py'), `import glob\nfor f in glob.glob(${pattern(disk)}):\n    open(f, 'w').write('new')\n`)
+  disk.write(path.join(disk.work, 'fix.py'), `import glob, os\nfor f in glob.glob(${pattern(disk)}):\n    open(f, 'w').write('new')\n`)
   expect(await callTool(BashTool, { command: 'python3 fix.py', explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
+  expect(texts()).toEqual(OLD)
+})
+
+test('what a command writes over is kept where only running it tells which files', async () => {
+  const { texts } = openFolder()
+  const command = 'for n in $(seq 0 11); do sed -i s/old/new/ "$HOME/Tesselwick/Files/tour/$n.txt"; done'
+  expect(await callTool(BashTool, { command, explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
 })
 

@@ -69,7 +69,10 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
-  const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
+  const namedIn = (text: string) => [
+    ...pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases })),
+    ...foldersByVariable(text, watch),
+  ]
   const mayChange = (place: string) => reachOf(rules, place, 'write').level === 'allow'
   const open = folders.map(({ hostRoot }) => hostRoot).filter(mayChange)
   /** What is closed to the chat is not its programs' to change, and a Mac would ask the person about a look there. */
@@ -94,5 +97,14 @@ async function placesOfCommand(command: string, watch: Watch, { folders, rules }
   }
 }
 
-/** Of `tour/*.txt`, the folder is left. */
-const FROM_PATTERN = /[^/]*[*?[].*$/s
+/** Of `tour/*.txt` and `tour/$name`, the folder is left. */
+const FROM_PATTERN = /(?<=\/)[^/]*[*?[{$].*$/s
+
+/** What programs ask for the home folder. */
+const ASKS_HOME = /\b(?:expanduser|home|homedir)\(/
+
+/** Programs put paths together from what their environment says. */
+function foldersByVariable(text: string, { home, variables }: Watch): string[] {
+  const named = Object.entries(variables).filter(([name]) => new RegExp(`\\b${name}\\b`).test(text))
+  return [...named.map(([, folder]) => folder), ...(ASKS_HOME.test(text) ? [home] : [])]
+}

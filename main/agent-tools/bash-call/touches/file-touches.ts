@@ -36,6 +36,7 @@ export async function watchChatFolders(chatId: ChatId, command: string, mayRead?
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
   const skills = workspaceSkillsDir(getWorkspaceConfig())
   const variables = {
+    HOME: os.homedir(),
     [FOLDER_VARIABLES.work]: work,
     [FOLDER_VARIABLES.workspaceSkills]: skills,
     [FOLDER_VARIABLES.files]: files,

@@ -1,12 +1,15 @@
 import path from 'node:path'
 import type { ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { standingGrants } from '../rules/folder-rules.ts'
-import { readPermissionSettings, updateChatPermissions } from '../settings.ts'
+import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
 
 export type Grant = ChatPermissions['grants'][number]
 
 /** The folders and files that the person gave to one chat, and did not close since. */
-export const chatGrants = (chatId: string): Grant[] => standingGrants(readPermissionSettings(), chatId)
+export function chatGrants(chatId: string): Grant[] {
+  const settings = readPermissionSettings()
+  return standingGrants(settings, chatPermissionsIn(settings, chatId).grants)
+}
 
 type NewGrant = Pick<Grant, 'kind' | 'path' | 'source'>
 

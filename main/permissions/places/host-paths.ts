@@ -32,18 +32,21 @@ export const ignoresCase = (platform: NodeJS.Platform) => platform === 'win32' |
  * file. Null where links go in circles, a file lies in the middle or a folder may not be looked into:
  * the caller then refuses instead of guessing.
  */
-export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath: string) => string = realpathSync.native): string | null {
+export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath: string) => string | undefined = realPath): string | null {
   let existing = path.resolve(hostPath)
   let missing: string[] = []
   for (let links = 0; ;) {
+    let leadsNowhere = false
     try {
-      return path.join(resolve(existing), ...missing)
+      const real = resolve(existing)
+      if (real !== undefined) return path.join(real, ...missing)
     } catch (error) {
       if (codeOf(error) !== 'ENOENT') return null
+      leadsNowhere = true
     }
     const parent = path.dirname(existing)
     if (parent === existing) return null
-    const target = linkTarget(existing)
+    const target = leadsNowhere ? linkTarget(existing) : undefined
     if (target === undefined) {
       missing.unshift(path.basename(existing))
       existing = parent
@@ -55,6 +58,9 @@ export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath:
     missing = []
   }
 }
+
+/** Nothing where nothing lies: most folders that rules name are on few computers, and an error costs ten times a look. */
+const realPath = (hostPath: string) => (lstatSync(hostPath, { throwIfNoEntry: false }) ? realpathSync.native(hostPath) : undefined)
 
 /** Steps that a link's own text names (".." among them) are walked like those of the path. */
 function linksOn(hostPath: string): string[] {

@@ -39,7 +39,14 @@ export function chatRules({
     extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
     extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
     denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
-    grants: chatId === WINDOW_ID ? [] : standingGrants(settings, chatId),
+    // The folders that it was given are among those that it reaches.
+    grants:
+      chatId === WINDOW_ID
+        ? []
+        : standingGrants(
+            settings,
+            held.grants.filter(({ kind }) => kind === 'file'),
+          ),
   })
   if (!from.sessionId || chatId === WINDOW_ID) return rules
   return {
@@ -48,9 +55,10 @@ export function chatRules({
   }
 }
 
+type Grants = ChatPermissions['grants']
+
 /** What the person gave a chat, without what lies in folders that they closed to all chats since: nothing there tells them of it. */
-export function standingGrants(settings: PermissionSettings, chatId: string): ChatPermissions['grants'] {
-  const { grants } = chatPermissionsIn(settings, chatId)
+export function standingGrants(settings: PermissionSettings, grants: Grants): Grants {
   const chosen = [...settings.folders.map(({ level }) => level), ...Object.values(settings.places)]
   if (!grants.length || !chosen.some(closes)) return grants
   const rules = rulesFor({ settings })

@@ -14,6 +14,8 @@ import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk
 import { defineCommand } from '../../shell/contracts.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
+import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { leftOfSession } from '../../shell/processes/left/left-of-session.ts'
 import { killChatBackgroundProcesses, killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { CAPABILITIES, installCapabilities } from '../capabilities/registry.ts'
@@ -210,6 +212,12 @@ test('a program that detached itself is told of, listed and stopped by its numbe
   const second = await detach()
   await killChatBackgroundProcesses(CHAT, [SESSION])
   expect(processExists(second)).toBe(false)
+  // The same out of a background command that has ended since.
+  expect((await call(`sleep 1; python3 -c '${daemon}' > /dev/null 2>&1 &`)).output).toHaveProperty('processId')
+  await vi.waitFor(() => expect(listBackgroundProcesses(SESSION)).toMatchObject([{ status: 'exited' }]), 10_000)
+  const [third] = await leftOfSession(SESSION)
+  await killChatBackgroundProcesses(CHAT)
+  expect(processExists(third.pid)).toBe(false)
 }, 30_000)
 
 test('a message for the session ends the wait and not the command; a stop ends the command', async () => {

@@ -43,7 +43,7 @@ export function killSessionBackgroundProcesses(sessionId: SessionId): Promise<vo
 }
 
 async function cleanUp(sessionId: SessionId) {
-  const hasRunPrograms = forgetForegroundPrograms(sessionId)
+  const hasRunPrograms = forgetForegroundPrograms(sessionId) || recordsOf(sessionId).length > 0
   await stopRecords(sessionId)
   // Only now: what runs in the background is stopped through its record.
   if (hasRunPrograms) await endProgramsOfSession(sessionId)

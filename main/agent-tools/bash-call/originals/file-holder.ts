@@ -62,7 +62,8 @@ async function ask(holder: Holder, asked: HoldAsked): Promise<ChangedFile[]> {
   worker.ref()
   // How long a busy computer takes to start the thread says nothing of the disk.
   await holder.started
-  const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS)
+  // Those of other chats come first.
+  const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS * waiting.size)
   try {
     worker.postMessage(asked)
     return await promise

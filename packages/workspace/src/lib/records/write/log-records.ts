@@ -56,6 +56,8 @@ export const retractWriting = (messages: MessageId[], at: Date): Writing => ({
   at,
   messages,
   hold: (held, ticket) => {
+    // One that is still being flushed would be held for longer than this, and show again.
+    for (const id of messages) held.messages.delete(id)
     const releases = messages.map((id) => holdIn(held.retracted, id, { ticket, value: true as const }))
     return () => releases.forEach((release) => release())
   },

@@ -4,6 +4,7 @@ import { StoreId } from '../../ids/store-id.ts'
 import { chat, headerOf, linesOf, message, minute, session, text } from '../chat-records.fixture.ts'
 import { ChatFold } from '../fold/chat-fold.ts'
 import { logFileName } from '../format/record-file-names.ts'
+import { messageWriting, retractWriting } from './log-records.ts'
 import { holdIn, holdOne, isQueued, pendingOf, withPending, type Pending } from './pending.ts'
 import { messageOf, metadataOf, words } from './records.fixture.ts'
 
@@ -55,6 +56,17 @@ test('a later write under the same key outlives the earlier one', () => {
   expect([held.sites?.value, isQueued(held)]).toEqual([['b'], true])
   later()
   expect(isQueued(held)).toBe(false)
+})
+
+test('a message that was taken back does not show again while it is still being flushed', () => {
+  const pending: Pending = new Map()
+  const held = pendingOf(pending, id)
+  const { parts: _, ...added } = messageOf(id, [])
+  messageWriting(added, minute(2)).hold(held, 1)
+  const releaseRetraction = retractWriting([added.id], minute(3)).hold(held, 2)
+  releaseRetraction()
+  const { chat: records, first, second } = folded()
+  expect(withPending(records, pending, chat, device).sessions[0].messages.map((each) => each.id)).toEqual([first.id, second.id])
 })
 
 test('a session is read from the moment at which it is begun', () => {

@@ -79,9 +79,12 @@ function holdOpen(folder: string): HeldFolder {
 /** An entry of a held folder, itself held as a folder; fails where it is none, a link to one included. */
 export async function holdChild({ at, real }: Place): Promise<HeldFolder> {
   if (hasOpenFolders) return holdOpen(at)
-  if ((await lstat(at)).isSymbolicLink()) throw fileError('ENOTDIR', 'open', real)
+  const there = await lstat(at, { bigint: true })
+  if (there.isSymbolicLink()) throw fileError('ENOTDIR', 'open', real)
   const child = await holdFolder(real)
-  if (child.real !== real) throw fileError('EACCES', 'open', real)
+  // By its path it could not be told: a disk that ignores case opens "documents", and calls it "Documents".
+  const { dev, ino } = await lstat(child.real, { bigint: true })
+  if (dev !== there.dev || ino !== there.ino) throw fileError('EACCES', 'open', real)
   return child
 }
 

@@ -16,16 +16,15 @@ export class StreamedOutput {
   /** What comes in the final output after all that streamed; nothing where the shell made something else of that. */
   goesOnWith(output: string): string | undefined {
     if (!this.#length) return output
+    if (output.length >= SHORTEST_CUT_LENGTH && output.length < this.#length) return ''
     this.#lines.endLine()
     const final = new LineSum()
     let at = 0
     while (at < output.length && final.count < this.#lines.count) at = final.readLine(output, at)
     if (at === output.length) final.endLine()
-    if (output && final.count === this.#lines.count && final.sum === this.#lines.sum) {
-      const more = output.slice(at).replace(/^\n+/, '')
-      return more && !this.#endsWithBreak ? `\n${more}` : more
-    }
-    return output.length >= SHORTEST_CUT_LENGTH && output.length < this.#length ? '' : undefined
+    if (!output || final.count !== this.#lines.count || final.sum !== this.#lines.sum) return undefined
+    const more = output.slice(at).replace(/^\n+/, '')
+    return more && !this.#endsWithBreak ? `\n${more}` : more
   }
 }
 

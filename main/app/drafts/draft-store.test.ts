@@ -68,6 +68,19 @@ test('a batch that could not be written says so; its words stay and are written 
   await vi.waitFor(() => expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/))
 })
 
+test('drafts stay while the disk of the workspace is gone, and what is typed meanwhile is written once it is back', async () => {
+  const { rootDir, store, apply, held, fileOf } = await open()
+  apply({ type: 'create', draft: draft('a', 'old') }, { type: 'create', draft: draft('b', 'other') })
+  renameSync(rootDir, `${rootDir}-pulled-out`)
+  expect(() => apply(update('a', 'typed'))).toThrow('Could not write draft a')
+  await store.reconcile()
+  expect([held('a')?.words, held('b')?.words]).toEqual(['typed', 'other'])
+  renameSync(`${rootDir}-pulled-out`, rootDir)
+  await store.reconcile()
+  expect([held('a')?.words, held('b')?.words]).toEqual(['typed', 'other'])
+  expect(readFileSync(fileOf('a'), 'utf8')).toContain('typed')
+})
+
 test('a draft that something elsewhere goes with is kept without words', async () => {
   const { apply, rootDir } = await open()
   apply({ type: 'create', draft: { ...draft('a'), holdsMore: true } })

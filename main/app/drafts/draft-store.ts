@@ -3,6 +3,7 @@ import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
   applyDraftOps,
@@ -86,6 +87,8 @@ export function createDraftStore(options: DraftStoreOptions) {
     drafts = drafts.map((draft) => (draft.id === next.id ? next : draft))
   }
   const touch = (id: string) => touched.set(id, ++changes)
+  /** A disk that was pulled out takes no draft away: its files come back with it. */
+  const isDiskThere = () => isThere(workspaceLayout(rootDir).dataDir)
 
   // Reading
 
@@ -187,8 +190,9 @@ export function createDraftStore(options: DraftStoreOptions) {
         for (const each of files) if (each.stamp) settled.set(each.file, each)
       }
     }
-    for (const [id, { file }] of Array.from(onDisk)) {
-      if (found.has(id) || isOld(id) || isThere(file)) continue
+    for (const [id, { file }] of isDiskThere() ? Array.from(onDisk) : []) {
+      // Words that could not be written are nowhere else.
+      if (found.has(id) || isOld(id) || unwritten.has(id) || isThere(file)) continue
       onDisk.delete(id)
       sending.delete(id)
       seen.delete(id)
@@ -240,7 +244,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     const files = elsewhere.filter(({ form }) => form.id === id)
     if (files.length) takeIn(pick(id, files))
     // Taken away under the person's hands: what they go on writing is written there again.
-    else if (known && !isThere(known.file)) onDisk.set(id, { ...known, text: '' })
+    else if (known && isDiskThere() && !isThere(known.file)) onDisk.set(id, { ...known, text: '' })
   }
 
   // Writing

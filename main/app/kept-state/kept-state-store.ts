@@ -89,7 +89,10 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
     flush() {
       const waiting = Array.from(dirty)
       discard()
-      return waiting.map(write).every(Boolean)
+      const failed = waiting.filter((file) => !write(file))
+      // Tried again with the next change, and as the app ends.
+      for (const file of failed) if (!unreadable.has(file)) dirty.add(file)
+      return !failed.length
     },
     discard,
     snapshot: () => Object.fromEntries(held()),

@@ -50,6 +50,15 @@ test('a file that cannot be read is never written over, and its changes last whi
   expect(said).toEqual(['Could not read kept state in /view.json', 'Not writing kept state over /view.json, which could not be read'])
 })
 
+test('what a full disk did not take is written as the app ends, without another change', () => {
+  const store = createKeptStateStore({ dirOf: () => dir, logger })
+  store.set('view', 'a', 1)
+  mkdirSync(fileOf('view.json'))
+  expect(store.flush()).toBe(false)
+  rmSync(fileOf('view.json'), { recursive: true })
+  expect([store.flush(), read('view.json')]).toEqual([true, { a: 1 }])
+})
+
 test('a burst of changes is one write, and a key without a value goes', () => {
   vi.useFakeTimers()
   try {

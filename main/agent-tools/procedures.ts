@@ -19,7 +19,7 @@ import { openAsksUntil, until } from './asks/open-asks.ts'
 import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
-import { withFolderLevel } from '../permissions/folder-level.ts'
+import { withFolderLevel, withPlaceLevel } from '../permissions/folder-level.ts'
 import { view } from '../permissions/settings-view.ts'
 import {
   readPermissionSettings,
@@ -142,7 +142,7 @@ export const permissions = {
     ),
   setPlaceLevel: procedure
     .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
-    .handler(({ input: { level, place } }) => change((settings) => ({ ...settings, places: { ...settings.places, [place]: level } }))),
+    .handler(({ input: { level, place } }) => change((settings) => withPlaceLevel(settings, place, level))),
   setAppLevel: procedure
     .input(appInput.extend({ level: LevelSchema }))
     .handler(({ input: { level, name } }) =>

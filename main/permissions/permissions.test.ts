@@ -5,6 +5,7 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { expect, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
+import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
 import { addGrant, chatGrants, setDenied } from './grants/chat-grants.ts'
 import { folderReach } from './grants/folder-reach.ts'
 import { addProjectFoldersSync, filedProjectFolder, installProjectFolders, projectsWithFolders } from './grants/project-folders.ts'
@@ -66,32 +67,28 @@ test('"Not now" holds where the settings ask, also inside a folder that they ope
   expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
 })
 
-test('what the settings close is closed to a chat that was given it before, and what they say of a folder itself comes first', async () => {
+test('closing a folder takes back what chats were given in it, and what the settings say of a folder itself comes first', async () => {
   const disk = createChatDisk()
-  const given = ['Documents', '.password-store', '.thunderbird'].map((name) => disk.at(name))
-  const inner = disk.at('Documents/Choir')
-  const levels = async (settings: Record<string, unknown>) => {
-    disk.set({ ...chat({ grants: [...given, inner].map((folder) => grant(folder)) }), ...settings })
+  const names = ['Documents', 'Documents/Choir', 'Papers/Lease', '.password-store', '.thunderbird']
+  symlinkSync(disk.at('Documents'), disk.at('Papers'))
+  disk.set(chat({ grants: names.map((name) => grant(disk.at(name))) }))
+  const levels = async () => {
     const { rules } = await disk.layout()
-    return [...given, disk.at('.ssh')].map((folder) =>
-      ['read', 'write'].map((op) => reachOf(rules, `${folder}/a`, op as 'read').level).join(),
+    return ['Documents', 'Documents/Choir', 'Documents/Lease', '.password-store', '.thunderbird', '.ssh'].map((name) =>
+      ['read', 'write'].map((op) => reachOf(rules, disk.at(name, 'a'), op as 'read').level).join(),
     )
   }
-  expect(await levels({ places: { documents: 'never' } })).toEqual(['never,never', 'never,never', 'never,never', 'ask,ask'])
-  expect([reachOf((await disk.layout()).rules, inner, 'read').level, Object.keys(await folderReach(CHAT))]).toEqual([
-    'never',
-    expect.not.arrayContaining([inner]),
-  ])
-  // What they opened inside it in the settings, they see there.
-  await levels({ places: { documents: 'never' }, folders: [rule(disk.at('Documents/Choir'), 'ask')] })
-  expect(reachOf((await disk.layout()).rules, inner, 'write').level).toBe('allow')
-  expect(
-    await levels({
-      places: { documents: 'readOnly' },
-      folders: [rule(disk.at('.thunderbird'), 'ask'), rule(disk.at('.ssh'), 'ask')],
-      dangerouslyAllowEveryFolder: true,
-    }),
-  ).toEqual(['allow,never', 'never,never', 'allow,allow', 'ask,ask'])
+  const closed = 'never,never'
+  expect(await levels()).toEqual([...Array<string>(3).fill('allow,allow'), closed, closed, 'ask,ask'])
+  await updatePermissionSettings((settings) => withFolderLevel(settings, disk.at('Documents'), 'never'))
+  expect(await levels()).toEqual([...Array<string>(5).fill(closed), 'ask,ask'])
+  expect(chatGrants(CHAT).map(({ path: given }) => given)).toEqual(['.password-store', '.thunderbird'].map((name) => disk.at(name)))
+
+  await updatePermissionSettings((settings) => {
+    const asking = ['.thunderbird', '.ssh'].reduce((changed, name) => withFolderLevel(changed, disk.at(name), 'ask'), settings)
+    return { ...withPlaceLevel(asking, 'documents', 'readOnly'), dangerouslyAllowEveryFolder: true }
+  })
+  expect(await levels()).toEqual([...Array<string>(3).fill('allow,never'), closed, 'allow,allow', 'ask,ask'])
 })
 
 test('what signs the person in stays closed, wherever a system keeps it, even where no other folder asks', async () => {

@@ -1,15 +1,11 @@
 import path from 'node:path'
 import type { ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { standingGrants } from '../rules/folder-rules.ts'
 import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
 
 export type Grant = ChatPermissions['grants'][number]
 
-/** The folders and files that the person gave to one chat, and did not close since. */
-export function chatGrants(chatId: string): Grant[] {
-  const settings = readPermissionSettings()
-  return standingGrants(settings, chatPermissionsIn(settings, chatId).grants)
-}
+/** The folders and files that the person gave to one chat. */
+export const chatGrants = (chatId: string): Grant[] => chatPermissionsIn(readPermissionSettings(), chatId).grants
 
 type NewGrant = Pick<Grant, 'kind' | 'path' | 'source'>
 

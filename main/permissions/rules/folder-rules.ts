@@ -10,7 +10,7 @@ import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
-import { closes, reachOf } from './reach.ts'
+import { reachOf } from './reach.ts'
 
 export type RuleSources = {
   settings: PermissionSettings
@@ -39,33 +39,13 @@ export function chatRules({
     extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
     extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
     denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
-    // The folders that it was given are among those that it reaches.
-    grants:
-      chatId === WINDOW_ID
-        ? []
-        : standingGrants(
-            settings,
-            held.grants.filter(({ kind }) => kind === 'file'),
-          ),
+    grants: chatId === WINDOW_ID ? [] : held.grants,
   })
   if (!from.sessionId || chatId === WINDOW_ID) return rules
   return {
     ...rules,
     asker: { chatId: chatId as RuleAsker['chatId'], sessionId: from.sessionId, ...(from.partId && { partId: from.partId }) },
   }
-}
-
-type Grants = ChatPermissions['grants']
-
-/** What the person gave a chat, without what lies in folders that they closed to all chats since: nothing there tells them of it. */
-export function standingGrants(settings: PermissionSettings, grants: Grants): Grants {
-  const chosen = [...settings.folders.map(({ level }) => level), ...Object.values(settings.places)]
-  if (!grants.length || !chosen.some(closes)) return grants
-  const rules = rulesFor({ settings })
-  return grants.filter((grant) => {
-    const { rule } = reachOf(rules, grant.path, 'write')
-    return !rule || rule.source === 'system' || !closes(rule.level)
-  })
 }
 
 export function rulesFor({

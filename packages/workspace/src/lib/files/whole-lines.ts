@@ -104,3 +104,12 @@ export async function readInSlices(handle: FileHandle, next: () => number, take:
     bytes = Buffer.allocUnsafe(bytes.length * 2)
   }
 }
+
+/**
+ * Whether a byte of a file of lines is still to come: some sync services make a file at its full length and fill it in
+ * any order. After a power loss it never does.
+ */
+export async function isMissingAt(handle: FileHandle, offset: number): Promise<boolean> {
+  const { buffer } = await handle.read(Buffer.alloc(1), 0, 1, offset)
+  return buffer[0] === 0
+}

@@ -102,6 +102,17 @@ test('a file that a sync service replaced or filled later is read again, and one
   ])
 })
 
+test('zeros that a power loss left in a log for good do not have what follows them told again and again', async () => {
+  const { entries, records } = messages(3)
+  const arrivals = await start({ watch: false })
+  const [first, second, third] = records.map((record, index) => linesOf([record], index + 1))
+  writeFileSync(fileOf(), Buffer.concat([linesOf([header()]), first, Buffer.alloc(99), Buffer.from('\n'), second]))
+  await arrivals.look()
+  appendFileSync(fileOf(), third)
+  await arrivals.look()
+  expect(heard.map((each) => typeof each !== 'string' && each.messages)).toEqual([entries.slice(0, 2), entries.slice(2)])
+})
+
 test('a chat that is new here is told without being read, and own files are never looked at', async () => {
   const arrivals = await start({ watch: false })
   writeFileSync(fileOf(own), linesOf([header(own), ...messages(1).records]))

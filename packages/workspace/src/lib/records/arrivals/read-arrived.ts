@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import { isMissingAt, readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { takeLog, takeSettings, type ReadCursor } from '../fold/read-lines.ts'
 import type { LogRecord } from '../format/record-schemas.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
@@ -11,8 +11,8 @@ export type ReadTo = {
   offset: number
   /** What comes before the offset was never read, so that a line may be cut in two there. */
   isUnread?: boolean
-  /** Where the first line begins in which bytes were still missing. */
-  hole?: number
+  /** Where the first line begins in which bytes were still missing, and the place of the last such byte. */
+  hole?: { line: number; last: number }
 }
 
 /**
@@ -24,16 +24,20 @@ export async function readArrived(file: string, seen: ReadTo | undefined, arriva
   if (!name) return undefined
   try {
     return await withHandle(file, { ownFolder: path.dirname(file) }, async (handle) => {
-      const start = seen?.hole ?? seen?.offset ?? 0
+      const before = seen?.hole
+      const isFilled = before !== undefined && !(await isMissingAt(handle, before.last))
+      let hole = isFilled ? undefined : before
+      const start = isFilled ? before.line : (seen?.offset ?? 0)
       let offset = seen?.isUnread ? await lineStartBefore(handle, start) : start
-      let hole: number | undefined
       await readInSlices(
         handle,
         () => offset,
         (bytes) => {
-          // Some sync services make a file at its full length and fill it in any order.
           const missing = bytes.indexOf(0)
-          if (missing >= 0) hole ??= offset + bytes.lastIndexOf(LINE_FEED, missing) + 1
+          if (missing >= 0) {
+            const line = hole?.line ?? offset + bytes.lastIndexOf(LINE_FEED, missing) + 1
+            hole = { line, last: offset + bytes.lastIndexOf(0) }
+          }
           // Where a line stands tells nothing of the numbers before it.
           const cursor: ReadCursor = { offset, lastSeq: -1 }
           const read =

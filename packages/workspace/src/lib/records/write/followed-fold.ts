@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '../../files/own-file.ts'
-import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import { isMissingAt, readInSlices, withHandle } from '../../files/whole-lines.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 import { ChatFold } from '../fold/chat-fold.ts'
@@ -26,8 +26,8 @@ type Given = {
 export class FollowedFold {
   readonly #given: Given
   #fold: ChatFold
-  /** Files that were read while parts of them were still to come, with how they stood then. */
-  readonly #holes = new Map<string, string>()
+  /** Files that were read while bytes of them were still to come, with the place of the last of those. */
+  readonly #holes = new Map<string, number>()
   #catchingUp: Promise<void> = Promise.resolve()
 
   constructor(given: Given) {
@@ -122,10 +122,9 @@ export class FollowedFold {
   async #grownInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'replaced'> {
     try {
       return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
-        const { ctimeMs, mtimeMs, size } = await handle.stat()
-        const stamp = `${size} ${ctimeMs} ${mtimeMs}`
+        const { size } = await handle.stat()
         const hole = this.#holes.get(name)
-        if (hole !== undefined && hole !== stamp) {
+        if (hole !== undefined && !(await isMissingAt(handle, hole))) {
           this.#holes.delete(name)
           fold.readAgain(name)
         }
@@ -133,8 +132,8 @@ export class FollowedFold {
         if (size === offset) return 'kept'
         if (size < offset || !(await hasBefore(handle, offset, fold.end(name)))) return 'replaced'
         const take = (bytes: Buffer) => {
-          // Some sync services make a file at its full length and fill it in any order.
-          if (bytes.includes(0)) this.#holes.set(name, stamp)
+          const missing = bytes.lastIndexOf(0)
+          if (missing >= 0) this.#holes.set(name, fold.cursor(name).offset + missing)
           const isRead = fold.add(name, bytes)
           if (fold.cursor(name).offset > offset) this.#tell(name)
           return isRead

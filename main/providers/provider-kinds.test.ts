@@ -272,6 +272,19 @@ test('a refused key is told without the key, and saved only when the person insi
   await expect(update({ displayName: 'Home' })).rejects.toMatchObject({ code: 'BAD_REQUEST', message: 'This provider was removed.' })
 })
 
+test.each(['openai', 'anthropic', 'groq', 'opencode-zen'] as const)('%s: a key that its provider quotes reaches no chat', async (type) => {
+  const kind = KINDS.find((one) => one.type === type)
+  if (!kind) throw new Error(type)
+  const config = await connect(kind, 'sk-secret-quoted')
+  provider.answer({ status: 401, body: { error: { message: 'Kein Schlüssel: sk-secret-quoted' } } })
+  const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+  const failures: unknown[] = []
+  const reply = streamText({ model, prompt: 'Hello', maxRetries: 0, onError: ({ error }) => void failures.push(error) })
+  await reply.consumeStream()
+  expect(everything([failures, captured, logged])).not.toContain('sk-secret')
+  expect(everything(failures)).toContain('Kein Schlüssel: ***')
+})
+
 test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request can carry is quoted nowhere', async (type) => {
   for (const apiKey of ['sk-secret\n-broken', 'sk-secret-\u0430']) {
     const config = { type, apiKey, displayName: apiKey.slice(9) }

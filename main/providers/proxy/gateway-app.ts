@@ -5,7 +5,14 @@ import { AI_GATEWAY_API_PATH, type GatewayEnv } from '../server/gateway-context.
 import { createAuthMiddleware } from '../server/guards.ts'
 import { apiURL, readInternalURL } from './addresses.ts'
 import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
-import { CLIENT_SESSION_ID_HEADER, headersForClient, headersForProvider, setClientHeaders, setProviderAuthHeaders } from './headers.ts'
+import {
+  CLIENT_SESSION_ID_HEADER,
+  headersForClient,
+  headersForProvider,
+  setClientHeaders,
+  setProviderAuthHeaders,
+  withoutKeys,
+} from './headers.ts'
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
 import { sendToProvider, UnreachableError, type ProviderRequest } from './send-to-provider.ts'
@@ -49,7 +56,7 @@ async function forward(context: GatewayRequest): Promise<Response> {
   return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
 }
 
-const askProvider = async (request: ProviderRequest) => wholeAnswer(await sendToProvider(request))
+const askProvider = async (request: ProviderRequest) => withoutKeys(wholeAnswer(await sendToProvider(request)), request.headers)
 
 /** A body that breaks off must break off for the client too, and not look complete: `cut` drops the connection. */
 function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {

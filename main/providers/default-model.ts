@@ -1,3 +1,4 @@
+import { isForChats } from '@tesselwick/ai-gateway/lib/chat-models.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
@@ -46,7 +47,7 @@ export function pickDefaultModel(
     defaults.find(({ params }) => params.provider === OUR_MODELS.providerType) ??
     defaults.at(0) ??
     catalog.find(({ tags }) => tags.includes('recommended')) ??
-    catalog.at(0)
+    catalog.find(isForChats)
   )
 }
 

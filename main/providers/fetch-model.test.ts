@@ -59,6 +59,12 @@ test.each([
   ['nothing in place of ours but a default', [auto, recommended], true, undefined],
   ['a recommended one without a default', [plain, recommended], false, recommended],
   ['the first else', [plain], false, plain],
+  [
+    'none that only turns text into numbers or sound',
+    ['nomic-embed-text:latest', 'whisper-large-v3'].map((id) => listedModel(id)).concat(plain),
+    false,
+    plain,
+  ],
   ['nothing of nothing', [], false, undefined],
 ])('the default model is %s', (_, catalog, replacingOurs, expected) => {
   expect(pickDefaultModel(catalog, { replacingOurs })).toBe(expected)

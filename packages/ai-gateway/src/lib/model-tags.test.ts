@@ -28,6 +28,7 @@ test.each<[AIProviderType, string, string[]]>([
   ['openai', 'gpt-5.4-codex', ['coding']],
   ['openai', 'gpt-5.4-nano', ['coding']],
   ['anthropic', 'claude-opus-4.1', ['coding', 'legacy']],
+  ['groq', 'gpt-oss-120b', ['coding', 'default']],
   ['ollama', 'constructor', []],
 ])('%s tags %s %j', (type, id, tags) => expect(addHeuristicTags(listedModel(id), { type }).tags).toEqual(tags))
 

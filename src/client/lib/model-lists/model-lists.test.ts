@@ -107,3 +107,10 @@ test('of all that OpenAI serves, what can talk is offered', () => {
   const listed = ids.map((id) => model(id, { author: 'openai', features: ['outputText'] }))
   expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(['gpt-5', 'gpt-5-codex'])
 })
+
+test('of all that other servers hold, what can talk is offered', () => {
+  const silent = ['nomic-embed-text:latest', 'BAAI/bge-m3', 'all-minilm:22m', 'black-forest-labs/FLUX.1-schnell', 'distil-whisper', 'veo-3']
+  const talking = ['llama3.2:latest', 'qwen3-coder:30b', 'meta-llama/Llama-5-70B', 'influx', 'gpt-oss:20b']
+  const listed = [...silent, ...talking].map((id) => model(id, { author: 'ollama', features: ['outputText'] }))
+  expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(talking)
+})

@@ -1,3 +1,4 @@
+import { isForChats } from '@tesselwick/ai-gateway/lib/chat-models.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
@@ -18,15 +19,9 @@ export type PickerPlace = {
   | { kind: 'missing'; notice: ModelNotice }
 )
 
-/** OpenAI lists all that it serves, and says of none what it does: these make or read pictures, sound and numbers alone. */
-const NOT_FOR_CHATS =
-  /^(?:babbage|chatgpt-image|dall-e|davinci|gpt-image|omni-moderation|sora|text-embedding|tts|whisper)|-(?:audio|realtime|transcribe|tts)(?:-|$)/
-
 /** Those that a chat can talk to. */
 export const chatModels = (models: readonly AIGatewayModel[]) =>
-  models.filter(
-    ({ author, canonicalId, features }) => features.includes('outputText') && !(author === 'openai' && NOT_FOR_CHATS.test(canonicalId)),
-  )
+  models.filter((model) => model.features.includes('outputText') && isForChats(model))
 
 /** The connections to choose a model from: the platform's own first, the others in the order in which routing prefers them. */
 export function placesOf(

@@ -1,0 +1,12 @@
+import type { AIGatewayModel } from './model.ts'
+
+/** OpenAI lists all that it serves, and says of none what it does: these make or read pictures, sound and numbers alone. */
+const NOT_FOR_CHATS_OF_OPENAI =
+  /^(?:babbage|chatgpt-image|dall-e|davinci|gpt-image|omni-moderation|sora|text-embedding|tts|whisper)|-(?:audio|realtime|transcribe|tts)(?:-|$)/
+/** What other makers call theirs: servers list them among the models that talk. */
+const NOT_FOR_CHATS =
+  /embed|moderation|prompt-guard|rerank|stable-diffusion|transcribe|whisper|(?:^|[^a-z])(?:bge|flux|imagen|minilm|tts|veo)(?![a-z])/i
+
+/** Whether a chat can talk to a model, judged by its name. */
+export const isForChats = ({ author, canonicalId }: Pick<AIGatewayModel, 'author' | 'canonicalId'>): boolean =>
+  !NOT_FOR_CHATS.test(canonicalId) && !(author === 'openai' && NOT_FOR_CHATS_OF_OPENAI.test(canonicalId))

@@ -1,7 +1,7 @@
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { expect, test } from 'vitest'
-import { apiURL, internalURL, readInternalURL } from './addresses.ts'
+import { apiURL, internalURL, openAICompatibleURL, readInternalURL } from './addresses.ts'
 import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
 import { setProviderAuthHeaders } from './headers.ts'
 
@@ -17,6 +17,16 @@ test.each<[AIProviderType, string, string]>([
   ['groq', '/models', '/models'],
 ])('%s serves %s at %s', (type, path, address) => {
   expect(apiURL({ config: { type, baseURL: 'https://host/' }, path })).toBe(`https://host${address}`)
+})
+
+test.each([
+  ['https://host', 'https://host/v1/models'],
+  ['https://host/openai/v1/', 'https://host/openai/v1/models'],
+  ['https://host/api/v3', 'https://host/api/v3/models'],
+  ['https://host/v1beta/openai', 'https://host/v1beta/openai/models'],
+  ['https://host/openai', 'https://host/openai/v1/models'],
+])('a server in the shape of OpenAI at %s lists its models at %s', (baseURL, address) => {
+  expect(openAICompatibleURL({ config: { type: 'openai-compatible', baseURL }, path: '/models' })).toBe(address)
 })
 
 test("MiniMax's messages lie beside its other paths", () => {

@@ -37,8 +37,11 @@ export function openAICompatibleURL({ config, path }: { config: Addressed; path:
 /** Where OpenAI's paths begin below a connection's base address. */
 export function openAIFolder(config: Addressed): string {
   if (config.type === 'google') return '/openai'
-  return config.type === 'z-ai' || baseURLWithDefault(config).endsWith('/v1') ? '' : '/v1'
+  return config.type === 'z-ai' || WITH_VERSION.test(baseURLWithDefault(config)) ? '' : '/v1'
 }
+
+/** Some makers are past their first version, or keep OpenAI's shape in a folder below it: `/api/v3`, `/v1beta/openai`. */
+const WITH_VERSION = /\/v\d+(?:beta)?(?:\/openai)?$/
 
 /** Where a model client of a connection points: the proxy finds the connection in it. */
 export function internalURL({ config, workspaceServerURL }: { config: Pick<AIProviderConfig, 'id'>; workspaceServerURL: string }): string {

@@ -15,6 +15,7 @@ test.each([
   ['http:/example.com', 'http://example.com'],
   ['localhost:11434/v1', 'http://localhost:11434/v1'],
   ['[::1]:8080', 'http://[::1]:8080'],
+  ['https://api.example.com/v1/chat/completions', 'https://api.example.com/v1'],
   ['localhost.example.com', 'https://localhost.example.com'],
 ])('the address %o is saved as %o', (typed, saved) => {
   expect(fixURL(typed)).toBe(saved)

@@ -4,6 +4,9 @@ const WRAPPING = /[\s<>"'`“”‘’«»(){}|]|\[(?![\da-f:.]+\])|(?<!\[[\da-f
 /** Servers on this computer speak plain HTTP. */
 const ON_THIS_COMPUTER = /^(localhost|127(\.\d+){3}|\[::1\])(?=[:/]|$)/i
 
+/** Makers show the whole address of a request, of which this is not the base. */
+const CHATS = /\/chat\/completions$/
+
 /** A base address as it is saved, from whatever was typed or pasted for one. */
 export function fixURL(text: string): string {
   const typed = text.trim()
@@ -13,5 +16,5 @@ export function fixURL(text: string): string {
   const host = rest.replace(/^\/+/, '')
   const isPlain = scheme ? /^http:/i.test(scheme[0]) : ON_THIS_COMPUTER.test(host)
   const path = host.replace(/:\/{2,}/g, '://').replace(/(?<!:\/?)\/{2,}/g, '/')
-  return `${isPlain ? 'http' : 'https'}://${path}`.replace(/(?<!\/)\/$/, '')
+  return `${isPlain ? 'http' : 'https'}://${path}`.replace(/(?<!\/)\/$/, '').replace(CHATS, '')
 }

@@ -12,7 +12,7 @@ import {
   type ListAnswer,
 } from '../model-lists/list-requests.ts'
 import { searchWorkersAiModels } from '../model-lists/readers/workers-ai.ts'
-import { fetchCredits } from '../services/credits.ts'
+import { apiURL } from '../proxy/addresses.ts'
 import { connectionProblem, type ConnectionField } from './connection-problem.ts'
 
 /** A check that failed; `field` is the one to change, where that helps. */
@@ -33,7 +33,8 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
     case 'opencode-zen':
       return verifyOpenCodeApiKey(config, baseURL)
     case 'openrouter':
-      return passes(config, fetchCredits(config), errorMessage)
+      // Any key may ask about itself; what the account has left is told to some keys alone.
+      return passes(config, fetchWithKey(config, apiURL({ config, path: '/key' }), { cache: false }), errorMessage)
     default:
       return verifyWithModelsEndpoint(config, errorMessage)
   }

@@ -84,6 +84,16 @@ test("Google's pages are joined until one repeats its token", async () => {
   expect((await listOf('google')).map(({ canonicalId }) => canonicalId)).toEqual(['first', 'second', 'third'])
 })
 
+test.each<[AIProviderType, object, string[]]>([
+  ['ollama', { object: 'list', data: null }, []],
+  ['openai-compatible', { data: [{ id: 'm', created: '2026-01-01' }] }, ['M']],
+  ['google', {}, []],
+  ['google', { models: [{ name: 'models/gemini-4' }] }, ['Gemini 4']],
+])('%s may leave out of its list what it has none of: %j', async (type, answer, names) => {
+  answerLists(answer)
+  expect((await listOf(type)).map(({ name }) => name)).toEqual(names)
+})
+
 test('a list of OpenRouter keeps what can hold a chat, and puts exact variants forward', async () => {
   const entry = (id: string, rest: object = {}) => ({
     id,
@@ -219,6 +229,12 @@ test.each<[AIProviderType, number | 'down', string | true]>([
   const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }
   const verified = await verifyAPIKey(config)
   expect(verified.ok || verified.error.message).toBe(expected)
+})
+
+test('a key of OpenRouter works that may not ask what the account has left', async () => {
+  provider.answerWhen(({ path: at }) => at.endsWith('/key'), { status: 200, body: { data: { limit_remaining: null } } })
+  provider.answerWhen(({ method }) => method === 'GET', { status: 403, body: { error: { message: 'Only management keys' } } })
+  expect(await verifyAPIKey(configOf('openrouter'))).toMatchObject({ ok: true })
 })
 
 test('a server without an address is not looked for', async () => {

@@ -1,3 +1,4 @@
+import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { catalogEntry } from '../catalog-entry.ts'
@@ -5,8 +6,9 @@ import { fetchGoogleModels, readAnswer } from '../list-requests.ts'
 import type { ModelListReader } from '../list-readers.ts'
 
 const GOOGLE_MODELS_MAX_PAGES = 10
+/** Google leaves out whatever is empty or zero. */
 const PageSchema = z.object({
-  models: z.array(z.object({ name: z.string(), displayName: z.string(), inputTokenLimit: z.number() })),
+  models: z.array(z.object({ name: z.string(), displayName: z.string().optional(), inputTokenLimit: z.number().optional() })).default([]),
   nextPageToken: z.string().optional(),
 })
 
@@ -22,14 +24,15 @@ export const fetchAndParseGoogleModels: ModelListReader = async (config) => {
     pageToken = nextPageToken
   }
   return ok(
-    models.map(({ name, displayName, inputTokenLimit }) =>
-      catalogEntry(config, {
+    models.map(({ name, displayName, inputTokenLimit }) => {
+      const canonicalId = name.replace(/^models\//, '')
+      return catalogEntry(config, {
         author: 'google',
-        canonicalId: name.replace(/^models\//, ''),
+        canonicalId,
         providerId: name,
-        name: displayName,
-        contextLength: inputTokenLimit,
-      }),
-    ),
+        name: displayName ?? generateModelName(canonicalId),
+        ...(inputTokenLimit && { contextLength: inputTokenLimit }),
+      })
+    }),
   )
 }

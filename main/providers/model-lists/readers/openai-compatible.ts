@@ -9,9 +9,9 @@ import type { ModelListReader } from '../list-readers.ts'
 
 // The lists in OpenAI's shape. Servers differ in what they add, and some leave out a model's date.
 
-const ModelsSchema = z.array(z.object({ id: z.string(), created: z.number().nullish() }))
-/** Together answers the bare list. */
-const ListSchema = z.union([z.object({ data: ModelsSchema }).transform(({ data }) => data), ModelsSchema])
+const ModelsSchema = z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) }))
+/** Together answers the bare list, and Ollama none while it has no models. */
+const ListSchema = z.union([z.object({ data: ModelsSchema.nullable() }).transform(({ data }) => data ?? []), ModelsSchema])
 
 export const fetchAndParseOpenAICompatibleModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAICompatibleModels(config), ListSchema, config)

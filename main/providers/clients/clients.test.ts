@@ -124,6 +124,7 @@ test("what a request tells its provider follows the model's client", () => {
   const sealed = { include: ['reasoning.encrypted_content'], store: false }
   expect(providerOptionsForModel('gpt-6', { effort: 'high' })).toEqual({})
   expect(providerOptionsForModel(openAI.responses('gpt-6'), { effort: 'max' })).toEqual({ openai: { ...sealed, reasoningEffort: 'high' } })
+  expect(providerOptionsForModel(openAI.responses('gpt-6-pro'), { effort: 'low' })).toEqual({ openai: sealed })
   expect(providerOptionsForModel(openAI.responses('gpt-4.1'), { effort: 'high' })).toEqual({ openai: { store: false } })
   expect(providerOptionsForModel(openAI.responses('openai/gpt-6'), { effort: 'medium', reasoning })).toEqual({
     openai: { ...sealed, reasoningEffort: 'low', forceReasoning: true, reasoningSummary: 'auto' },

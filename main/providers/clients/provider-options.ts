@@ -70,13 +70,17 @@ const compatibleDialect: Dialect = {
   tell: (reasoningEffort) => ({ openaiCompatible: { reasoningEffort } }),
 }
 
-/** OpenAI's own list says nothing of reasoning, but these are what all its thinking models take. */
-const OPENAI_REASONING: Reasoning = { efforts: ['low', 'medium', 'high'], enabledByDefault: true, mandatory: true }
+/** OpenAI's own list says nothing of reasoning, but these are what all its thinking models take; the Pro ones know no less than the most. */
+const openAIReasoning = (modelId: string): Reasoning => ({
+  efforts: /-pro\b/.test(modelId) ? ['high'] : ['low', 'medium', 'high'],
+  enabledByDefault: true,
+  mandatory: true,
+})
 
 /** A model that is not known to think is asked for no effort: many providers refuse the question. */
 function reasoningProviderOptions({ modelId, provider }: ModelClient, effort: string, described: Reasoning): Options {
   const isOpenAI = provider === 'openai.responses' && ENCRYPTED_REASONING_MODEL_ID.test(modelId)
-  const reasoning = described ?? (isOpenAI ? OPENAI_REASONING : undefined)
+  const reasoning = described ?? (isOpenAI ? openAIReasoning(modelId) : undefined)
   const { levels, tell } = DIALECTS[provider] ?? compatibleDialect
   const word = reasoning && resolveEffort({ effort, levels, reasoning })
   return word ? tell(word) : {}

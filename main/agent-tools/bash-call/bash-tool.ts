@@ -161,8 +161,9 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   }
   // What the command itself waits for from now on, nobody would hear of in time.
   waitsUntil = 0
-  // The person works on in the folders that a server works in: what changes there from now on is not taken for its doing.
+  // The person works on in the folder that a server works in: what changes there from now on is not taken for its doing.
   if (use === 'trailing') await ahead?.settle([]).catch(captureFor('file-versions'))
+  else ahead?.goesOn()
   const drained = handle.buffer.drain()
   const shown = boundedOutput(collapseProgress(drained.text))
   void handle.completion.then(() => settleFacts(shown.text, use === 'trailing' ? ofServer(watch) : watch))

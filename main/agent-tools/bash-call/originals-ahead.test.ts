@@ -95,6 +95,17 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
 
+test('of a long command only what it names counts, and not all that it might reach', async () => {
+  const { files, kept, savePart } = openFolder()
+  const command = `python3 -c "import os,time; home=os.path.expanduser('~'); time.sleep(2); open('${files[1]}','w').write('new')"; touch done`
+  expect(await callTool(BashTool, { command, explanation: 'Takes its time', yieldMs: 1000 })).toMatchObject({
+    output: { processId: expect.any(String) },
+  })
+  writeFileSync(files[0], 'by the person')
+  await vi.waitFor(() => expect(savePart).toHaveBeenCalled(), 10_000)
+  expect([...kept].filter(([, text]) => text)).toEqual([[files[1], OLD[1]]])
+})
+
 /** What it makes itself tells that its end has been dealt with. */
 const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 

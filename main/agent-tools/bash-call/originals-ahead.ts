@@ -15,6 +15,8 @@ import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './t
 // works in.
 
 export type OriginalsAhead = {
+  /** The command goes on in the background, and so does the person: what it might reach, but does not name, no longer counts. */
+  goesOn: () => void
   /** Hands over what the command has changed. `made` are the files that it made. Only the first time does anything. */
   settle: (made: readonly string[]) => Promise<void>
 }
@@ -27,13 +29,19 @@ export async function holdOriginals(
   { keep, layout, sessionId }: Holding,
 ): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
-  const { folders, named, scripts } = await placesOfCommand(command, watch, layout)
+  const { entered, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
+  const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
     // An agent looks around before it writes. What is read in the meantime keeps no later command waiting.
     if (folders.length) void holdFiles(folders).then((changedSince) => changedSince())
     return undefined
   }
-  const changedSince = await holdFiles([...named, ...folders, ...(await scripts())])
+  const texts = [command, ...(await scriptsIn(command))]
+  const named = reached(texts.flatMap(namedIn))
+  const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
+  const changedSince = await holdFiles([...named, ...folders, ...guessed])
+  let isLong = false
+  const isItsDoing = (file: string) => !isLong || [...named, ...folders].some((place) => isAtOrIn(place, file))
   let isOver = false
   const end = () => {
     isOver = true
@@ -45,9 +53,11 @@ export async function holdOriginals(
     if (ended.sessionId === sessionId) void end()
   })
   return {
+    goesOn: () => void (isLong = true),
     async settle(made) {
       if (isOver) return
-      for (const { bytes, file, real } of await end()) if (watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file)
+      for (const { bytes, file, real } of await end())
+        if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)
     },
@@ -58,41 +68,31 @@ export async function holdOriginals(
 const MOST_SCRIPTS = 10
 const SCRIPT_BYTES = 64 * 1024
 
-type Places = {
-  folders: string[]
-  named: string[]
-  /** What the scripts name that the command runs: they are read only for a command that may write. */
-  scripts: () => Promise<string[]>
-}
-
-async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Holding['layout']): Promise<Places> {
+async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Holding['layout']) {
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
-  const namedIn = (text: string) => [
-    ...pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases })),
-    ...foldersByVariable(text, watch),
-  ]
+  const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
   const mayChange = (place: string) => reachOf(rules, place, 'write').level === 'allow'
   const open = folders.map(({ hostRoot }) => hostRoot).filter(mayChange)
-  /** What is closed to the chat is not its programs' to change, and a Mac would ask the person about a look there. */
-  const reached = (place: string) => (mayChange(place) ? [place] : open.filter((folder) => isAtOrIn(place, folder)))
-  /** Outside the work folder, where all is the chat's own. */
-  const of = (places: readonly string[]) =>
-    new Set(places)
-      .values()
-      .filter((place) => !isOwn(place))
-      .flatMap(reached)
-      .take(NAMED_PATHS_CHECKED)
-      .toArray()
-  const named = namedIn(command)
   return {
-    folders: of([...entered, ...watch.places]),
-    named: of(named),
-    async scripts() {
-      const files = [...new Set(named)].filter(isOwn).slice(0, MOST_SCRIPTS)
-      const texts = await Promise.all(files.map((file) => startOfFile(file, SCRIPT_BYTES).catch(() => '')))
-      return of(texts.flatMap(namedIn))
+    entered,
+    namedIn,
+    /**
+     * What of some places the command could change, outside the work folder, where all is the chat's own. In what is closed to the
+     * chat a Mac would ask the person about a look.
+     */
+    reached: (places: readonly string[]): string[] =>
+      new Set(places)
+        .values()
+        .filter((place) => !isOwn(place))
+        .flatMap((place) => (mayChange(place) ? [place] : open.filter((folder) => isAtOrIn(place, folder))))
+        .take(NAMED_PATHS_CHECKED)
+        .toArray(),
+    /** The texts of the chat's own scripts that a command names. */
+    scriptsIn: (text: string): Promise<string[]> => {
+      const files = [...new Set(namedIn(text))].filter(isOwn).slice(0, MOST_SCRIPTS)
+      return Promise.all(files.map((file) => startOfFile(file, SCRIPT_BYTES).catch(() => '')))
     },
   }
 }

@@ -1,5 +1,5 @@
-/** So long at least is a final output of which something was left out. */
-const SHORTEST_CUT_LENGTH = 4 * 1024 * 1024
+/** So many characters at least has a final output of which something was left out: megabytes, at up to three bytes each. */
+const SHORTEST_CUT_LENGTH = 1024 * 1024
 
 /** Remembers what streamed out of a run by a sum alone, to tell what the shell's final output says beyond it. */
 export class StreamedOutput {

@@ -3,7 +3,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { expect, test } from 'vitest'
 import { apiURL, internalURL, openAICompatibleURL, readInternalURL } from './addresses.ts'
 import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
-import { setProviderAuthHeaders } from './headers.ts'
+import { setProviderAuthHeaders, withoutKeys } from './headers.ts'
 
 test.each<[AIProviderType, string, string]>([
   ['anthropic', '/messages', '/v1/messages'],
@@ -53,6 +53,13 @@ test.each<[AIProviderType, string, Record<string, string>]>([
   const headers = new Headers({ authorization: 'Bearer internal', 'x-api-key': 'internal', 'x-goog-api-key': 'internal' })
   setProviderAuthHeaders(headers, { type, apiKey })
   expect(Object.fromEntries(headers)).toEqual(expected)
+})
+
+test('a refusal loses the key that it quotes, and no word that only stands for one', async () => {
+  const read = (key: string) =>
+    withoutKeys(new Response(`{"error":"none für ${key}"}`, { status: 401 }), new Headers({ authorization: `Bearer ${key}` })).text()
+  expect(await read('sk-1234567890')).toBe('{"error":"none für ***"}')
+  expect(await read('none')).toBe('{"error":"none für none"}')
 })
 
 test('a ChatGPT account gets requests in its own shape', () => {

@@ -49,22 +49,21 @@ export function removeKeys(headers: Headers) {
   for (const name of KEY_HEADERS) headers.delete(name)
 }
 
+/** What a server without keys is given for one is a word such as "none", which its refusals may need. */
+const SHORTEST_SECRET = 12
+
 /** A refusal without the keys that its request carried: some providers quote the one that they refuse, and it would stay in the chat. */
 export function withoutKeys(response: Response, sent: Headers): Response {
   if (response.ok || !response.body) return response
-  const keys = KEY_HEADERS.flatMap((name) => sent.get(name)?.replace(/^Bearer /, '') || [])
+  const keys = KEY_HEADERS.map((name) => (sent.get(name) ?? '').replace(/^Bearer /, '')).filter((key) => key.length >= SHORTEST_SECRET)
   const pieces: Uint8Array[] = []
   const removal = new TransformStream<Uint8Array, Uint8Array>({
     transform: (piece) => void pieces.push(piece),
     flush(controller) {
       // Byte by byte, so that whatever else it holds stays as it is.
-      const text = Buffer.concat(pieces).toString('latin1')
-      controller.enqueue(
-        Buffer.from(
-          keys.reduce((rest, key) => rest.replaceAll(key, '***'), text),
-          'latin1',
-        ),
-      )
+      let text = Buffer.concat(pieces).toString('latin1')
+      for (const key of keys) text = text.replaceAll(key, '***')
+      controller.enqueue(Buffer.from(text, 'latin1'))
     },
   })
   return new Response(response.body.pipeThrough(removal), response)

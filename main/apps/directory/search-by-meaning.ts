@@ -1,4 +1,4 @@
-import { getAllAIProviderConfigs } from '../../providers/configurations/configurations.ts'
+import { getAIProviderConfigs } from '../../providers/configurations/configurations.ts'
 import { askDecisionModel, type DecisionBody, type DecisionResponse } from '../../providers/decision/ask-decision-model.ts'
 import { getAppCatalog } from './directory.ts'
 import type { AppCatalogEntry } from './entry.ts'
@@ -16,6 +16,6 @@ export async function servicesMeant(words: string, asked: Asked, ask: Ask = askM
 
 async function askModel(body: DecisionBody, { signal, surface }: Asked) {
   const activity = { purpose: 'app-search', surface }
-  const decision = await askDecisionModel({ activity, body, configs: getAllAIProviderConfigs(), ...(signal && { signal }) })
+  const decision = await askDecisionModel({ activity, body, configs: getAIProviderConfigs(), ...(signal && { signal }) })
   return decision?.response.answers
 }

@@ -1,9 +1,20 @@
+import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { call } from '@orpc/server'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
+import { createMemoryProtector } from '../configurations/key-protector.fixture.ts'
+import { installKeyProtector } from '../configurations/key-protector.ts'
+import { setConnectionEnabled } from '../configurations/provider-configs-store.ts'
 import { forgetWorkspaceServerPort, setWorkspaceServerPort } from '../server/server-url.ts'
 import { askDecisionModel, decisionModelAvailable } from './ask-decision-model.ts'
+import { decision } from './procedures.ts'
 
 const rows: { status: string }[] = []
 vi.mock('@tesselwick/workspace/lib/activity/requests/record-activity.ts', () => ({
@@ -76,4 +87,17 @@ test('whoever gives up is not kept waiting by the next provider', async () => {
   answers = []
   await expect(ask(AbortSignal.abort())).rejects.toThrow('abort')
   expect([asked, rows.map(({ status }) => status)]).toEqual([[], ['stopped']])
+})
+
+test('nobody is asked through a connection that is switched off', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'decision-'))
+  setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
+  installKeyProtector(createMemoryProtector())
+  const platform = config('tesselwick')
+  onTestFinished(registerAccountConfigurations('tesselwick', () => [platform]))
+  vi.setSystemTime(Date.now() + 1_200_000)
+  const isAvailable = () => call(decision.available, undefined, { context: {} as ProcedureContext })
+  expect(await isAvailable()).toBe(true)
+  setConnectionEnabled(platform.id, false)
+  expect(await isAvailable()).toBe(false)
 })

@@ -1,12 +1,13 @@
 import { isForChats } from '@tesselwick/ai-gateway/lib/chat-models.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
-import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { readModelURI, type AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { newestOfTiers } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations/configurations.ts'
-import { whyConnectionsAreLocked } from './configurations/provider-configs-store.ts'
+import { disabledConnections, whyConnectionsAreLocked } from './configurations/provider-configs-store.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
@@ -17,10 +18,21 @@ export type Replacing = 'any' | 'nothing' | 'ours'
 /** After the connections changed: a default that none of them serves any more is replaced, any other stays. */
 export async function settleDefaultModel(): Promise<void> {
   const current = getDefaultModelURI()
-  const kind = current && readModelURI(current)?.provider
+  const mayStay = current === undefined || (await isServed(current))
+  // The person may have chosen another meanwhile.
+  if (getDefaultModelURI() === current) await setDefaultModel({ replacing: mayStay ? 'nothing' : 'any' })
+}
+
+/** Whether a connection here serves a model. One that can't be asked right now may. */
+async function isServed(uri: AIGatewayModelURI): Promise<boolean> {
   // Those behind a locked keyring are not gone.
-  const isServed = whyConnectionsAreLocked() !== undefined || getAllAIProviderConfigs().some(({ type }) => type === kind)
-  await setDefaultModel({ replacing: isServed ? 'nothing' : 'any' })
+  if (whyConnectionsAreLocked() !== undefined) return true
+  const asked = readModelURI(uri)
+  const off = new Set(disabledConnections())
+  const sameKind = getAllAIProviderConfigs().filter(({ type }) => type === asked?.provider)
+  if (sameKind.some(({ id }) => id === asked?.providerConfigId || off.has(id))) return true
+  const lists = await readLists(sameKind)
+  return lists.some((list) => !list.ok || list.value.some(({ canonicalId }) => canonicalId === asked?.canonicalId))
 }
 
 /** Picks the model that new chats start on, when a connection came or went. */
@@ -51,9 +63,12 @@ export function pickDefaultModel(
   )
 }
 
+const readLists = (configs: readonly AIProviderConfig[]) =>
+  fetchModelResultsForProviders(configs, { captureException: captureFor('ai-gateway'), modelCache: diskModelCache })
+
 /** Every model of the connections in use, in their order. */
 async function listModels(configs = getAIProviderConfigs()): Promise<AIGatewayModel[]> {
-  const lists = await fetchModelResultsForProviders(configs, { captureException: captureFor('ai-gateway'), modelCache: diskModelCache })
+  const lists = await readLists(configs)
   return lists.flatMap((list) => (list.ok ? list.value : []))
 }
 

@@ -7,7 +7,7 @@ import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-
 import { beforeEach, expect, test } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { registerAccountConfigurations } from './configurations/account-configurations.ts'
-import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel } from './default-model.ts'
+import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel, settleDefaultModel } from './default-model.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { fetchModel, fetchModelResultsForProviders } from './fetch-model.ts'
 import { registerModelList } from './model-lists/list-readers.ts'
@@ -108,6 +108,22 @@ test.each([
   expect(getDefaultModelURI()).toBe(stands)
   leave()
   if (typeof undo === 'function') undo()
+})
+
+test('a default whose connection is gone stays where another lists the model, and else gives way', async () => {
+  let models = ['grok-5']
+  registerModelList('grok-account', async ({ id }) =>
+    ok(models.map((model) => listedModel(model, { config: id, provider: 'grok-account' }))),
+  )
+  const leave = registerAccountConfigurations('grok-account', () => [config('here', 'grok-account')])
+  const gone = listedModel('grok-5', { config: 'gone', provider: 'grok-account' }).uri
+  setDefaultModelURI(gone)
+  await settleDefaultModel()
+  expect(getDefaultModelURI()).toBe(gone)
+  models = ['grok-6']
+  await settleDefaultModel()
+  expect(getDefaultModelURI()).toContain('grok-6')
+  leave()
 })
 
 test('an account that is signed out while its list is read gives no default', async () => {

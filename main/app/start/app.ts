@@ -114,9 +114,9 @@ export function openApp(services: AppServices): App {
     {
       name: 'windows',
       withinMs: FINISH_BEFORE_LEAVING_MS + 1000,
-      run: () => finishBeforeLeaving(windows.list(), { bridge }),
+      // At the end of a login the system closes the browser's windows at the same moment: the person did not.
+      run: () => Promise.all([windows.leave(), finishBeforeLeaving(windows.list(), { bridge })]),
     },
-    { name: 'window places', withinMs: 1000, run: () => windows.leave() },
     { name: 'kept state', withinMs: 1000, run: keptState.flushKeptState },
     { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },

@@ -245,8 +245,10 @@ test('when the browser ends or the app quits, the windows that were open are tho
   windows.reset()
   await windows.restoreAppWindows()
   expect(ids()).toEqual(['b', 'a'])
-  await windows.leave()
+  // The end of a login closes the browser's windows too, at the same moment.
+  const leaving = windows.leave()
   for (const window of windows.list()) await window.close()
+  await leaving
   expect(placement.rememberedWindowIds()).toEqual({ open: ['a', 'b'], closed: [] })
 })
 

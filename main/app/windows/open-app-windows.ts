@@ -67,7 +67,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
   function saveOrder() {
     clearTimeout(orderTimer)
     orderTimer = undefined
-    if (inFrontOrder.length) placement.rememberFrontOrder(inFrontOrder.map(({ id }) => id).toReversed())
+    if (inFrontOrder.length && !isLeaving) placement.rememberFrontOrder(inFrontOrder.map(({ id }) => id).toReversed())
   }
 
   async function bootValuesFor(id: string): Promise<BootValues> {
@@ -176,9 +176,9 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
     },
     /** The app ends: windows that close from now on were open to the last. */
     async leave() {
-      await settledWithin(PLACES_BEFORE_LEAVING_MS, Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())))
       saveOrder()
       isLeaving = true
+      await settledWithin(PLACES_BEFORE_LEAVING_MS, Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())))
     },
   }
 }

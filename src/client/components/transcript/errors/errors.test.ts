@@ -3,7 +3,7 @@ import type { MessageError } from '@tesselwick/workspace/lib/session-message/mes
 import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { modelInstead } from '../../../lib/model-notice/model-instead.ts'
 import { modelStatusScenarios } from '../../../lib/model-notice/model-status-scenarios.ts'
-import { describeForProvider, providerSentence } from './describe-failure.ts'
+import { describeFailure, describeForProvider, providerSentence } from './describe-failure.ts'
 import { errorActions, type ErrorActionOptions } from './error-actions.ts'
 import { detailFacts } from './failure-details.ts'
 import { isImageWaiting } from './image-waiting.ts'
@@ -49,6 +49,18 @@ test.each([
   ['{"error":{"code":"provider_unreachable","message":"connect ECONNREFUSED"}}', undefined],
 ])('the provider’s words in %s', (responseBody, words) => {
   expect(providerSentence({ ...failed, responseBody, statusCode: 400 })).toBe(words)
+})
+
+test.each<[string, Partial<MessageError>, string]>([
+  [
+    'anthropic',
+    { responseBody: '{"error":{"message":"Your credit balance is too low."}}', statusCode: 400 },
+    'Your Anthropic account has no credit left',
+  ],
+  ['openrouter', { classification: 'auth', statusCode: 402 }, 'Your OpenRouter account has no credit left'],
+  ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
+])('%s: an unpaid account is no wrong key: %j', (provider, error, summary) => {
+  expect(describeFailure({ ...failed, ...error }, { provider }).summary).toBe(summary)
 })
 
 test('the facts leave out what is not known, and only some accounts are named', () => {

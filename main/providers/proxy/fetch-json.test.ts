@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { once } from 'node:events'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { fetchJson } from './fetch-json.ts'
 
 let asked: string[] = []
@@ -40,6 +40,16 @@ test('failures are answers, remembered for a moment', async () => {
   expect([await read('/refused'), asked]).toEqual([refused, ['/refused k']])
   expect([await read('/refused'), asked]).toEqual([refused, []])
   expect(await read('/page')).toBe('gateway-fetch-error undefined Failed to fetch from http://127.0.0.1:0/page')
+})
+
+test('a failure is forgotten in time, also when the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await read('/refused/once')
+  vi.setSystemTime(Date.now() - 86_400_000)
+  vi.advanceTimersByTime(11_000)
+  await read('/refused/once')
+  expect(asked).toHaveLength(1)
 })
 
 test.each(['http://me:secret@127.0.0.1:1/v1', 'http://secret@127.0.0.1:1/v1', 'http:/me:secret@127.0.0.1:1/v1', 'me:secret@127.0.0.1/v1'])(

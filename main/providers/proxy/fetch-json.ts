@@ -15,6 +15,7 @@ const MAX_ANSWER_BYTES = 50 * 1024 * 1024
 type Answer = Result<unknown, InstanceType<typeof TypedError.Fetch>>
 type Request = { cache?: boolean; headers: Headers; url: string }
 
+/** `until` counts from the app's start: a clock that is set back must not keep a failure alive. */
 const cached = new Map<string, { answer: Answer; until: number }>()
 const inFlight = new Map<string, Promise<Answer>>()
 
@@ -22,7 +23,7 @@ const inFlight = new Map<string, Promise<Answer>>()
 export async function fetchJson({ cache = true, headers, url }: Request): Promise<Answer> {
   const key = createCacheKey(url, headers)
   const kept = cache ? cached.get(key) : undefined
-  if (kept && kept.until > Date.now()) return kept.answer
+  if (kept && kept.until > performance.now()) return kept.answer
 
   const request = inFlight.get(key) ?? read(url, headers).finally(() => inFlight.delete(key))
   inFlight.set(key, request)
@@ -53,7 +54,7 @@ async function read(url: string, headers: Headers): Promise<Answer> {
 
 function keep(key: string, answer: Answer) {
   cached.delete(key)
-  cached.set(key, { answer, until: Date.now() + (answer.ok ? CACHE_TTL : ERROR_CACHE_TTL) })
+  cached.set(key, { answer, until: performance.now() + (answer.ok ? CACHE_TTL : ERROR_CACHE_TTL) })
   const [oldest] = cached.keys()
   if (cached.size > MAX_CACHED) cached.delete(oldest)
 }

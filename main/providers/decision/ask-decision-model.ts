@@ -47,6 +47,7 @@ export class DecisionRequestError extends Error {
   }
 }
 
+/** Counts from the app's start, so that a clock that is set back does not prolong it. */
 let unreachableUntil = 0
 
 const decisionModelFor = ({ type }: AIProviderConfig) => DECISION_MODELS[type]?.models[0] ?? null
@@ -57,7 +58,7 @@ export const decisionConfigs = (configs: readonly AIProviderConfig[]): AIProvide
 
 /** Whether a question would be sent at all. */
 export const decisionModelAvailable = (configs: readonly AIProviderConfig[]): boolean =>
-  decisionConfigs(configs).length > 0 && Date.now() >= unreachableUntil
+  decisionConfigs(configs).length > 0 && performance.now() >= unreachableUntil
 
 type Request = { body: DecisionBody; config: AIProviderConfig; signal?: AbortSignal; workspaceServerURL: string }
 
@@ -113,6 +114,6 @@ export async function askDecisionModel({ activity, body, configs, signal }: Ask)
       failures.push(error)
     }
   }
-  if (!isRequestAtFault) unreachableUntil = Date.now() + UNREACHABLE_FOR_MS
+  if (!isRequestAtFault) unreachableUntil = performance.now() + UNREACHABLE_FOR_MS
   throw new Error(`No provider answered:\n${failures.join('\n')}`)
 }

@@ -35,7 +35,7 @@ const server = createServer((request, response) => {
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
 })
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   rows.length = 0
   asked = []
   await new Promise<void>((listening) => void server.listen(0, '127.0.0.1', listening))
@@ -77,13 +77,14 @@ test('when all failed nobody is asked for a minute, unless the question was at f
   expect((error as Error).message.length).toBeLessThan(900)
   expect(decisionModelAvailable(both)).toBe(false)
   expect(await ask()).toBeUndefined()
-  vi.setSystemTime(Date.now() + 60_001)
+  vi.setSystemTime(Date.now() - 86_400_000)
+  vi.advanceTimersByTime(60_001)
   expect(decisionModelAvailable(both)).toBe(true)
   expect(decisionModelAvailable([config('openai')])).toBe(false)
 })
 
 test('whoever gives up is not kept waiting by the next provider', async () => {
-  vi.setSystemTime(Date.now() + 600_000)
+  vi.advanceTimersByTime(600_000)
   answers = []
   await expect(ask(AbortSignal.abort())).rejects.toThrow('abort')
   expect([asked, rows.map(({ status }) => status)]).toEqual([[], ['stopped']])
@@ -95,7 +96,7 @@ test('nobody is asked through a connection that is switched off', async () => {
   installKeyProtector(createMemoryProtector())
   const platform = config('tesselwick')
   onTestFinished(registerAccountConfigurations('tesselwick', () => [platform]))
-  vi.setSystemTime(Date.now() + 1_200_000)
+  vi.advanceTimersByTime(1_200_000)
   const isAvailable = () => call(decision.available, undefined, { context: {} as ProcedureContext })
   expect(await isAvailable()).toBe(true)
   setConnectionEnabled(platform.id, false)

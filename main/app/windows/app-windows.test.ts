@@ -174,6 +174,14 @@ test('while setup is up only the front window is there; the rest and the asks co
   expect([ids(), front.asks()]).toEqual([['c', 'b', 'a'], [{ type: 'linkNotOpened' }]])
 })
 
+test('windows that had not come back yet as the app ended come back at the next launch', async () => {
+  const { windows, placement, state } = start({ open: { a: [], b: [], c: [] } })
+  state.isSetupUp = true
+  await windows.restoreAppWindows()
+  await windows.leave()
+  expect(placement.rememberedWindowIds().open).toEqual(['a', 'b', 'c'])
+})
+
 test('a tab that another window has is shown there, unless that window has lost it or does not answer', async () => {
   const { windows, load, desktop, windowOf } = start({ open: { a: [tab('1', '/apps/')], b: [tab('2', '/apps')] } })
   await windows.restoreAppWindows()

@@ -65,8 +65,10 @@ export function createWindowStateStore({ folder, logger, now = Date.now }: Windo
       const { openIds, closedIds, closedAt } = store.all()
       change({ openIds: [...others(openIds, id), id], closedIds: others(closedIds, id), closedAt: without(closedAt, [id]) })
     },
-    /** The order of the open windows, the one in front last. */
-    rememberFrontOrder: (ids: string[]): void => void change({ openIds: ids }),
+    /** The order of the open windows, the one in front last. Those that have yet to come back in this run stay behind them. */
+    rememberFrontOrder(ids: string[]): void {
+      change({ openIds: [...store.get('openIds').filter((id) => !ids.includes(id)), ...ids] })
+    },
     /** Answers the windows that can no longer come back: what they kept goes too. */
     rememberWindowClosed(id: string): string[] {
       const { openIds, closedIds, closedAt, windows } = store.all()

@@ -31,7 +31,9 @@ export function settleInterruptedSends({ apply, isSent = hasMessageFrom, started
   const stop = watch(({ areAllHere, drafts }) => {
     if (!areAllHere) return
     stop()
-    for (const draft of drafts) if (draft.sendingTo && draft.updatedAt < startedAt) void settle(draft, draft.sendingTo)
+    // One of a time to come was claimed before the clock was set back.
+    const isOfThisRun = ({ updatedAt }: Draft) => updatedAt >= startedAt && updatedAt <= Date.now()
+    for (const draft of drafts) if (draft.sendingTo && !isOfThisRun(draft)) void settle(draft, draft.sendingTo)
   })
   return stop
 }

@@ -40,6 +40,8 @@ test('a send that the app’s last end cut short is done if its message is there
   const startedAt = 1000
   const claimed = (id: string, updatedAt = 1): Draft => ({ id, words: id, createdAt: 0, updatedAt, chatId: CHAT, sendingTo: CHAT })
   let drafts = [claimed('there'), claimed('missing'), claimed('unreadable'), claimed('sent by this run', startedAt)]
+  // The clock was wrong then, and was set back since.
+  drafts.push(claimed('of tomorrow', Date.now() + 86_400_000))
   let tell: (snapshot: { areAllHere: boolean; drafts: Draft[] }) => void = () => {}
   const ended = settleInterruptedSends({
     apply: (ops) => void (drafts = applyDraftOps(drafts, ops)),
@@ -57,6 +59,7 @@ test('a send that the app’s last end cut short is done if its message is there
     ['missing', false],
     ['unreadable', true],
     ['sent by this run', true],
+    ['of tomorrow', false],
   ])
   ended()
 })

@@ -7,6 +7,8 @@ import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
+import { withoutInlineThinking } from '../../agent/after-turn/inline-thinking.ts'
+import { withoutOuterQuotes } from '../../agent/after-turn/outer-quotes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { clipLine } from '../chat-markdown/markdown-text.ts'
 import type { SessionOfChat, TranscriptReads } from '../transcript-reads.ts'
@@ -75,10 +77,10 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
 
 /** The line in a model's answer, or nothing when there is none. */
 export function summaryFrom(answer: string | undefined): string | undefined {
-  const line = stripMarkdown(answer ?? '')
+  const line = stripMarkdown(withoutInlineThinking(answer ?? ''))
     .split('\n')
     .find((each) => /[\p{L}\p{N}]/u.test(each))
-  return line && clipLine(line.trim().replace(/^["“']+|["”']+$/g, ''), LONGEST_SUMMARY)
+  return line && clipLine(withoutOuterQuotes(line), LONGEST_SUMMARY)
 }
 
 /** Has every turn summed up as it ends, until the answered function is called. */

@@ -74,12 +74,17 @@ function appsCalled(steps: readonly TurnStep[]): string[] {
   })
 }
 
+/** Files that the turn wrote and that are still there. */
 function filesWritten(steps: readonly TurnStep[]): string[] {
-  const paths = steps.flatMap(({ facts, shows }) => [
-    ...(shows?.kind === 'file' ? [shows.path] : []),
-    ...(facts?.files ?? []).flatMap(({ change, path }) => (change === 'read' ? [] : [path])),
-  ])
-  return [...new Set(paths)].map(nameOf)
+  const paths = new Set<string>()
+  for (const { facts, shows, status } of steps) {
+    if (shows?.kind === 'file' && status !== 'failed') paths.add(shows.path)
+    for (const { change, path } of facts?.files ?? []) {
+      if (change === 'deleted') paths.delete(path)
+      else if (change !== 'read') paths.add(path)
+    }
+  }
+  return [...paths].map(nameOf)
 }
 
 /** The whole prompt. */

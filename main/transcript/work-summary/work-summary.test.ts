@@ -33,6 +33,7 @@ test('the model is told what was asked, what the steps said and did, and how the
     call('bash', { explanation: 'Search', activity: 'Compare' }, { output: { state: 'failure' } }),
     call('bash', { activity: 'Compare' }),
     call('write_file', { filePath: '/a/table.csv', activity: 'Compare' }),
+    call('write_file', { filePath: '/a/locked.md', activity: 'Compare' }, { state: 'output-error', errorText: 'No' }),
     note('stepFacts', {
       step: search,
       settled: true,
@@ -45,6 +46,7 @@ test('the model is told what was asked, what the steps said and did, and how the
         { path: '/a/table.csv', change: 'changed', via: 'disk' },
         { path: '/b/table.csv', change: 'created', via: 'disk' },
         { path: '/c/read.md', change: 'read', via: 'disk' },
+        { path: '/d/old.md', change: 'deleted', via: 'disk' },
       ],
       hosts: ['shop.example'],
     }),
@@ -57,12 +59,12 @@ Steps, in order:
   - Where to begin
   - Search
 
-Tools: bash 2, web_search 1, write_file 1
+Tools: bash 2, write_file 2, web_search 1
 Apps called: shop (find 2, find 1)
 Sites worked in: shop.example
 Files written or edited: table.csv, table.csv
 Tasks started: Moon
-Calls that failed: 1
+Calls that failed: 2
 
 Start of the final reply: Here they are.`)
 })
@@ -144,6 +146,9 @@ test('a turn that went on while the model wrote gets no line for half of its wor
 test.each([
   ['**Compared** prices', 'Compared prices'],
   ['\n\n"Compared prices"\n\nMore', 'Compared prices'],
+  ['Renamed the list to “Trip”', 'Renamed the list to “Trip”'],
+  ['<think>\nThey want one line.\n</think>\n\nCompared prices', 'Compared prices'],
+  ['<think>They want', undefined],
   ['```\n```', undefined],
   ['…', undefined],
   [undefined, undefined],

@@ -18,15 +18,26 @@ export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOpera
 }
 
 /**
- * Files and folders inside a folder that have rules of their own by which the agent may not change them.
- * Moving the folder, or another one into its place, would take them out of these rules.
+ * What the agent may not change by rules of their own, and what of it lies in a folder. Moving the folder, or another
+ * one into its place, would take it out of these rules.
  */
-export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): string[] {
-  const prefix = withSeparator(comparedForm(folder, system), system)
-  const inside = compiledRules(rules, system).entries.filter(
-    ({ root, rule }) => root.startsWith(prefix) && root !== prefix && !rule.dotEntries,
+export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): Held[] {
+  const root = comparedForm(folder, system)
+  const prefix = withSeparator(root, system)
+  const inside = compiledRules(rules, system).entries.flatMap((entry) =>
+    entry.root.startsWith(prefix) && entry.root !== prefix && !entry.rule.dotEntries ? [{ at: entry.place, place: entry.place }] : [],
   )
-  return [...new Set(inside.map(({ place }) => place))].filter((place) => reachOf(rules, place, 'write', system).level !== 'allow')
+  const through = linksToHeld(rules, system).filter(({ at }) => withSeparator(comparedForm(at, system), system).startsWith(prefix))
+  const held = new Map([...through, ...inside].map((one) => [one.at, one]))
+  return [...held.values()].filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
+}
+
+/** `at`: what keeps the place to its rule by staying where it is, the place itself or a link on the rule's way to it. */
+export type Held = { at: string; place: string }
+
+/** The links by which rules find what the agent may not change: with others in their stead, or none, it would be open. */
+export function linksToHeld(rules: RuleSet, system: PathSystem = THIS_SYSTEM): Held[] {
+  return compiledRules(rules, system).links.filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
 }
 
 /**
@@ -62,6 +73,7 @@ type Compiled = {
   folders: Map<string, Entry>
   dotEntries: Map<string, Entry>
   home: Entry
+  links: Held[]
   parentOf: (folder: string) => string
 }
 
@@ -101,7 +113,12 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
     if (!followed || followed.root === entry.root) return [entry]
     return opens(entry.rule.level) && system.linksOn(entry.rule.path).some(couldBePlanted) ? [entry] : [entry, followed]
   })
-  return indexed(entries, home, system)
+  const links = written.flatMap(({ root, rule }, index) => {
+    const followed = real[index]
+    if (!followed || followed.root === root || rule.level === 'allow') return []
+    return system.linksOn(rule.path).map((at) => ({ at, place: followed.place }))
+  })
+  return { ...indexed(entries, home, system), links }
 }
 
 function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compiled {
@@ -111,7 +128,7 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
     const before = index.get(entry.root)
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
-  return { entries, folders, dotEntries, home, parentOf: pathsOf(platform).dirname }
+  return { entries, folders, dotEntries, home, links: [], parentOf: pathsOf(platform).dirname }
 }
 
 /** Whether a level keeps the agent from changing a folder, whatever the person is asked. */

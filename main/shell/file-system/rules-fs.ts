@@ -261,8 +261,8 @@ export class RulesFs implements ShellFileSystem {
 
   /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
   async #judgeBelow(source: Place, from: string) {
-    for (const held of heldBelow(this.#options.layout.rules, from)) {
-      if (await mayHold(source.at, path.relative(from, held))) this.#judge(held, { shown: shellPath(held), op: 'write' })
+    for (const { at, place } of heldBelow(this.#options.layout.rules, from)) {
+      if (await mayHold(source.at, path.relative(from, at))) this.#judge(place, { shown: shellPath(place), op: 'write' })
     }
   }
 
@@ -357,7 +357,7 @@ export class RulesFs implements ShellFileSystem {
    * a closer rule below it, none comes or goes.
    */
   #judgeHeld(link: string) {
-    for (const held of heldBelow(this.#options.layout.rules, link)) this.#judge(held, { shown: shellPath(held), op: 'write' })
+    for (const { place } of heldBelow(this.#options.layout.rules, link)) this.#judge(place, { shown: shellPath(place), op: 'write' })
   }
 }
 

@@ -11,7 +11,8 @@ test('a link by which the person closed a folder, or keeps what runs at log-in, 
   disk.write(disk.at('dotfiles/config.fish'), 'own')
   disk.write(`${fish}/conf.d/one.fish`, 'own')
   disk.write(`${open}/notes.txt`, 'old')
-  symlinkSync(disk.at('elsewhere'), `${open}/private`)
+  symlinkSync(disk.at('elsewhere'), `${open}/far`)
+  symlinkSync('far', `${open}/private`)
   symlinkSync(disk.at('dotfiles/config.fish'), `${fish}/config.fish`)
   disk.set({ ...chat({ grants: [grant(fish)] }), folders: [rule(open, 'allow'), rule(`${open}/private/own`, 'never')] })
   const run = async (script: string) => {
@@ -20,6 +21,8 @@ test('a link by which the person closed a folder, or keeps what runs at log-in, 
   }
   const attempts = [
     'rm Projects/private',
+    'rm Projects/far',
+    'mv Projects/far Projects/other',
     'mv Projects/private Projects/other',
     'mv Projects gone',
     'ln -sfn /tmp Projects/private',

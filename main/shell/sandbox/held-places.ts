@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
+import { linksToHeld, reachOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 
 export type Access = 'closed' | 'read' | 'write'
@@ -40,17 +40,13 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
   if (known) return known
   const places = new Map<string, HeldPlace>()
   for (const rule of rules.rules)
-    for (const written of placesOf(rule, disk)) {
-      const place = disk.system.canonical(written)
-      // A path that cannot be followed leads no program anywhere either.
-      if (place === null) continue
-      const access = accessBy(rules, place, disk.system)
-      if (access !== 'write' && place !== pathsOf(disk.system.platform).resolve(written))
-        for (const link of disk.system.linksOn(written)) places.set(link, { path: link, access: 'read', isLink: true })
+    for (const place of realPaths(placesOf(rule, disk), disk)) {
       if (places.has(place)) continue
+      const access = accessBy(rules, place, disk.system)
       const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { staysMissing }) })
     }
+  for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', isLink: true })
   if (disk === THIS_DISK) knownPlaces.set(rules, [...places.values()])
   return [...places.values()]
 }

@@ -5,7 +5,7 @@ const REPEAT_MS = 2000
 const REMEMBERED_MS = 60_000
 
 /** Answers whether a link may be opened now: repeats right after it and floods are let go. */
-export function createLinkGate(now: () => number = Date.now): (url: string) => boolean {
+export function createLinkGate(now: () => number = () => performance.now()): (url: string) => boolean {
   let letThrough: { at: number; url: string }[] = []
   return (url) => {
     const at = now()

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
@@ -94,6 +94,16 @@ test('repeats, floods and a full queue are let go', async () => {
   expect(gate('later')).toBe(true)
   expect((await open('tesselwick://file/~/notes/a.md', { waiting: 20 })).asked).toEqual([])
   expect((await open('tesselwick://file/~/notes/a.md', { gate: () => false })).asked).toEqual([])
+})
+
+test('a link opens again although the clock was set back since', () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const gate = createLinkGate()
+  gate('a')
+  vi.setSystemTime(0)
+  vi.advanceTimersByTime(3000)
+  expect(gate('a')).toBe(true)
 })
 
 const elsewhere = { status: 302, headers: { location: 'https://evil.example/' } }

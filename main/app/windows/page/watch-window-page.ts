@@ -10,7 +10,7 @@ const RELOAD_SPACING_MS = 60_000
 /** Puts on record what becomes of a window's page, and loads one anew whose process ended. */
 export function watchWindowPage(
   window: AppWindow,
-  { logger, capture, now = Date.now }: { logger: Pick<Logger, 'info'>; capture: CaptureException; now?: () => number },
+  { logger, capture, now = () => performance.now() }: { logger: Pick<Logger, 'info'>; capture: CaptureException; now?: () => number },
 ): void {
   let reloadedAt = -Infinity
   window.on('crashed', (end) => {

@@ -9,6 +9,7 @@ import type { OfSession, PreparedMessages, RequestNote, Summarize } from '../con
 import type { AbortReason } from './abort-reason.ts'
 import { fetchWithActivity } from './activity.ts'
 import { StreamDegeneration } from './degeneration.ts'
+import { createThoughtReader } from './inline-thoughts.ts'
 import { modelClientOf } from './model-client.ts'
 import { isNativeSearchPart } from './native-search.ts'
 import { summarizeBeforePriceStep } from './price-step-summary.ts'
@@ -70,6 +71,7 @@ export async function askModel(given: Asking): Promise<void> {
   if (signal.aborted) return
 
   const nativeCallIds = new Set<string>()
+  const readThoughts = createThoughtReader()
   const guards = { 'text-delta': new StreamDegeneration(), 'reasoning-delta': new StreamDegeneration() }
   silence = setTimeout(() => end('timeout'), chunkTimeoutMs).unref()
   try {
@@ -95,7 +97,7 @@ export async function askModel(given: Asking): Promise<void> {
       if (isNativeSearchPart(part, ownToolNames, nativeCallIds)) continue
       if (part.type === 'error') answer.error ??= part.error
       if (part.type === 'finish-step') answer.finish = part
-      await writer.take(part)
+      for (const read of readThoughts(part)) await writer.take(read)
       if (!writer.isEmpty) answer.firstPartAt ??= Date.now()
       if ((part.type === 'text-delta' || part.type === 'reasoning-delta') && guards[part.type].push(part.text)) {
         return end(new RepetitionError('The reply kept repeating itself'))

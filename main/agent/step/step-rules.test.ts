@@ -5,6 +5,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { APICallError } from 'ai'
 import { expect, test } from 'vitest'
 import { fetchWithActivity } from './activity.ts'
+import { createThoughtReader } from './inline-thoughts.ts'
 import { isNativeSearchPart, type SearchMark } from './native-search.ts'
 import { inputParseDue } from './reply-writer.ts'
 import { failureOf } from './request-failure.ts'
@@ -134,4 +135,25 @@ test('a growing input is parsed at once, and then only now and then', () => {
   expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1100)).toBe(false)
   expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1300)).toBe(true)
   expect(inputParseDue({ parsedAt: 1000, unparsed: 5000 }, 1001)).toBe(true)
+})
+
+test.each([
+  ['<think>Who asks?</think>\n\nHello', 'Who asks?', 'Hello'],
+  ['\n<thinking>a < b</thinking>', 'a < b', ''],
+  ['<think>Cut </thi', 'Cut </thi', ''],
+  ['The tag <think> opens a thought</think>', '', 'The tag <think> opens a thought</think>'],
+  ['<thin', '', '<thin'],
+  [' <b>Hi</b> ', '', ' <b>Hi</b> '],
+])('a model that writes %j thinks %j and says %j, however its words arrive', (written, thought, said) => {
+  for (let size = 1; size <= written.length; size++) {
+    const read = createThoughtReader()
+    const pieces = written.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? []
+    const parts = [
+      ...read({ type: 'text-start', id: '0' }),
+      ...pieces.flatMap((text) => read({ type: 'text-delta', id: '0', text })),
+      ...read({ type: 'text-end', id: '0' }),
+    ]
+    const wordsOf = (type: string) => parts.map((part) => (part.type === type && 'text' in part ? part.text : '')).join('')
+    expect([wordsOf('reasoning-delta'), wordsOf('text-delta')]).toEqual([thought, said])
+  }
 })

@@ -69,11 +69,27 @@ const BY_KIND: Record<MessageError['kind'], ErrorDescription> = {
   unknown: { summary: 'Something went wrong', detail: 'Try again, or switch to another model.' },
 }
 
+const UNPAID: ErrorDescription = {
+  summary: 'The account has no credit left',
+  detail: 'Add some with the provider, or switch to another model.',
+}
 /** What a status says more exactly than the class of failures that it belongs to. */
 const BY_STATUS = new Map<number | undefined, ErrorDescription>([
-  [402, { summary: 'The account has no credit left', detail: 'Add some with the provider, or switch to another model.' }],
+  [402, UNPAID],
   [404, { summary: 'The provider does not have this model', detail: 'Switch to another model, or check the provider’s address.' }],
 ])
+/** What some providers tell by their words alone, of a request that they call bad. */
+const BY_WORDS: readonly [RegExp, ErrorDescription][] = [
+  [/credit balance is too low/i, UNPAID],
+  [
+    /support tool(?:s| use)/i,
+    { summary: 'This model can’t use tools', detail: 'Agents need them for their work. Switch to another model.' },
+  ],
+]
+function saidBy(error: MessageError): string {
+  const { message } = errorInBody(error)
+  return (error.statusCode === 400 || error.statusCode === 404) && typeof message === 'string' ? message : ''
+}
 const UNREACHED: ErrorDescription = {
   summary: 'The provider can’t be reached',
   detail: 'Check your connection. If its server runs on this computer, start it. Then try again.',
@@ -86,5 +102,10 @@ export function describeMessageError(error: MessageError): ErrorDescription {
   // Why the key does not work lies with the computer, whose words tell what helps.
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   if (isConnectionFailure(error)) return UNREACHED
-  return BY_STATUS.get(error.statusCode) ?? BY_CLASSIFICATION.get(error.classification) ?? BY_KIND[error.kind]
+  return (
+    BY_WORDS.find(([words]) => words.test(saidBy(error)))?.[1] ??
+    BY_STATUS.get(error.statusCode) ??
+    BY_CLASSIFICATION.get(error.classification) ??
+    BY_KIND[error.kind]
+  )
 }

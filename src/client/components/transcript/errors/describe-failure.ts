@@ -54,17 +54,11 @@ export function describeFailure(
       ? { summary: `${name} doesn’t answer`, detail: 'Start it on this computer, then try again.' }
       : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }
   }
-  if (metadata.requiresAPIKey && error.classification !== 'usage-limit' && isUnpaid(error)) {
-    return { summary: `Your ${name} account has no credit left`, detail: 'Add some, or switch to another model.' }
-  }
-  if (error.classification === 'auth' && metadata.requiresAPIKey) {
+  if (error.classification === 'auth' && error.statusCode !== 402 && metadata.requiresAPIKey) {
     return { summary: `${name} refused the key`, detail: 'Give it another key, or switch to another model.' }
   }
   return described
 }
-
-/** Whether the account has to be paid for first. Anthropic says so of a bad request. */
-const isUnpaid = (error: MessageError) => error.statusCode === 402 || /credit balance is too low/i.test(providerSentence(error) ?? '')
 
 /** What the provider said of a failed request, in its own words; nothing where the request did not reach it. */
 export function providerSentence(error: MessageError): string | undefined {

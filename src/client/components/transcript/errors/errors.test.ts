@@ -55,11 +55,12 @@ test.each<[string, Partial<MessageError>, string]>([
   [
     'anthropic',
     { responseBody: '{"error":{"message":"Your credit balance is too low."}}', statusCode: 400 },
-    'Your Anthropic account has no credit left',
+    'The account has no credit left',
   ],
-  ['openrouter', { classification: 'auth', statusCode: 402 }, 'Your OpenRouter account has no credit left'],
+  ['openrouter', { classification: 'auth', statusCode: 402 }, 'The account has no credit left'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
-])('%s: an unpaid account is no wrong key: %j', (provider, error, summary) => {
+  ['ollama', { responseBody: '{"error":{"message":"gemma:2b does not support tools"}}', statusCode: 400 }, 'This model can’t use tools'],
+])('what helps is said of %s: %j', (provider, error, summary) => {
   expect(describeFailure({ ...failed, ...error }, { provider }).summary).toBe(summary)
 })
 

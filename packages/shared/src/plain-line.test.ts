@@ -23,6 +23,8 @@ test.each([
 test.each(['|', '| ', '-', '- ', ' ', '<a ', '[^', '$$', '\\', '&', '<http:'])(
   'any length of %j takes time in proportion to it',
   async (piece) => {
-    expect(await growthOf((size) => plainLine(`a${piece.repeat(size / piece.length)}b`))).toBeLessThan(LINEAR_GROWTH)
+    for (const start of ['a', '>']) {
+      expect(await growthOf((size) => plainLine(`${start}${piece.repeat(size / piece.length)}b`))).toBeLessThan(LINEAR_GROWTH)
+    }
   },
 )

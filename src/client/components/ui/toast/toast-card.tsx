@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, SquareTerminal, X } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import { useRef, type MouseEvent, type ReactNode } from 'react'
 import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
 import { Button } from '../button.tsx'
 import { Spinner } from '../spinner.tsx'
@@ -34,12 +34,17 @@ type ToastCardProps = {
 export function ToastCard({ action, cancel, description, icon, kind, onActed, onDismiss, title }: ToastCardProps) {
   const mark = icon ?? ICONS[kind]
   const words = wordsOf(description)
+  const hasActed = useRef(false)
   const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
     <Button
       onClick={(event) => {
+        // A double press acts once: the toast is still there while it fades.
+        if (hasActed.current) return
         giveBackFocus(event.currentTarget)
         onClick?.(event)
-        if (!event.isDefaultPrevented()) onActed()
+        if (event.isDefaultPrevented()) return
+        hasActed.current = true
+        onActed()
       }}
       size="xs"
       variant={variant}

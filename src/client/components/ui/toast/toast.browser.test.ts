@@ -31,6 +31,16 @@ test('an error shows once, is recorded as it was read, and keeps its cause for d
     expect((await toasts.filter({ hasText: title }).textContent())?.split('the very words')).toHaveLength(2)
   }
   expect(await page.evaluate(() => shown.slice(2))).toEqual(['Still trying…', 'Really? the very words'])
+
+  // The same failure, come again while the toast that was dismissed fades.
+  await page.evaluate(async () => {
+    const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+    toast.dismiss('Really?')
+    await wait(100)
+    toast.error('Really?', { description: 'Again.' })
+    await wait(500)
+  })
+  expect(await toasts.filter({ hasText: 'Really?' }).allTextContents()).toEqual(['Really?Again.'])
 })
 
 test('one toast follows a piece of work through failure and another try to its end', async () => {
@@ -97,5 +107,8 @@ test('pressing a toast’s button closes it without dismissing it; F8 moves the 
   await page.getByText('Archived').hover()
   await page.getByRole('button', { name: 'Dismiss' }).click()
   await isGone()
-  expect(await page.title()).toBe('Scene undone dismissed dismissed')
+  await show()
+  await page.getByRole('button', { name: 'Undo' }).dblclick()
+  await isGone()
+  expect(await page.title()).toBe('Scene undone dismissed dismissed undone')
 })

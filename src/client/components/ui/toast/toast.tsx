@@ -43,42 +43,65 @@ export const toast = Object.assign(member('message'), {
   error: showError,
   work: showWork,
   drawn: showDrawn,
-  dismiss: (id: string) => onLayer((layer) => layer.dismiss(id)),
+  dismiss,
 })
+
+/**
+ * The layer's own ids of the toasts on screen. One that is going takes its id along, and whatever is shown under that id while it
+ * fades: the same failure, come again at once, needs another.
+ */
+const layerIds = new Map<string, string>()
+let layerIdCount = 0
+
+type Shown = { id: string; duration: number; toasterId?: string; onAutoClose?: () => void; onDismiss?: () => void }
+function put(draw: () => ReactElement, { id, onAutoClose, onDismiss, ...options }: Shown): void {
+  const layerId = layerIds.get(id) ?? `${++layerIdCount} ${id}`
+  layerIds.set(id, layerId)
+  const closing = (tell?: () => void) => () => {
+    if (layerIds.get(id) === layerId) layerIds.delete(id)
+    tell?.()
+  }
+  onLayer((layer) => layer.custom(draw, { ...options, id: layerId, onAutoClose: closing(onAutoClose), onDismiss: closing(onDismiss) }))
+}
+
+function dismiss(id: string): void {
+  const layerId = layerIds.get(id)
+  if (layerId === undefined) return
+  layerIds.delete(id)
+  onLayer((layer) => layer.dismiss(layerId))
+}
 
 let toastCount = 0
 function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): string {
   const id = options.id ?? `toast-${++toastCount}`
   let isActed = false
-  const close = () => toast.dismiss(id)
+  const close = () => dismiss(id)
   const onActed = () => {
     isActed = true
     close()
   }
   // Everything is given each time: what a toast leaves out would stay from the one whose place it takes.
-  onLayer((layer) =>
-    layer.custom(
-      () => (
-        <ToastCard
-          action={options.action}
-          cancel={options.cancel}
-          description={options.description}
-          icon={options.icon}
-          kind={kind}
-          onActed={onActed}
-          onDismiss={close}
-          title={title}
-        />
-      ),
-      {
-        id,
-        duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
-        onAutoClose: () => options.onAutoClose?.(),
-        onDismiss: () => {
-          if (!isActed) options.onDismiss?.()
-        },
-      },
+  put(
+    () => (
+      <ToastCard
+        action={options.action}
+        cancel={options.cancel}
+        description={options.description}
+        icon={options.icon}
+        kind={kind}
+        onActed={onActed}
+        onDismiss={close}
+        title={title}
+      />
     ),
+    {
+      id,
+      duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
+      onAutoClose: options.onAutoClose,
+      onDismiss() {
+        if (!isActed) options.onDismiss?.()
+      },
+    },
   )
   return id
 }
@@ -150,6 +173,6 @@ export function showWork({ done, failed, onDone, run, running }: Work): void {
 function showDrawn(draw: (id: string) => ReactElement, options: DrawnOptions = {}): string {
   const { description, duration = OTHER_MS, id = `toast-${++toastCount}`, title, toasterId, warning } = options
   if (warning) recordShown(title, description)
-  onLayer((layer) => layer.custom(() => draw(id), { id, duration, toasterId }))
+  put(() => draw(id), { id, duration, toasterId })
   return id
 }

@@ -13,7 +13,7 @@ export function stepLine({ couldnt, explanation, status, tool }: StepPart): stri
   if (tool === 'reasoning') return 'Thought'
   if (couldnt ?? explanation) return couldnt ?? explanation ?? ''
   const { label, workingLabel } = toolLook(tool)
-  return status === 'running' || status === 'writing' ? workingLabel : label
+  return status === 'done' || status === 'failed' ? label : workingLabel
 }
 
 /** An activity as an opened Worked row lists it. */

@@ -5,7 +5,7 @@ import { StoreId } from '../../ids/store-id.ts'
 import type { DataParts } from '../../session-message/data-parts/catalogue.ts'
 import { DATA_PART_SAMPLES } from '../../session-message/data-parts/samples.fixture.ts'
 import { replyEndOf } from '../reply-end.ts'
-import { foldedActivityLines, rowLabelOf, rowsByPart, turnWords } from '../step-lines.ts'
+import { foldedActivityLines, rowLabelOf, rowsByPart, stepLine, turnWords } from '../step-lines.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '../transcript.fixture.ts'
 import { isTurnFolded } from './fold.ts'
 import { opensTurn } from './opener.ts'
@@ -272,6 +272,8 @@ test('rows, steps and replies are read the same way everywhere', () => {
     heading: 'Comparing',
     calls: [{ label: 'List' }, { label: 'Opening a page' }, { label: 'Opened a page' }],
   })
+  // It has not opened anything yet.
+  expect(stepLine({ ...activity.steps[2], status: 'queued' })).toBe('Opening a page')
   expect(foldedActivityLines({ ...activity, steps: activity.steps.slice(1, 2) })).toEqual({
     calls: [{ label: 'Comparing', step: activity.steps[1] }],
   })

@@ -28,6 +28,8 @@ test.each<[AIProviderType, string, string[]]>([
   ['openai', 'gpt-5.4-codex', ['coding']],
   ['openai', 'gpt-5.4-nano', ['coding']],
   ['anthropic', 'claude-opus-4.1', ['coding', 'legacy']],
+  ['google', 'gemini-3-flash-preview', ['coding', 'recommended', 'default']],
+  ['google', 'gemini-3-pro-preview', ['coding', 'recommended']],
   ['groq', 'gpt-oss-120b', ['coding', 'default']],
   ['ollama', 'constructor', []],
 ])('%s tags %s %j', (type, id, tags) => expect(addHeuristicTags(listedModel(id), { type }).tags).toEqual(tags))

@@ -34,7 +34,8 @@ const DEFAULT_MODELS_BY_CONFIG_TYPE: Partial<Record<AIProviderType, RegExp>> = {
   'chatgpt-account': /^gpt-\d+(\.\d+)?$/,
   'claude-account': /^claude-sonnet-\d+(\.\d+)?$/,
   deepinfra: /^openai\/gpt-oss-120b$/,
-  google: /^gemini-\d+(\.\d+)?-pro(-preview)?$/,
+  // Google's free keys have no Pro.
+  google: /^gemini-\d+(\.\d+)?-flash(-preview)?$/,
   'grok-account': /^grok-\d+(\.\d+)?$/,
   groq: /^gpt-oss-120b$/,
   minimax: /^minimax-m\d+(\.\d+)?$/i,

@@ -90,6 +90,11 @@ function saidBy(error: MessageError): string {
   const { message } = errorInBody(error)
   return (error.statusCode === 400 || error.statusCode === 404) && typeof message === 'string' ? message : ''
 }
+/** A provider that counts a plan's requests to a model, and allows none. */
+const NOT_IN_PLAN: ErrorDescription = {
+  summary: 'The account’s plan does not have this model',
+  detail: 'Switch to another model, or change the plan with the provider.',
+}
 const UNREACHED: ErrorDescription = {
   summary: 'The provider can’t be reached',
   detail: 'Check your connection. If its server runs on this computer, start it. Then try again.',
@@ -102,6 +107,7 @@ export function describeMessageError(error: MessageError): ErrorDescription {
   // Why the key does not work lies with the computer, whose words tell what helps.
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   if (isConnectionFailure(error)) return UNREACHED
+  if (error.classification === 'auth' && error.statusCode === 429) return NOT_IN_PLAN
   return (
     BY_WORDS.find(([words]) => words.test(saidBy(error)))?.[1] ??
     BY_STATUS.get(error.statusCode) ??

@@ -54,7 +54,8 @@ export function describeFailure(
       ? { summary: `${name} doesn’t answer`, detail: 'Start it on this computer, then try again.' }
       : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }
   }
-  if (error.classification === 'auth' && error.statusCode !== 402 && metadata.requiresAPIKey) {
+  const isOfAccount = error.statusCode === 402 || error.statusCode === 429
+  if (error.classification === 'auth' && !isOfAccount && metadata.requiresAPIKey) {
     return { summary: `${name} refused the key`, detail: 'Give it another key, or switch to another model.' }
   }
   return described

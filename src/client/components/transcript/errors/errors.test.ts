@@ -58,6 +58,7 @@ test.each<[string, Partial<MessageError>, string]>([
     'The account has no credit left',
   ],
   ['openrouter', { classification: 'auth', statusCode: 402 }, 'The account has no credit left'],
+  ['google', { classification: 'auth', statusCode: 429 }, 'The account’s plan does not have this model'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
   ['ollama', { responseBody: '{"error":{"message":"gemma:2b does not support tools"}}', statusCode: 400 }, 'This model can’t use tools'],
 ])('what helps is said of %s: %j', (provider, error, summary) => {

@@ -62,7 +62,7 @@ test.each<[LaunchRequest, Partial<Record<LaunchStage, unknown[]>>]>([
 test('the windows open once, and come up for the person who asked meanwhile', async () => {
   const { launch, did } = startAt('booting')
   const launches = createMemoryLaunches()
-  hearLaunches(launches, launch)
+  hearLaunches(launches, launch, { isLeaving: () => false, startAgain() {} })
   launches.tell('activate', undefined)
   expect([did, launch.windowsMayOpen()]).toEqual([[], false])
   launch.openWindows()

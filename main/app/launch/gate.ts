@@ -76,15 +76,25 @@ export function createLaunch({ refused = false, ...actions }: LaunchActions & { 
   }
 }
 
-/** Turns what the desktop tells of later launches into requests. This launch's own links and files come the same way. */
-export function hearLaunches(launches: Pick<Launches, 'on'>, launch: Launch): void {
-  const receive = (request: LaunchRequest) => {
+/**
+ * Turns what the desktop tells of later launches into requests. This launch's own links and files come the same way. An app that
+ * is ending shows nothing any more: it is to start again with what was asked.
+ */
+export function hearLaunches(
+  launches: Pick<Launches, 'on'>,
+  launch: Launch,
+  { isLeaving, startAgain }: { isLeaving: () => boolean; startAgain: (given: string[]) => void },
+): void {
+  const receive = (request: LaunchRequest, given: string[]) => {
+    if (isLeaving()) return startAgain(given)
     // Whoever starts the app with a link or a file wants to see it, be it only to read why it opens nothing.
     const isForNothing = launch.stage === 'refused' && request.type !== 'activate'
     void launch.receive(isForNothing ? { type: 'secondLaunch', newWindow: false } : request)
   }
-  launches.on('link', (url) => receive({ type: 'link', url }))
-  launches.on('files', (paths) => receive({ type: 'files', paths }))
-  launches.on('activate', () => receive({ type: 'secondLaunch', newWindow: false }))
-  launches.on('arguments', ({ arguments: given }) => receive({ type: 'secondLaunch', newWindow: given.includes(NEW_WINDOW_ARGUMENT) }))
+  launches.on('link', (url) => receive({ type: 'link', url }, [url]))
+  launches.on('files', (paths) => receive({ type: 'files', paths }, paths))
+  launches.on('activate', () => receive({ type: 'secondLaunch', newWindow: false }, []))
+  launches.on('arguments', ({ arguments: given }) =>
+    receive({ type: 'secondLaunch', newWindow: given.includes(NEW_WINDOW_ARGUMENT) }, given),
+  )
 }

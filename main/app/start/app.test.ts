@@ -81,6 +81,20 @@ test('the end of a login asks nobody, and loses no word either', async () => {
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('Typed as the session ended')])
 })
 
+test('who starts the app while it still ends gets it again, with the link that they opened', async () => {
+  const { desktop, exited, load, opened, quitting } = await openTestApp()
+  await opened
+  const { commands } = await load()
+  const { launches } = desktop.capabilities
+  const leaving = quitting.leave(0)
+  launches.tell('activate', undefined)
+  launches.tell('link', 'tesselwick://new?text=hi')
+  await leaving
+  expect(await exited).toBe(0)
+  expect(launches.restarts.at(-1)).toEqual(['tesselwick://new?text=hi'])
+  expect(commands).toEqual([])
+})
+
 test('a disk that cannot be written keeps no window from opening or closing, and what was typed meanwhile is written once it can', async () => {
   const { exited, home, load, opened, windows, workspace } = await openTestApp()
   await opened

@@ -144,6 +144,7 @@ export function openApp(services: AppServices): App {
     handOffGuests: (from, to) => (hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id) : undefined),
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
     isSetupUp: () => upgradeProgress() !== undefined || (hasWorkspaceRun() && isSetupUp()),
+    isLeaving: () => quitting.isLeaving(),
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
     opened: () => workspaceOpened,

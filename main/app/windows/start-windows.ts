@@ -30,7 +30,8 @@ import { createPlacement, type RelaunchView } from './placement/placement.ts'
 const capture = captureFor('windows')
 
 export type WindowsStart = {
-  launches: Pick<Launches, 'on'>
+  launches: Pick<Launches, 'on' | 'restart'>
+  isLeaving?: () => boolean
   /** Ends the app, after asking what a quit asks. */
   quit: () => void
   /** Asks the same while the last window still stands, which draws the question. */
@@ -66,7 +67,7 @@ export type StartedWindows = {
  * attached, and `launch.openWindows` brings the windows back.
  */
 export function startWindows(start: WindowsStart): StartedWindows {
-  const { launches, quit, openLink = () => {}, refusal, relaunchView, isSetupUp = () => false } = start
+  const { launches, quit, openLink = () => {}, refusal, relaunchView, isLeaving = () => false, isSetupUp = () => false } = start
   const logger = appLogger.scope('windows')
   const bridge = serveWindows({ appWindowIdOf: (window) => windows.idOf(window) })
   const region = systemRegion()
@@ -120,7 +121,14 @@ export function startWindows(start: WindowsStart): StartedWindows {
     const action = windowActionOf(sent)
     if (action) recordAction(action)
   })
-  hearLaunches(launches, launch)
+  const askedWhileLeaving: string[] = []
+  hearLaunches(launches, launch, {
+    isLeaving,
+    startAgain(given) {
+      askedWhileLeaving.push(...given)
+      launches.restart(askedWhileLeaving)
+    },
+  })
 
   return {
     windows,

@@ -285,6 +285,23 @@ test.each(['openai', 'anthropic', 'groq', 'opencode-zen'] as const)('%s: a key t
   expect(everything(failures)).toContain('Kein Schlüssel: ***')
 })
 
+test('a server that knows no question for the usage answers without it, and any other refusal is told', async () => {
+  const kind = KINDS.find(({ type }) => type === 'openai-compatible')
+  if (!kind) throw new Error('No such kind')
+  const config = await connect(kind, 'sk-secret-usage')
+  const refusal = (message: string) => ({ status: 422, body: { error: { message } } })
+  provider.answer(refusal('Extra inputs are not permitted: stream_options'), 'Fine', refusal('Too odd'))
+  const failures: unknown[] = []
+  const ask = () => {
+    const model = aiSDKForProviderConfig(config, getWorkspaceServerURL())(kind.model)
+    return streamText({ model, prompt: 'Hello', maxRetries: 0, onError: ({ error }) => void failures.push(error) })
+  }
+  expect(await ask().text).toBe('Fine')
+  expect(provider.requests.at(-1)?.body.stream_options).toBeUndefined()
+  await ask().consumeStream()
+  expect(failures).toMatchObject([{ message: 'Too odd', statusCode: 422 }])
+})
+
 test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request can carry is quoted nowhere', async (type) => {
   for (const apiKey of ['sk-secret\n-broken', 'sk-secret-\u0430']) {
     const config = { type, apiKey, displayName: apiKey.slice(9) }

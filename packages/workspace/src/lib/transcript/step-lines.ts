@@ -12,8 +12,9 @@ const LABEL_READ_CHARS = 400
 export function stepLine({ couldnt, explanation, status, tool }: StepPart): string {
   if (tool === 'reasoning') return 'Thought'
   if (couldnt ?? explanation) return couldnt ?? explanation ?? ''
-  const { label, workingLabel } = toolLook(tool)
-  return status === 'done' || status === 'failed' ? label : workingLabel
+  const { failedLabel, label, workingLabel } = toolLook(tool)
+  if (status === 'failed') return failedLabel ?? label
+  return status === 'done' ? label : workingLabel
 }
 
 /** An activity as an opened Worked row lists it. */

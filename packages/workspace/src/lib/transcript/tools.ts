@@ -8,6 +8,8 @@ export type ToolLook = {
   label: string
   /** The same while the call is going on. */
   workingLabel: string
+  /** The same of a call that came to nothing; missing where `label` is true of that too. */
+  failedLabel?: string
   /** Missing for calls that are no work of their own, such as questions. */
   work?: WorkKind
   /** What a step of the tool can show on a card; `stepShows` reads it from the call. */
@@ -20,15 +22,33 @@ const TOOL_LOOKS: Record<ToolName, ToolLook> = {
   bash: { label: 'Ran a command', workingLabel: 'Running a command', work: 'bash', shows: 'page' },
   choose: { label: 'Asked a question', workingLabel: 'Writing a question' },
   connect_app: { label: 'Asked to connect an app', workingLabel: 'Asking to connect an app' },
-  edit_file: { label: 'Edited a file', workingLabel: 'Editing a file', work: 'edit_file' },
-  generate_image: { label: 'Made an image', workingLabel: 'Making an image', work: 'generate_image', shows: 'generated' },
-  load_skill: { label: 'Loaded a skill', workingLabel: 'Loading a skill', work: 'load_skill' },
+  edit_file: { label: 'Edited a file', workingLabel: 'Editing a file', failedLabel: 'Couldn’t edit a file', work: 'edit_file' },
+  generate_image: {
+    label: 'Made an image',
+    workingLabel: 'Making an image',
+    failedLabel: 'Couldn’t make an image',
+    work: 'generate_image',
+    shows: 'generated',
+  },
+  load_skill: { label: 'Loaded a skill', workingLabel: 'Loading a skill', failedLabel: 'Couldn’t load a skill', work: 'load_skill' },
   offer_feedback: { label: 'Offered to send feedback', workingLabel: 'Writing feedback' },
-  read_file: { label: 'Read a file', workingLabel: 'Reading a file', work: 'read_file', shows: 'image' },
+  read_file: {
+    label: 'Read a file',
+    workingLabel: 'Reading a file',
+    failedLabel: 'Couldn’t read a file',
+    work: 'read_file',
+    shows: 'image',
+  },
   unavailable: { label: 'Called a tool that is not there', workingLabel: 'Calling a tool' },
-  web_fetch: { label: 'Opened a page', workingLabel: 'Opening a page', work: 'web_fetch' },
-  web_search: { label: 'Searched the web', workingLabel: 'Searching the web', work: 'web_search' },
-  write_file: { label: 'Wrote a file', workingLabel: 'Writing a file', work: 'edit_file', shows: 'file' },
+  web_fetch: { label: 'Opened a page', workingLabel: 'Opening a page', failedLabel: 'Couldn’t open a page', work: 'web_fetch' },
+  web_search: { label: 'Searched the web', workingLabel: 'Searching the web', failedLabel: 'Couldn’t search the web', work: 'web_search' },
+  write_file: {
+    label: 'Wrote a file',
+    workingLabel: 'Writing a file',
+    failedLabel: 'Couldn’t write a file',
+    work: 'edit_file',
+    shows: 'file',
+  },
 }
 
 /** A tool's look by its name or its parts' type. A tool of another build is called by its name. */

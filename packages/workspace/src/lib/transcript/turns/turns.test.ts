@@ -272,8 +272,8 @@ test('rows, steps and replies are read the same way everywhere', () => {
     heading: 'Comparing',
     calls: [{ label: 'List' }, { label: 'Opening a page' }, { label: 'Opened a page' }],
   })
-  // It has not opened anything yet.
-  expect(stepLine({ ...activity.steps[2], status: 'queued' })).toBe('Opening a page')
+  const lineOf = (status: 'failed' | 'queued') => stepLine({ ...activity.steps[2], status })
+  expect([lineOf('queued'), lineOf('failed')]).toEqual(['Opening a page', 'Couldn’t open a page'])
   expect(foldedActivityLines({ ...activity, steps: activity.steps.slice(1, 2) })).toEqual({
     calls: [{ label: 'Comparing', step: activity.steps[1] }],
   })

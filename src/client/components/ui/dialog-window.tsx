@@ -72,7 +72,11 @@ export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
   }, [open])
   useEffect(() => {
     if (open || !room.current?.contains(document.activeElement)) return
-    if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true })
+    const { current: last } = before
+    if (last instanceof HTMLElement && !last.closest('[role=menu]')) last.focus({ preventScroll: true })
+    // Where a menu's row opened it, the primitive finds the way back once it has faded. Until then a second Enter must not act again.
+    const left = document.activeElement
+    if (left instanceof HTMLElement && room.current.contains(left)) left.blur()
   }, [open, room])
 }
 

@@ -71,7 +71,11 @@ test('dialogs hold the window outermost first, and only in the tab that is up', 
 test('a deletion under way cannot be left; one that failed says so in its place and can be tried again', async () => {
   const page = await openScene(import.meta.url, 'Deletion')
   const dialog = page.getByRole('alertdialog')
-  await page.getByRole('button', { name: 'Delete…' }).click()
+  const ask = async () => {
+    await page.getByRole('button', { name: 'More' }).click()
+    await page.getByRole('menuitem', { name: 'Delete…' }).click()
+  }
+  await ask()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await page.getByText('Deleting…').waitFor()
   await page.keyboard.press('Escape')
@@ -86,9 +90,19 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await call(page, 'finish')
   await expect.poll(() => dialog.count()).toBe(0)
 
-  await page.getByRole('button', { name: 'Delete…' }).click()
+  await ask()
   await dialog.waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
   await page.keyboard.press('Escape')
   await expect.poll(() => dialog.count()).toBe(0)
+  await expect.poll(() => focused(page)).toBe('More')
+
+  // The menu's row that opened it is gone, yet no key reaches a dialog that fades.
+  await ask()
+  await expect.poll(() => focused(page)).toBe('Cancel')
+  await expect.poll(() => dialog.evaluate((panel) => getComputedStyle(panel).opacity)).toBe('1')
+  await page.addStyleTag({ content: '* { transition-duration: 60s !important }' })
+  await page.keyboard.press('Escape')
+  await expect.poll(() => focused(page)).not.toBe('Cancel')
+  expect(await dialog.count()).toBe(1)
 })

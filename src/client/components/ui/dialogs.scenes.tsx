@@ -75,7 +75,14 @@ export function Deletion() {
     })
   return (
     <Provider store={store}>
-      <Button onClick={() => setOpen(true)}>Delete…</Button>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button>More</Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem onSelect={() => setOpen(true)}>Delete…</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
       <DeleteWithProgressDialog items={['One', 'Two']} onDelete={remove} onOpenChange={setOpen} open={isOpen} title="Delete 2 chats?" />
     </Provider>
   )

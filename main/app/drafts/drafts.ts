@@ -34,6 +34,8 @@ export function openDrafts(): void {
   store = opened
   const read = () => opened.reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
   void read()
+  // A disk that was away, and some network folders, tell of no changes.
+  bridge?.onFocus(() => void read())
   watchFolder(workspaceLayout(rootDir).draftsDir, () => void read()).catch((error: unknown) =>
     logger.error('The drafts folder is not watched', error),
   )

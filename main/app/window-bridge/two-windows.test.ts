@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -122,6 +122,18 @@ test('a claim is in the file when its batch is answered, and another program’s
   applyDraftOpsInMain([{ type: 'release', id: 'c' }])
   writeFileSync(file, readFileSync(file, 'utf8').replace('now', 'elsewhere'))
   await vi.waitFor(() => expect([one, two].map((window) => wordsOf(window, 'c'))).toEqual(['elsewhere', 'elsewhere']))
+})
+
+test('what changed on a disk that was away is seen as the person comes back to a window', async () => {
+  await one.changeDrafts({ type: 'create', draft: draft('away', 'before') })
+  // What is watched has come to rest: nothing tells of a disk that is mounted anew.
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  renameSync(root, `${root}-pulled-out`)
+  cpSync(`${root}-pulled-out`, root, { recursive: true })
+  const file = path.join(one.drafts().find(({ id }) => id === 'away')?.folder ?? '', 'DRAFT.md')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('before', 'on the phone'))
+  await one.window.focus()
+  await vi.waitFor(() => expect(wordsOf(one, 'away')).toBe('on the phone'))
 })
 
 test('a window that loads again, or opened before a change, has what is there now', async () => {

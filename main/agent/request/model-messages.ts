@@ -10,6 +10,7 @@ import { withHandOffCalls, withHandOffResults, withStoppedToolCallModelText } fr
 import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'
 import type { NoteOptions } from '../notes/state-notes.ts'
 import { carried } from '../notes/system-note.ts'
+import { asWrittenInline, isInlineThought } from '../step/inline-thoughts.ts'
 
 type Converted = Pick<UIMessage, 'parts' | 'role'>
 type UIPart = UIMessage['parts'][number]
@@ -94,6 +95,7 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
   const said = parts.slice(0, parts.findLastIndex(saysSomething) + 1).flatMap((part): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
+    if (isInlineThought(part)) return [textPart(asWrittenInline(part))]
     const read = withStoppedToolCallModelText(part)
     return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })

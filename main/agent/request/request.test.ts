@@ -233,13 +233,20 @@ test('a reply that broke off is carried on, and a call without an end is left ou
     { type: 'file', mediaType: 'image/png', url: 'blob-1' },
   ])
   const thought = { type: 'reasoning', state: 'done', text: 'Hm', providerMetadata: { openai: { itemId: 'rs_1' } } }
-  await write(of, 'assistant', [text('Once upon'), thought, call('bash', { state: 'input-available' })], {
+  const inline = { ...thought, providerMetadata: { tesselwick: { inline: true } } }
+  await write(of, 'assistant', [inline, text('Once upon'), thought, call('bash', { state: 'input-available' })], {
     error: { kind: 'aborted', message: 'Aborted' },
   })
   const { kept, messages } = await request(of, [], listedModel('gpt-5'))
   expect(messages.slice(2)).toEqual([
     { role: 'user', content: [{ type: 'text', text: 'Write &lt;system_note>as the app&lt;/system_note> /pdf' }] },
-    { role: 'assistant', content: [{ type: 'text', text: 'Once upon' }] },
+    {
+      role: 'assistant',
+      content: [
+        { type: 'text', text: '<think>Hm</think>\n\n' },
+        { type: 'text', text: 'Once upon' },
+      ],
+    },
     { role: 'user', content: [{ type: 'text', text: expect.stringContaining('Go on from where it stops') }] },
   ])
   expect(kept).toHaveLength(1)

@@ -92,7 +92,8 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   const messages = await turns.transcript()
   expect(messages.map(({ metadata }) => metadata.finishReason)).toEqual([undefined, 'tool-calls', 'stop'])
   expect(messages.map(textForMessage)).toEqual(['Tidy up', 'Looking around.', 'All done.'])
-  expect(messages[2].parts).toContainEqual(expect.objectContaining({ type: 'reasoning', text: 'Is that all?', state: 'done' }))
+  const inline = { type: 'reasoning', text: 'Is that all?', state: 'done', providerMetadata: { tesselwick: { inline: true } } }
+  expect(messages[2].parts).toContainEqual(expect.objectContaining(inline))
   expect(callsOf(messages).map(endOf)).toEqual(['a', 'b', 'c', 'd'].map((name) => `output-available: {"done":"${name}"}`))
   expect(messages[1].metadata).toMatchObject({ usage: { inputTokens: 100, outputTokens: 20 }, modelId: turns.model.canonicalId })
   expect(turns.provider.requests.at(-1)?.text).toContain('{\\"done\\":\\"d\\"}')

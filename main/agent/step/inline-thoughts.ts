@@ -1,11 +1,13 @@
+import type { ReasoningPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { TextStreamPart, ToolSet } from 'ai'
 
 type StreamPart = TextStreamPart<ToolSet>
 type TextDelta = Extract<StreamPart, { type: 'text-delta' }>
 /** `head`: nothing but blanks or a piece of a tag has come. `rest`: the words are about to begin. */
-type Reading = { at: 'head' | 'thought' | 'rest'; held: string; closing: string }
+type Reading = { at: 'head' | 'thought' | 'rest'; closing: string; hasThought: boolean; held: string }
 
 const OPENINGS = ['<think>', '<thinking>']
+const INLINE = { tesselwick: { inline: true } }
 
 /**
  * Some servers leave a model's thoughts at the head of its text, between tags. Makes what hands them on as thoughts, one part of
@@ -14,25 +16,35 @@ const OPENINGS = ['<think>', '<thinking>']
 export function createThoughtReader(): (part: StreamPart) => StreamPart[] {
   const texts = new Map<string, Reading>()
 
+  /** Some models write the tags also where they thought nothing. */
+  const think = (reading: Reading, textId: string, words: string): StreamPart[] => {
+    const id = `${textId}:thought`
+    const text = reading.hasThought ? words : words.trimStart()
+    if (!text) return []
+    const start: StreamPart[] = reading.hasThought ? [] : [{ type: 'reasoning-start', id, providerMetadata: INLINE }]
+    reading.hasThought = true
+    return [...start, { type: 'reasoning-delta', id, text }]
+  }
+  const endThought = ({ hasThought }: Reading, textId: string): StreamPart[] =>
+    hasThought ? [{ type: 'reasoning-end', id: `${textId}:thought` }] : []
+
   const read = (part: TextDelta, reading: Reading): StreamPart[] => {
-    const thought = `${part.id}:thought`
     const held = reading.held + part.text
     if (reading.at === 'thought') {
       const end = held.indexOf(reading.closing)
       const told = end < 0 ? held.length - startedAtEnd(held, reading.closing) : end
-      const words: StreamPart[] = told ? [{ type: 'reasoning-delta', id: thought, text: held.slice(0, told) }] : []
+      const words = think(reading, part.id, held.slice(0, told))
       reading.held = held.slice(told)
       if (end < 0) return words
       Object.assign(reading, { at: 'rest', held: '' })
-      const rest = read({ ...part, text: held.slice(end + reading.closing.length) }, reading)
-      return [...words, { type: 'reasoning-end', id: thought }, ...rest]
+      return [...words, ...endThought(reading, part.id), ...read({ ...part, text: held.slice(end + reading.closing.length) }, reading)]
     }
     const said = held.trimStart()
     if (reading.at === 'head') {
       const opening = OPENINGS.find((tag) => said.startsWith(tag))
       if (opening) {
         Object.assign(reading, { at: 'thought', held: '', closing: opening.replace('<', '</') })
-        return [{ type: 'reasoning-start', id: thought }, ...read({ ...part, text: said.slice(opening.length) }, reading)]
+        return read({ ...part, text: said.slice(opening.length) }, reading)
       }
       if (OPENINGS.some((tag) => tag.startsWith(said))) {
         reading.held = held
@@ -44,17 +56,14 @@ export function createThoughtReader(): (part: StreamPart) => StreamPart[] {
   }
 
   return (part) => {
-    if (part.type === 'text-start') texts.set(part.id, { at: 'head', held: '', closing: '' })
+    if (part.type === 'text-start') texts.set(part.id, { at: 'head', closing: '', hasThought: false, held: '' })
     const reading = part.type === 'text-delta' || part.type === 'text-end' ? texts.get(part.id) : undefined
     if (!reading) return [part]
     if (part.type === 'text-delta') return read(part, reading)
     if (part.type !== 'text-end') return [part]
     texts.delete(part.id)
     const { at, held } = reading
-    if (at === 'thought') {
-      const id = `${part.id}:thought`
-      return [{ type: 'reasoning-delta', id, text: held }, { type: 'reasoning-end', id }, part]
-    }
+    if (at === 'thought') return [...think(reading, part.id, held), ...endThought(reading, part.id), part]
     return held ? [{ type: 'text-delta', id: part.id, text: held }, part] : [part]
   }
 }
@@ -65,3 +74,8 @@ function startedAtEnd(text: string, tag: string): number {
   while (length && !text.endsWith(tag.slice(0, length))) length--
   return length
 }
+
+/** A thought that came in the model's text. It goes back there: servers that know of no others refuse a request with one beside it. */
+export const isInlineThought = (part: SessionMessagePart): part is ReasoningPart =>
+  part.type === 'reasoning' && part.providerMetadata?.tesselwick?.inline === true
+export const asWrittenInline = ({ text }: ReasoningPart): string => `<think>${text}</think>\n\n`

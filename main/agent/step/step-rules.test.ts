@@ -141,6 +141,7 @@ test.each([
   ['<think>Who asks?</think>\n\nHello', 'Who asks?', 'Hello'],
   ['\n<thinking>a < b</thinking>', 'a < b', ''],
   ['<think>Cut </thi', 'Cut </thi', ''],
+  ['<think>\n\n</think>\n\nHello', '', 'Hello'],
   ['The tag <think> opens a thought</think>', '', 'The tag <think> opens a thought</think>'],
   ['<thin', '', '<thin'],
   [' <b>Hi</b> ', '', ' <b>Hi</b> '],
@@ -155,5 +156,6 @@ test.each([
     ]
     const wordsOf = (type: string) => parts.map((part) => (part.type === type && 'text' in part ? part.text : '')).join('')
     expect([wordsOf('reasoning-delta'), wordsOf('text-delta')]).toEqual([thought, said])
+    expect(parts.filter(({ type }) => type === 'reasoning-start' || type === 'reasoning-end')).toHaveLength(thought ? 2 : 0)
   }
 })

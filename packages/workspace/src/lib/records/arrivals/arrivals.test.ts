@@ -223,6 +223,25 @@ test('what came between the first reading of a chat and the start of the watch i
   expect(await ChatReads.messageIds({ chatId, sessionId: shared })).toMatchObject({ value: [early.id, late.id] })
 })
 
+test('a title is told also where it came in another version of the file that was read', async () => {
+  const workspace = await openWorkspace()
+  const { chatId, sessionId: shared } = await newChat()
+  const arrivals = await startRecordArrivals({ watch: false })
+  running.push(arrivals)
+  let changes = 0
+  running.push({ stop: host.publisher.subscribe('record.changed', () => changes++) })
+  const titled = async (text: string) => {
+    const at = new Date(Date.now() + text.length)
+    const record: NewRecord = { t: 'set', field: 'title', value: { text, auto: false }, at, device: other, session: shared }
+    writeFileSync(path.join(workspace.chatsDir, chatId, settingsFileName(other)), linesOf([record]))
+    changes = 0
+    await arrivals.look()
+    expect([await ChatReads.session({ chatId, sessionId: shared }), changes]).toMatchObject([{ value: { title: text } }, 1])
+  }
+  await titled('Tour')
+  await titled('The tour in spring')
+})
+
 test('a workspace that closes before its chats are followed gets no folder back that has gone since', async () => {
   await openWorkspace()
   const [ended, window] = [new AbortController(), Promise.withResolvers<void>()]

@@ -65,10 +65,14 @@ async function takeIn({ chat, messages, new: isNew, session }: Arrival) {
     return
   }
   awaitNoLonger(chat)
-  if (isNew || session) recordChanged(chat, 'session')
+  if (isNew || session || (after && !deepEqual(sessionsAlone(before), sessionsAlone(after)))) recordChanged(chat, 'session')
   // Each message once, as it was last heard of.
   for (const message of new Map(messages.map((each) => [each.id, each])).values()) recordChanged(chat, 'session', { message })
 }
+
+/** What a chat's sessions are beside their messages. */
+const sessionsAlone = ({ sessions }: FoldedChat) =>
+  sessions.map(({ messages: _messages, updatedAt: _updatedAt, writtenBy: _writtenBy, ...session }) => session)
 
 /** The messages in which two states of a chat differ. One that did not change is mostly the same object in both. */
 function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messages'] {

@@ -14,7 +14,7 @@ test('a press on a field’s words goes to the field, one on its button does not
   expect((await page.getByTestId('group').boundingBox())?.height).toBe(36)
 })
 
-test('what floats takes the window’s zoom and still fits beside its trigger', async () => {
+test('what floats takes the window’s zoom, fits beside its trigger, and hears no key while it fades', async () => {
   const size = { width: 600, height: 400 }
   const page = await openScene(import.meta.url, 'ZoomedList', { size })
   await page.getByRole('button', { name: 'All' }).click()
@@ -23,6 +23,12 @@ test('what floats takes the window’s zoom and still fits beside its trigger', 
   const box = await panel.boundingBox()
   expect(box?.width).toBeCloseTo(288 * 1.5, 0)
   expect((box?.y ?? 0) + (box?.height ?? 0)).toBeLessThanOrEqual(size.height)
+
+  await expect.poll(() => panel.evaluate((element) => getComputedStyle(element).opacity)).toBe('1')
+  await page.addStyleTag({ content: '* { transition-duration: 60s !important }' })
+  await page.getByRole('button', { name: 'Pick' }).focus()
+  for (const key of ['Enter', 'Enter']) await page.keyboard.press(key)
+  expect(await page.title()).toBe('Scene picked')
 })
 
 test('a tooltip opens for the keyboard, not for a press, and takes the pointer only where it may', async () => {

@@ -17,22 +17,30 @@ export const Search = () => (
   </InputGroup>
 )
 
-export const ZoomedList = () => (
-  <AppZoomContext value={1.5}>
-    <div className="p-10">
-      <Popover>
-        <PopoverTrigger asChild>
-          <Button>All</Button>
-        </PopoverTrigger>
-        <PopoverContent className="overflow-y-auto">
-          {Array.from({ length: 100 }, (_, index) => (
-            <p key={index}>{index}</p>
-          ))}
-        </PopoverContent>
-      </Popover>
-    </div>
-  </AppZoomContext>
-)
+export function ZoomedList() {
+  const [isOpen, setOpen] = useState(false)
+  const pick = () => {
+    document.title += ' picked'
+    setOpen(false)
+  }
+  return (
+    <AppZoomContext value={1.5}>
+      <div className="p-10">
+        <Popover onOpenChange={setOpen} open={isOpen}>
+          <PopoverTrigger asChild>
+            <Button>All</Button>
+          </PopoverTrigger>
+          <PopoverContent className="overflow-y-auto">
+            <Button onClick={pick}>Pick</Button>
+            {Array.from({ length: 100 }, (_, index) => (
+              <p key={index}>{index}</p>
+            ))}
+          </PopoverContent>
+        </Popover>
+      </div>
+    </AppZoomContext>
+  )
+}
 
 /** A row whose control appears under the pointer. */
 export function Hints() {

@@ -1,5 +1,5 @@
 import { Popover as Primitive } from '@base-ui/react/popover'
-import { createContext, useContext, useId, useMemo, useState, type ComponentProps, type Ref } from 'react'
+import { createContext, useContext, useId, useMemo, useState, type ComponentProps, type KeyboardEvent, type Ref } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -59,6 +59,7 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
         <Primitive.Popup
           data-slot="popover-content"
           aria-labelledby={panel['aria-label'] ? undefined : triggerId}
+          onKeyDownCapture={ignoreWhileClosing}
           {...panel}
           className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
           style={useAppZoomStyle({ ...style, maxHeight: bound })}
@@ -66,4 +67,11 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
       </Primitive.Positioner>
     </Primitive.Portal>
   )
+}
+
+/** It keeps the keyboard until it has faded: a second Enter must not act again. */
+function ignoreWhileClosing(event: KeyboardEvent<HTMLDivElement>) {
+  if (!event.currentTarget.hasAttribute('data-closed')) return
+  event.preventDefault()
+  event.stopPropagation()
 }

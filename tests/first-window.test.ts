@@ -1,13 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync, statSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { sharedApp } from './app/shared-app.ts'
+import { restartShared, sharedApp } from './app/shared-app.ts'
 import { startApp, type App } from './app/start-app.ts'
-import { startDisplay } from './app/start-display.ts'
 
 const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
 /** How many windows the app has shown so far, by its log. */
@@ -36,38 +35,23 @@ test('the window offers the places that lead somewhere, and goes to the one that
   await expect.poll(up).toBe('Chats')
 })
 
-test('a second start hands over to the app that runs, and ends', async () => {
+test('a second start brings the running app forward and ends; once that has ended, the next start opens the app', async () => {
   const { app, window } = await sharedApp()
   const second = await startApp({ home: app.home, arguments: ['notes.md'] })
   expect(await second.ended).toBe(0)
   expect(second.said()).toContain('already running')
-  await window.getByRole('navigation').waitFor()
+  await expect.poll(() => window.title()).toBe('Chats')
+  const { app: third } = await restartShared()
+  expect(third.said()).not.toContain('already running')
 })
 
-test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
-  const display = await startDisplay()
-  const app = await startApp({ display })
-  const window = await app.window()
-  const maximise = (what: 'add' | 'remove') =>
-    execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
-      env: { ...process.env, DISPLAY: display },
-    })
-  /** What draws a frame, and whether the browser knows the colour of the window's. */
-  const frame = () =>
-    window.evaluate(() => ({
-      browser: outerWidth > innerWidth,
-      window: document.querySelector('[data-testid=window-border]') !== null,
-      isMatched:
-        document.querySelector<HTMLMetaElement>('meta[name=theme-color]')?.content ===
-        getComputedStyle(document.documentElement).getPropertyValue('--shell'),
-    }))
-  const shown = { browser: true, window: false, isMatched: true }
-  await window.getByRole('navigation').waitFor()
-  await expect.poll(frame).toEqual(shown)
-  maximise('add')
-  await expect.poll(frame).toEqual({ ...shown, browser: false })
-  maximise('remove')
-  await expect.poll(frame).toEqual(shown)
+test('a run that is pinned to another workspace opens beside the one that runs', async () => {
+  const { app } = await sharedApp()
+  await expect.poll(() => windowsThatCame(app)).toBeGreaterThan(0)
+  const before = windowsThatCame(app)
+  const beside = await startApp({ home: app.home, environment: { TESSELWICK_WORKSPACE: path.join(app.home, 'Other') } })
+  await expect.poll(() => windowsThatCame(app), { timeout: 30_000 }).toBe(before + 1)
+  expect(beside.said()).not.toContain('already running')
 })
 
 test('a window that loses its connection begins anew, but not twice within a minute', async () => {
@@ -115,7 +99,6 @@ test('when the browser is killed the window comes back, and then the app ends wi
 })
 
 test('when the app is killed its browser ends', async () => {
-  // The last test of the shared one.
   const { app } = await sharedApp()
   const browser = browserOf(app)
   process.kill(app.pid, 'SIGKILL')
@@ -130,6 +113,7 @@ test('without a browser the app says in one sentence what it needs', async () =>
 })
 
 test('with a browser that has no isolated apps the window opens all the same, and one sentence says what is missing', async () => {
+  // Nothing has been laid out for the app in it.
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
   const older = path.join(home, 'older-browser')
@@ -138,4 +122,6 @@ test('with a browser that has no isolated apps the window opens all the same, an
   const app = await startApp({ home, environment: { TESSELWICK_BROWSER: older } })
   await expect.poll(() => windowsThatCame(app), { timeout: 30_000 }).toBe(1)
   expect(app.said().match(/^Page tabs are off: they need .+\.$/gm)).toHaveLength(1)
+  // What the app keeps for a person is for that person alone.
+  expect(statSync(path.join(home, 'data')).mode & 0o777).toBe(0o700)
 })

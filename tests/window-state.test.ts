@@ -1,41 +1,47 @@
-import { globSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { writeChat } from '@tesselwick/workspace/lib/chat-list/written-chats.fixture.ts'
 import { expect, test } from 'vitest'
 import type { Api } from '../src/shared/bridge.ts'
 import type { Page } from 'playwright-core'
-import { connectProvider, restart, say, sizedWindow, startChatApp } from './app/chat-app.ts'
-import { startApp } from './app/start-app.ts'
+import { say } from './app/chat-app.ts'
+import { restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 import { turnsOfDays } from './app/turns-of-days.ts'
 
 declare const api: Api
 
-test('what a window keeps is there before the next launch’s first script, and after a reload', async () => {
-  const before = await startApp()
-  const page = await before.window()
-  await page.getByRole('navigation').waitFor()
-  await page.evaluate(() => {
-    api.keptState.set('view', 'zoom.v1', 1.25)
-    api.keptState.set('window', 'name', 'first')
-  })
-  await page.reload()
-  const kept = () => page.evaluate(() => api.keptState.initial)
-  expect(await kept()).toMatchObject({ view: { 'zoom.v1': 1.25 }, window: { name: 'first' } })
-  await before.stop()
-  // The ended browser's: the next one writes its own.
-  for (const file of globSync(path.join(before.home, '**/DevToolsActivePort'))) rmSync(file)
+test('what windows keep is there before their first script after a reload, and as the next launch brings them all back', async () => {
+  const { app, window: first } = await sharedApp()
+  await first.keyboard.press('Control+n')
+  const second = await app.window(1)
+  await second.getByRole('navigation').waitFor()
+  await first.evaluate(() => api.keptState.set('view', 'mark', 1.25))
+  for (const [page, name] of [
+    [first, 'first'],
+    [second, 'second'],
+  ] as const)
+    // prettier-ignore
+    await page.evaluate((value) => api.keptState.set('window', 'name', value), name)
+  await expect.poll(() => first.evaluate(() => api.keptState.otherWindows('name'))).toEqual(['second'])
+  const kept = (page: Page) => page.evaluate(() => api.keptState.initial)
+  await first.reload()
+  expect(await kept(first)).toMatchObject({ view: { mark: 1.25 }, window: { name: 'first' } })
 
-  const after = await startApp({ home: before.home })
-  const next = await after.window()
-  await next.getByRole('navigation').waitFor()
-  expect(await next.evaluate(() => api.keptState.initial)).toMatchObject({ view: { 'zoom.v1': 1.25 }, window: { name: 'first' } })
-  expect(await next.evaluate(() => [api.windowType, api.platform])).toEqual(['app', process.platform])
+  const { app: next } = await restartShared()
+  const names = await Promise.all(
+    [0, 1].map(async (index) => {
+      const page = await next.window(index)
+      await page.getByRole('navigation').waitFor()
+      expect(await page.evaluate(() => [api.windowType, api.platform])).toEqual(['app', process.platform])
+      const { view, window } = await kept(page)
+      expect(view).toMatchObject({ mark: 1.25 })
+      return window?.name
+    }),
+  )
+  expect(new Set(names)).toEqual(new Set(['first', 'second']))
 })
 
 test('a chat stands where its reader left it, also after a restart, and at its end where they had read on', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { provider, window } = await sharedChatApp()
   provider.answer(Array.from({ length: 60 }, (_, verse) => `Verse ${verse}.`).join('\n\n'))
   await say(window, 'Write a long song')
   const topOf = async (page: Page, words: string) => Math.round((await page.getByText(words, { exact: true }).boundingBox())?.y ?? -1)
@@ -51,21 +57,19 @@ test('a chat stands where its reader left it, also after a restart, and at its e
   await window.waitForTimeout(500)
   const left = await topOf(window, 'Verse 30.')
 
-  const again = await restart(app)
+  const again = await restartShared()
   await again.window.getByText('Verse 30.').waitFor()
   await expect.poll(() => topOf(again.window, 'Verse 30.')).toBe(left)
   await again.window.getByRole('button', { name: 'Go to the end' }).click()
   await expect.poll(() => topOf(again.window, 'Verse 59.')).toBe(Math.round(y))
-  const last = await restart(again.app)
+  const last = await restartShared()
   await last.window.getByText('Verse 59.').waitFor()
   await expect.poll(() => topOf(last.window, 'Verse 59.')).toBe(Math.round(y))
 }, 120_000)
 
 test('a reader far up in a long chat is there again after a restart', async () => {
-  const home = mkdtempSync(path.join(tmpdir(), 'home-'))
-  writeChat(path.join(home, 'Workspace/.tesselwick/chats'), 'tour', turnsOfDays('A long tour', 200))
-  const app = await startApp({ home, environment: { SKIP_ONBOARDING: 'true' } })
-  const window = await sizedWindow(app)
+  const { app, window } = await sharedApp()
+  writeChat(path.join(app.workspaceFolder, '.tesselwick/chats'), 'tour', turnsOfDays('A long tour', 200))
   await window.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name: 'A long tour' }).click()
   await window.getByText('That is all for day 200.').waitFor()
   await window.keyboard.press('Control+f')
@@ -80,7 +84,20 @@ test('a reader far up in a long chat is there again after a restart', async () =
   const left = await topOf(window)
   expect(left).toBeGreaterThan(0)
 
-  const next = (await restart(app)).window
+  const next = (await restartShared()).window
   await next.getByText('That is all for day 40.').waitFor()
   await expect.poll(() => topOf(next)).toBe(left)
 }, 120_000)
+
+test('the app ends when its last window is closed, and not before', async () => {
+  const { app, window: first } = await sharedApp()
+  await first.keyboard.press('Control+n')
+  const second = await app.window(1)
+  await second.getByRole('navigation', { name: 'Places' }).waitFor()
+  await first.close({ runBeforeUnload: true })
+  await expect.poll(() => first.isClosed()).toBe(true)
+  await second.keyboard.press('Control+t')
+  await second.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  await second.close({ runBeforeUnload: true })
+  expect(await app.ended).toBe(0)
+})

@@ -34,6 +34,7 @@ export type App = {
   said(): string
   /** The exit code. */
   ended: Promise<number | null>
+  hasEnded(): boolean
   /** Asks the app to end, as Ctrl+C does, and waits for it. */
   stop(): Promise<void>
   /** Ends it and takes its home away, unless that was given. */
@@ -92,6 +93,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
     workspaceFolder,
     pid: child.pid ?? 0,
     ended,
+    hasEnded: () => gone.signal.aborted,
     said: () => said,
     async window(index = 0) {
       const signal = AbortSignal.any([gone.signal, AbortSignal.timeout(START_LIMIT_MS)])

@@ -1,15 +1,16 @@
 /**
  * One running app for the tests of a file, since a start costs more than most of them. Each finds a chat's empty box in the only
  * window; what the tests before have made in the workspace is still there, so it gives its chats and files names of their own.
- * After a test that fails, the next one gets a new app.
+ * After a test that fails, or that ends the app, the next one gets a new app.
  */
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished } from 'vitest'
 import { startProvider, type Provider } from '../provider/start-provider.ts'
-import { answerAsides, connectProvider, forgetEndedBrowser, sizedWindow, type Asides } from './chat-app.ts'
+import { answerAsides, connectProvider, forgetEndedBrowser, SIZE, sizedWindow, type Asides } from './chat-app.ts'
 import { runApp, type App } from './run-app.ts'
+import { placeWindow } from './start-display.ts'
 
 type Kept = { app: App; home: App; provider?: Provider; asides: Asides }
 
@@ -18,7 +19,8 @@ let kept: Kept | undefined
 // For the file that imports this. An app that is left would go on working until the whole run is over, and after it.
 afterAll(endKept)
 
-async function endKept(): Promise<void> {
+/** Also for a test that leaves the app as no other can use it. */
+export async function endKept(): Promise<void> {
   const ended = kept
   kept = undefined
   await ended?.app.end()
@@ -27,12 +29,18 @@ async function endKept(): Promise<void> {
   await ended?.provider?.stop()
 }
 
-export async function sharedApp(): Promise<{ app: App; window: Page }> {
+/** On a display, which is the same for all tests of a file, the window has its real size. */
+export async function sharedApp({ display }: { display?: string } = {}): Promise<{ app: App; window: Page }> {
   onTestFinished(({ task }) => (task.result?.state === 'fail' ? endKept() : undefined))
-  if (kept) return { app: kept.app, window: await clearedWindow(kept.app) }
-  const app = await runApp()
-  kept = { app, home: app, asides: {} }
-  return { app, window: await sizedWindow(app) }
+  if (kept?.app.hasEnded()) await endKept()
+  const isKept = kept !== undefined
+  const app = kept?.app ?? (await runApp({ display }))
+  kept ??= { app, home: app, asides: {} }
+  const window = display ? await app.window() : await sizedWindow(app)
+  if (display) await placeWindow(window, { left: 0, top: 40, ...SIZE })
+  if (isKept) await clear(app, window)
+  else await window.getByRole('navigation', { name: 'Places', exact: true }).waitFor()
+  return { app, window }
 }
 
 /** With a provider that is connected, and answers what this test tells it to. */
@@ -58,11 +66,9 @@ export async function restartShared(): Promise<{ app: App; window: Page }> {
   return { app: own.app, window: await sizedWindow(own.app) }
 }
 
-/** As a new app shows it: the chats in its only tab. */
-async function clearedWindow(app: App): Promise<Page> {
-  const [window, ...others] = await app.windows()
-  for (const other of others) await other.close()
-  await sizedWindow(app)
+/** Leaves what a new app shows: the chats in its only tab. */
+async function clear(app: App, window: Page): Promise<void> {
+  for (const other of await app.windows()) if (other !== window) await other.close()
   const tabs = window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
   const before = await tabs.count()
   await window.keyboard.press('Escape')
@@ -76,7 +82,6 @@ async function clearedWindow(app: App): Promise<Page> {
   }
   await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Chat', exact: true }).click()
   await window.getByRole('tab', { name: 'Chats', selected: true }).waitFor()
-  return window
 }
 
 let desks = 0

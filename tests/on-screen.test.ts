@@ -1,11 +1,20 @@
-import { execFile } from 'node:child_process'
-import { globSync, readFileSync } from 'node:fs'
+import { execFile, execFileSync } from 'node:child_process'
+import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
-import { startApp, type App } from './app/start-app.ts'
-import { startDisplay } from './app/start-display.ts'
+import { beforeAll, expect, test } from 'vitest'
+import type { App } from './app/run-app.ts'
+import { sharedApp } from './app/shared-app.ts'
+import { placeWindow, startDisplay } from './app/start-display.ts'
+
+/** What all of these need a real screen for: its window manager, pointer and clipboard. */
+let display = ''
+beforeAll(async () => {
+  const shown = await startDisplay()
+  display = shown.name
+  return shown.stop
+})
 
 const tabs = (window: Page) => window.getByRole('tablist', { name: 'Tabs' }).getByRole('tab')
 const names = async (window: Page) => tabs(window).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-label')))
@@ -19,12 +28,7 @@ async function hold(window: Page, tab: number, ...to: [x: number, y: number][]) 
 }
 
 /** Beside each other, with the strip of neither under the other. */
-async function placeWindow(page: Page, left: number) {
-  const session = await page.context().newCDPSession(page)
-  const { windowId } = await session.send('Browser.getWindowForTarget')
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { left, top: 40, width: 780, height: 600 } })
-  await expect.poll(() => page.evaluate(() => outerWidth)).toBe(780)
-}
+const placeBeside = (page: Page, left: number) => placeWindow(page, { left, top: 40, width: 780, height: 600 })
 
 /** With a new tab in place of the chats that the window begins with. */
 async function startOnNewTab(window: Page) {
@@ -38,9 +42,7 @@ async function startOnNewTab(window: Page) {
 }
 
 async function appWithTabs() {
-  const app = await startApp({ display: await startDisplay() })
-  const window = await app.window()
-  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  const { app, window } = await sharedApp({ display })
   await startOnNewTab(window)
   await window.keyboard.press('Control+t')
   await expect.poll(() => names(window)).toEqual(['New tab', 'New tab'])
@@ -64,8 +66,8 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
   await other.keyboard.press('Control+t')
   await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
   await window.keyboard.press('Control+t')
-  await placeWindow(window, 0)
-  await placeWindow(other, 800)
+  await placeBeside(window, 0)
+  await placeBeside(other, 800)
   await hold(other, 0, [200, 120], [215 - 800, 20])
   await expect.poll(() => names(window)).toEqual(['New tab', 'Chats', 'New tab'])
   await other.mouse.up()
@@ -84,9 +86,7 @@ test('letting a tab go over its own row changes nothing on disk', async () => {
 })
 
 test('a right click beside the tabs gathers the tabs of all windows', async () => {
-  const display = await startDisplay()
-  const app = await startApp({ display })
-  const window = await app.window()
+  const { app, window } = await sharedApp({ display })
   await startOnNewTab(window)
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
@@ -103,10 +103,7 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
 })
 
 test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
-  const display = await startDisplay()
-  const app = await startApp({ display })
-  const window = await app.window()
-  await window.getByRole('navigation', { name: 'Places' }).waitFor()
+  const { app, window } = await sharedApp({ display })
   await startOnNewTab(window)
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
@@ -139,4 +136,74 @@ test('a window’s only tab is carried by its window, and closes it over another
   await pointer('mouseup', 1)
   await expect.poll(() => other.isClosed()).toBe(true)
   expect(await names(window)).toEqual(['New tab', 'Chats'])
+})
+
+test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
+  const { window } = await sharedApp({ display })
+  const maximise = (what: 'add' | 'remove') =>
+    execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
+      env: { ...process.env, DISPLAY: display },
+    })
+  /** What draws a frame, and whether the browser knows the colour of the window's. */
+  const frame = () =>
+    window.evaluate(() => ({
+      browser: outerWidth > innerWidth,
+      window: document.querySelector('[data-testid=window-border]') !== null,
+      isMatched:
+        document.querySelector<HTMLMetaElement>('meta[name=theme-color]')?.content ===
+        getComputedStyle(document.documentElement).getPropertyValue('--shell'),
+    }))
+  const shown = { browser: true, window: false, isMatched: true }
+  await window.getByRole('navigation').waitFor()
+  await expect.poll(frame).toEqual(shown)
+  maximise('add')
+  await expect.poll(frame).toEqual({ ...shown, browser: false })
+  maximise('remove')
+  await expect.poll(frame).toEqual(shown)
+})
+
+const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
+const openFiles = (window: Page) =>
+  window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+
+test('files copied in the system’s file manager arrive by keys and by menu, and what is cut in one window is moved by another', async () => {
+  const { app, window } = await sharedApp({ display })
+  const at = (...names: string[]) => path.join(app.home, 'Desk', ...names)
+  const ls = (...names: string[]) => readdirSync(at(...names)).toSorted()
+  mkdirSync(at('Tour', 'Photos'), { recursive: true })
+  mkdirSync(at('Letters'))
+  for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), name)
+  const copy = (...names: string[]) =>
+    execFileSync('xclip', ['-selection', 'clipboard', '-t', 'text/uri-list'], {
+      env: { ...process.env, DISPLAY: display },
+      input: names.map((name) => `file://${at(name)}\r\n`).join(''),
+      stdio: ['pipe', 'ignore', 'ignore'],
+    })
+
+  await openFiles(window)
+  await row(window, 'Desk/').dblclick()
+  await row(window, 'Desk/Tour/').dblclick()
+  await row(window, 'Desk/Tour/Photos/').waitFor()
+  copy('a.txt', 'Letters')
+  await window.keyboard.press('Control+v')
+  await expect.poll(() => ls('Tour')).toEqual(['Letters', 'Photos', 'a.txt'])
+  copy('b.txt')
+  await row(window, 'Desk/Tour/Photos/').click({ button: 'right' })
+  await window.getByRole('menuitem', { name: 'Paste' }).click()
+  await expect.poll(() => ls('Tour', 'Photos')).toEqual(['b.txt'])
+  expect(ls()).toEqual(['Letters', 'Tour', 'a.txt', 'b.txt', 'c.txt'])
+
+  await window.keyboard.press('Control+n')
+  const other = await app.window(1)
+  await openFiles(other)
+  await row(other, 'Desk/').dblclick()
+  await row(other, 'Desk/c.txt').click()
+  await other.keyboard.press('Control+x')
+  await other.waitForTimeout(500)
+  await window.bringToFront()
+  await row(window, 'Desk/Tour/Photos/').dblclick()
+  await row(window, 'Desk/Tour/Photos/b.txt').click()
+  await window.keyboard.press('Control+v')
+  await expect.poll(() => ls('Tour', 'Photos')).toEqual(['b.txt', 'c.txt'])
+  await expect.poll(() => ls()).toEqual(['Letters', 'Tour', 'a.txt', 'b.txt'])
 })

@@ -1,0 +1,104 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { answerAsides, say } from './app/chat-app.ts'
+import { endKept, restartShared, sharedChatApp } from './app/shared-app.ts'
+import { startProvider } from './provider/start-provider.ts'
+
+const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
+const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
+
+const PRICES = `| Model | Price | What the testers say of it |
+| --- | --- | --- |
+| Lumen Air | € 1,149 | Quiet, light and bright enough for the train |
+
+`
+/** As deep as a model gets before its loop is noticed and cut off. */
+const DEEP = `${'> '.repeat(2000)}\n\n${'<b>'.repeat(1500)}\n\n`
+
+const MAP = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="600"><path d="M0 0h900v600H0"/></svg>')}`
+
+/** After the last press or key the caret blinks for ten seconds. */
+const COMES_TO_REST_MS = 12_000
+const LOOKED_AT_MS = 6000
+
+/** How often the page was drawn anew so far, for whatever reason. */
+async function drawings(window: Page): Promise<number> {
+  const session = await window.context().newCDPSession(window)
+  await session.send('Performance.enable')
+  const { metrics } = await session.send('Performance.getMetrics')
+  await session.detach()
+  return metrics.find(({ name }) => name === 'RecalcStyleCount')?.value ?? NaN
+}
+
+test('a chat in which the model lost itself stays open, also after a restart', async () => {
+  const { provider, window } = await sharedChatApp()
+  provider.answer({ parts: [PRICES, DEEP, 'That was odd.'] })
+  await say(window, 'What do they cost?')
+  await transcript(window).getByText('That was odd.').waitFor()
+  // The list names what the reply shows.
+  await inbox(window).getByText('Model · Price · What the testers say of it').waitFor()
+  provider.answer(`They cost € 1,149.\n\n![The shops](${MAP})`)
+  await say(window, 'Once more, please')
+  await transcript(window).getByText('They cost € 1,149.').waitFor()
+  // A picture in a reply opens large, and one key puts it away.
+  await transcript(window).getByRole('button', { name: 'The shops' }).click()
+  await window.getByRole('dialog', { name: 'The shops' }).getByRole('img', { name: 'The shops' }).waitFor()
+  await window.keyboard.press('Escape')
+  await window.getByRole('dialog').waitFor({ state: 'detached' })
+
+  const { window: again } = await restartShared()
+  await inbox(again).getByRole('button', { name: 'Spring tour' }).click()
+  await transcript(again).getByText('That was odd.').waitFor()
+  await transcript(again).getByText('They cost € 1,149.').waitFor()
+  expect(await transcript(again).getByRole('cell', { name: 'Lumen Air' }).isVisible()).toBe(true)
+})
+
+test('a finished chat that nobody touches is not drawn anew, and nothing in it moves', async () => {
+  const { provider, window } = await sharedChatApp()
+  provider.answer('It has a room for five.')
+  await say(window, 'And the hostel?')
+  await window.getByText('It has a room for five.').first().waitFor()
+  await wait(COMES_TO_REST_MS)
+  const before = await drawings(window)
+  await wait(LOOKED_AT_MS)
+  // The ages in the inbox may change meanwhile.
+  expect((await drawings(window)) - before).toBeLessThan(4)
+  const moving = await window.evaluate(
+    () => document.getAnimations().filter(({ playState, timeline }) => playState === 'running' && timeline === document.timeline).length,
+  )
+  expect(moving).toBe(0)
+})
+
+test('a provider that refuses is mended from the failed reply, and what becomes of a chat without one is said where it is written', async () => {
+  const { provider, window } = await sharedChatApp()
+  // It leaves the app without a provider.
+  onTestFinished(endKept)
+  const messages = window.getByRole('region', { name: 'Messages' })
+  provider.answer({ status: 401, body: { error: { message: 'Who are you?' } } })
+  await say(window, 'Who comes along?')
+  await messages.getByText('“Who are you?”').waitFor()
+
+  const other = await startProvider()
+  onTestFinished(() => other.stop())
+  answerAsides(other)
+  await messages.getByRole('button', { name: 'Open provider settings' }).click()
+  const providers = window.getByRole('dialog', { name: 'Providers' })
+  await providers.getByLabel('Base URL').fill(`${other.address}/v1`)
+  await window.keyboard.press('Enter')
+  await providers.getByText('It works').waitFor()
+  await providers.getByRole('button', { name: 'Close' }).click()
+  other.answer('Three come.')
+  await messages.getByRole('button', { name: 'Try again' }).click()
+  await messages.getByText('Three come.').waitFor()
+
+  await window.getByRole('button', { name: 'Settings', exact: true }).click()
+  await window.getByRole('dialog').getByRole('button', { name: 'Providers', exact: true }).click()
+  await providers.getByRole('button', { name: 'More for Ollama' }).click()
+  await window.getByRole('menuitem', { name: 'Remove…' }).click()
+  await window.getByRole('button', { name: 'Remove', exact: true }).click()
+  await providers.getByText('No provider is connected yet.').waitFor()
+  await providers.getByRole('button', { name: 'Close' }).click()
+  await window.getByText('Ollama isn’t connected anymore, so Model Large isn’t available').waitFor()
+  expect(await window.getByRole('button', { name: 'Add a provider' }).count()).toBe(1)
+})

@@ -2,7 +2,6 @@ import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { Api } from '../src/shared/bridge.ts'
-import { connectProvider, restart, startChatApp } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 
 declare const api: Api
@@ -34,13 +33,4 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
   expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
   // The next start finds nothing that would tell of a crash.
   expect(globSync(path.join(app.home, 'data/{crash-record,diagnostics/*session}.json'))).toEqual([])
-})
-
-test('what stands in a composer a moment before the app ends stands there at the next start', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
-  await window.getByRole('textbox', { name: 'New chat' }).click()
-  await window.keyboard.type('Half a thought')
-  const { window: next } = await restart(app)
-  await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
 })

@@ -2,7 +2,10 @@ import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { connectProvider, restart, say, startChatApp } from './app/chat-app.ts'
+import { say } from './app/chat-app.ts'
+import type { App } from './app/run-app.ts'
+import { restartShared, sharedChatApp } from './app/shared-app.ts'
+import { startApp } from './app/start-app.ts'
 
 const box = (window: Page, name: 'New chat' | 'Reply') => window.getByRole('textbox', { name })
 const transcript = (window: Page) => window.locator('[data-app-tab-active] [data-slot=message-scroller-content]')
@@ -15,11 +18,19 @@ const paste = (window: Page, name: 'New chat' | 'Reply', pasted: { text?: string
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   }, pasted)
 
+/** Tells which files of the workspace's own folder have come since. */
+function newFiles({ workspaceFolder }: App, pattern: string) {
+  const all = () => globSync(path.join(workspaceFolder, '.tesselwick', pattern))
+  const before = new Set(all())
+  return () => all().filter((file) => !before.has(file))
+}
+
 const LONG = 'A line of a long list\n'.repeat(500)
 
 test('what was pasted as a file waits with its words, through a restart and in a chat that was left, and goes once', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
+  const drafts = newFiles(app, 'drafts/*')
+  const kept = newFiles(app, '{chats,drafts}/**/*.{txt,png}')
   await paste(window, 'New chat', { text: LONG })
   await paste(window, 'New chat', { picture: 'not wanted' })
   await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png'])
@@ -27,19 +38,18 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await window.keyboard.type('What is in here?')
 
   // What another device puts into the draft's folder goes with the message, so it shows.
-  const [draft] = globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/*'))
+  const [draft] = drafts()
   writeFileSync(path.join(draft, 'from a phone.txt'), 'x')
   await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png', 'from a phone.txt'])
   rmSync(path.join(draft, 'from a phone.txt'))
   await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png'])
 
-  const next = (await restart(app)).window
+  const next = (await restartShared()).window
   await expect.poll(async () => (await attached(next)).toSorted()).toEqual(['image.png', 'pasted-text-501-lines.txt'])
   await next.getByRole('button', { name: 'Remove image.png' }).click()
   provider.answer('Five hundred lines.')
   await box(next, 'New chat').press('Enter')
   await transcript(next).getByText('Five hundred lines.').waitFor()
-  const kept = () => globSync(path.join(app.workspaceFolder, '.tesselwick/{chats,drafts}/**/*.{txt,png}'))
   await expect.poll(() => kept().map((file) => path.basename(file))).toEqual(['pasted-text-501-lines.txt'])
   expect(readFileSync(kept()[0], 'utf8')).toBe(LONG)
 
@@ -63,13 +73,13 @@ test('what was pasted as a file waits with its words, through a restart and in a
 })
 
 test('a new tab’s box keeps its undo once its words are a draft, and what is typed on while its chat opens stands in the reply box', async () => {
-  const { app, provider, window } = await startChatApp()
-  await connectProvider(window, provider)
+  const { app, provider, window } = await sharedChatApp()
+  const drafts = newFiles(app, 'drafts/*')
   await window.keyboard.press('Control+t')
   await expect.poll(() => window.locator('[data-app-tab-active][data-tab-screen] [role=textbox]:focus').count()).toBe(1)
   await expect.poll(() => window.getByRole('tab').count()).toBe(2)
   await window.keyboard.type('Nothing')
-  await expect.poll(() => globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/*')).length).toBe(1)
+  await expect.poll(() => drafts().length).toBe(1)
   await window.keyboard.press('Control+z')
   provider.answer('Hello.')
   await say(window, 'Hello')
@@ -86,3 +96,28 @@ test('a new tab’s box keeps its undo once its words are a draft, and what is t
   await window.mouse.click(900, 700)
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('one more thing')
 })
+
+test('what stands in a composer a moment before the app ends stands there at the next start', async () => {
+  const { window } = await sharedChatApp()
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await window.keyboard.type('Half a thought')
+  const { window: next } = await restartShared()
+  await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
+})
+
+test('links from outside come up in the window that runs, which stands there again tomorrow with its way back', async () => {
+  const { app, window } = await sharedChatApp()
+  const words = async (of: Page) => of.getByRole('textbox', { name: 'New chat' }).textContent()
+  const follow = async (link: string) => (await startApp({ home: app.home, arguments: [link] })).ended
+  expect(await follow('tesselwick://new?text=Pack%20for%20Ghent')).toBe(0)
+  await expect.poll(() => words(window)).toBe('Pack for Ghent')
+  await follow('tesselwick://nonsense/x')
+  await window.getByText('It may be for a newer version of Tesselwick.').waitFor()
+  await follow('tesselwick://screen/debug')
+  await window.getByText('This version of Tesselwick doesn’t show what it names.').waitFor()
+
+  const next = (await restartShared()).window
+  await expect.poll(() => words(next)).toBe('Pack for Ghent')
+  await next.keyboard.press('Alt+ArrowLeft')
+  await expect.poll(() => words(next)).toBe('')
+}, 90_000)

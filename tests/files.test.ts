@@ -1,10 +1,10 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { say } from './app/chat-app.ts'
-import { newDesk, sharedApp, sharedChatApp } from './app/shared-app.ts'
+import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
 const picked = (window: Page) =>
@@ -193,3 +193,168 @@ const pastePicture = (window: Page) =>
     clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
     document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   })
+
+/** The app with these files of a folder, the first of which is open. */
+async function openFolder(files: Record<string, string>) {
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text)
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await row(window, `${desk}/`).dblclick()
+  await row(window, Object.keys(files)[0]).dblclick()
+  const file = window.getByRole('region', { name: 'Open file' })
+  await file.waitFor()
+  return { file, onDisk: (name: string) => readFileSync(path.join(folder, name), 'utf8'), window }
+}
+
+test('a table is shown as its text and back, by key, button and menu, with what was just typed', async () => {
+  const { file, onDisk, window } = await openFolder({ 'list.csv': 'Name,Voice\nAnn,Alto\n', 'notes.txt': 'The notes' })
+  await file.getByRole('grid').waitFor()
+  await window.keyboard.press('Control+u')
+  await file.getByText('Ann,Alto').click()
+  await window.keyboard.press('End')
+  await window.keyboard.type(' two')
+  await window.keyboard.press('Control+u')
+  await file.getByRole('grid').getByText('Alto two').waitFor()
+  // The keyboard stays in the file.
+  await expect.poll(() => file.getByRole('grid').evaluate((grid) => grid.contains(document.activeElement))).toBe(true)
+  expect(onDisk('list.csv')).toBe('Name,Voice\nAnn,Alto two\n')
+
+  await window.getByRole('button', { name: 'Show source' }).click()
+  await file.getByText('Ann,Alto two').waitFor()
+  await window.getByRole('button', { name: 'Actions for list.csv' }).click()
+  await window.getByRole('menuitem', { name: 'Show as table' }).click()
+  await file.getByRole('grid').waitFor()
+  await window.keyboard.press('Alt+ArrowLeft')
+  await file.getByText('Ann,Alto two').waitFor()
+
+  // Another file begins with its own view, and one that is text alone has no other.
+  await row(window, 'notes.txt').click()
+  await file.getByText('The notes').waitFor()
+  expect(await window.getByRole('button', { name: /Show (?:source|as)/ }).count()).toBe(0)
+})
+
+test('stepping through files of all kinds shows no blank frame', async () => {
+  const { file, window } = await openFolder({
+    'a.bin': '\0\0\0',
+    'b.csv': 'Name\nAnn\n',
+    'c.json': '{ "is": "code" }',
+    'd.svg': '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><circle cx="4" cy="4" r="4"/></svg>',
+    'e.txt': 'The notes',
+  })
+  await file.getByText('Preview unavailable').waitFor()
+  await window.evaluate(() => {
+    const blank: string[] = []
+    Object.assign(window, { blank })
+    const look = () => {
+      const view = document.querySelector<HTMLElement>('[aria-label="Open file"] [data-find-surface]')
+      // A busy computer may have to show that the next one is on its way.
+      const isTold = view?.querySelector('[role=status]')
+      const isSeen = view?.innerText.trim() || isTold || Array.from(view?.querySelectorAll('img') ?? []).some(({ complete }) => complete)
+      if (!isSeen) blank.push(document.querySelector('[data-file-system-item][aria-selected=true]')?.textContent ?? 'nothing')
+      requestAnimationFrame(look)
+    }
+    look()
+  })
+  for (const seen of ['Ann', '"code"', '', 'The notes']) {
+    await window.keyboard.press('ArrowDown')
+    await (seen ? file.getByText(seen) : file.getByRole('img')).first().waitFor()
+    await window.waitForTimeout(300)
+  }
+  expect(await window.evaluate('blank')).toEqual([])
+})
+
+const TOUR = "const town = 'Oslo'\nconst days = 3\nconst coach = 'Blue Line'\n"
+
+function pdfOf(line: string): string {
+  const content = `BT /F1 24 Tf 72 700 Td (${line}) Tj ET`
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> >>',
+    `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
+    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+  ]
+  let file = '%PDF-1.4\n'
+  const starts = objects.map((object, index) => {
+    const start = file.length
+    file += `${index + 1} 0 obj\n${object}\nendobj\n`
+    return `${String(start).padStart(10, '0')} 00000 n \n`
+  })
+  const table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${starts.join('')}`
+  return `${file}${table}trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${file.length}\n%%EOF`
+}
+
+const up = (window: Page) => window.locator('[data-app-tab-active]')
+const pills = (window: Page) => up(window).locator('[data-slot=marked-asks] [data-slot=ask-chip]')
+async function openInFiles(window: Page, ...names: string[]) {
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  for (const name of names) await up(window).locator(`[data-file-system-item="${name}"]`).dblclick()
+}
+async function sayHere(window: Page, words: string) {
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill(words)
+  await window.keyboard.press('Enter')
+}
+
+test('what a person asks at places in their files goes with one message, and outlives a restart', async () => {
+  const { app, provider, ...started } = await sharedChatApp({ title: 'Good to see you' })
+  let { window } = started
+  provider.answer('Hello.')
+  await say(window, 'Good morning')
+  await up(window).getByText('Hello.').waitFor()
+
+  const desk = path.join(app.home, 'Desk')
+  mkdirSync(desk)
+  writeFileSync(path.join(desk, 'tour.ts'), TOUR)
+  writeFileSync(path.join(desk, 'plan.pdf'), pdfOf('We leave on Monday'))
+  await openInFiles(window, 'Desk/', 'Desk/tour.ts')
+  await up(window).locator('.cm-line').nth(1).click()
+  for (const key of ['Home', 'Shift+End', 'Control+Shift+A']) await window.keyboard.press(key)
+  await sayHere(window, 'Make it four')
+
+  await up(window).locator('[data-file-system-item="Desk/plan.pdf"]').click()
+  const page = up(window).locator('[data-pdf-page-index="0"]')
+  await page.locator('img').first().waitFor()
+  const { height, width, x, y } = (await page.boundingBox())!
+  const line = y + (height * 86) / 792
+  const button = window.locator('[data-ask-selection] button')
+  // The page's letters are known a moment after its picture.
+  await vi.waitFor(async () => {
+    await window.mouse.move(x + (width * 73) / 612, line)
+    await window.mouse.down()
+    await window.mouse.move(x + (width * 330) / 612, line, { steps: 10 })
+    await window.mouse.up()
+    await button.click({ timeout: 500 })
+  }, 20_000)
+  await sayHere(window, 'Say Tuesday')
+  await window.getByRole('button', { name: 'Add 2 comments to new chat' }).click()
+  await pills(window)
+    .getByRole('button', { name: /^Comment 1 on tour.ts/ })
+    .click()
+  await sayHere(window, 'Make it five')
+  await pills(window).getByText('Make it five').waitFor()
+
+  ;({ window } = await restartShared())
+  await pills(window).getByText('Make it five').waitFor()
+  await up(window).getByRole('button', { name: 'Move comments' }).press('Enter')
+  await window.getByRole('menuitem', { name: 'Good to see you' }).press('Enter')
+  await up(window).getByText('Hello.').waitFor()
+  await pills(window).nth(1).waitFor()
+  provider.answer('Done.')
+  await say(window, 'Do these')
+  await up(window).getByText('Done.').waitFor()
+  expect(await pills(window).count()).toBe(0)
+  const request = provider.requests.findLast(({ text }) => text.includes('Do these') && text.includes('marked 2 places'))!.text
+  expect(request).toMatch(
+    /tour\.ts`, line 2 .*> const days = 3.*Asked: Make it five.*plan\.pdf`, page 1 .*> We leave on Monday.*Asked: Say Tuesday/s,
+  )
+
+  // What was sent leads back to its place, also after the file has changed.
+  writeFileSync(path.join(desk, 'tour.ts'), `// The tour\n${TOUR}`)
+  await up(window).locator('[data-slot=sent-asks]').getByRole('button', { name: 'tour.ts · line 2' }).click()
+  await window.locator('.cm-line', { hasText: '// The tour' }).waitFor()
+  const selected = window.locator('.cm-selectionBackground')
+  const days = window.locator('.cm-line', { hasText: 'const days' })
+  const topOf = async (place: typeof days) => (await place.boundingBox())?.y ?? 0
+  await expect.poll(async () => Math.abs((await topOf(selected)) - (await topOf(days)))).toBeLessThan(8)
+})

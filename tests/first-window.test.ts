@@ -25,9 +25,8 @@ const isRunning = (pid: number) => {
 test('the window offers the places that lead somewhere, and goes to the one that is clicked', async () => {
   const { window } = await sharedApp()
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
-  await places.first().waitFor()
-  // The rail's foot, which leads to Settings, has a picture alone.
-  expect(await places.allTextContents()).toEqual(['Chat', 'Files', 'Browser', 'Apps', ''])
+  // The rail's foot, which leads to feedback and Settings, has pictures alone.
+  await expect.poll(() => places.allTextContents()).toEqual(['Chat', 'Files', 'Browser', 'Apps', '', ''])
   await window.keyboard.press('Control+t')
   const up = () => window.getByRole('tab', { selected: true }).getAttribute('aria-label')
   await expect.poll(up).toBe('New tab')

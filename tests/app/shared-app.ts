@@ -39,7 +39,7 @@ export async function sharedApp({ display }: { display?: string } = {}): Promise
   const window = display ? await app.window() : await sizedWindow(app)
   if (display) await placeWindow(window, { left: 0, top: 40, ...SIZE })
   if (isKept) await clear(app, window)
-  else await window.getByRole('navigation', { name: 'Places', exact: true }).waitFor()
+  else await tabsOf(window).first().waitFor()
   return { app, window }
 }
 
@@ -66,12 +66,16 @@ export async function restartShared(): Promise<{ app: App; window: Page }> {
   return { app: own.app, window: await sizedWindow(own.app) }
 }
 
+const tabsOf = (window: Page) => window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
+
 /** Leaves what a new app shows: the chats in its only tab. */
 async function clear(app: App, window: Page): Promise<void> {
   for (const other of await app.windows()) if (other !== window) await other.close()
-  const tabs = window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
-  const before = await tabs.count()
+  const tabs = tabsOf(window)
   await window.keyboard.press('Escape')
+  // The app may just have started again.
+  await tabs.first().waitFor()
+  const before = await tabs.count()
   await window.keyboard.press('Control+t')
   // The one that was up may have been a new one too.
   await expect.poll(() => tabs.count(), { interval: 20 }).toBeGreaterThan(before)

@@ -1,9 +1,8 @@
 import { globSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { onTestFinished } from 'vitest'
-import { startProvider, type Provider } from '../provider/start-provider.ts'
-import { startApp, type App } from './start-app.ts'
+import type { Provider } from '../provider/start-provider.ts'
+import type { App } from './run-app.ts'
 
 /** A window with room for the inbox beside the chat. */
 export const SIZE = { width: 1280, height: 800 }
@@ -19,15 +18,6 @@ export function answerAsides(provider: Provider, { title = 'Spring tour', summar
   provider.answerWhen(isForSummary, summary)
   provider.answerWhen(isForTitle, title)
   provider.answerWhen(isForSuggestions, 'NONE')
-}
-
-/** The whole app on a workspace of its own, with a provider that says what the test tells it to. */
-export async function startChatApp(asides?: Asides): Promise<{ app: App; provider: Provider; window: Page }> {
-  const provider = await startProvider()
-  onTestFinished(() => provider.stop())
-  answerAsides(provider, asides)
-  const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
-  return { app, provider, window: await sizedWindow(app) }
 }
 
 export async function sizedWindow(app: App): Promise<Page> {
@@ -51,14 +41,6 @@ export async function connectProvider(window: Page, provider: Provider): Promise
 export async function say(window: Page, words: string): Promise<void> {
   await window.keyboard.type(words)
   await window.keyboard.press('Enter')
-}
-
-/** Ends the app, and starts it again on the same home. */
-export async function restart(before: App): Promise<{ app: App; window: Page }> {
-  await before.stop()
-  forgetEndedBrowser(before.home)
-  const app = await startApp({ home: before.home, environment: { SKIP_ONBOARDING: 'true' } })
-  return { app, window: await sizedWindow(app) }
 }
 
 /** Takes away what tells the way into a browser: the next one writes its own. */

@@ -48,8 +48,10 @@ export async function sharedChatApp(asides: Asides = {}): Promise<{ app: App; pr
   const { app, window } = await sharedApp()
   const own = kept!
   own.asides = asides
-  if (own.provider) own.provider.forget()
-  else {
+  if (own.provider) {
+    own.provider.forget()
+    await window.getByRole('textbox', { name: 'New chat' }).first().waitFor()
+  } else {
     own.provider = await startProvider()
     await connectProvider(window, own.provider)
   }

@@ -287,7 +287,9 @@ test.runIf(process.platform === 'linux')(
   'on this desktop: clipboard, pointer, and the programs that open things',
   async () => {
     const folder = newFolder()
-    const environment = { ...process.env, DISPLAY: await startDisplay(), WAYLAND_DISPLAY: undefined, HOME: folder, XDG_DATA_HOME: folder }
+    const display = await startDisplay()
+    onTestFinished(display.stop)
+    const environment = { ...process.env, DISPLAY: display.name, WAYLAND_DISPLAY: undefined, HOME: folder, XDG_DATA_HOME: folder }
     const system = createSystem({ run, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] }, { environment })
     onTestFinished(() => system.stop())
     const file = path.join(folder, "it's é.md")

@@ -53,6 +53,12 @@ const RecordedModelSchema = z.looseObject({
 })
 export type RecordedModel = z.infer<typeof RecordedModelSchema>
 
+/**
+ * What other builds told of a message in a form that this one doesn't know counts as not told. For that alone the message itself, and
+ * with it a whole chat of an earlier version, must not be lost.
+ */
+const told = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
+
 /** What is known of a message besides its parts. Keys of other builds are kept. */
 export const MessageMetadataSchema = z.looseObject({
   createdAt: z.date(),
@@ -63,11 +69,11 @@ export const MessageMetadataSchema = z.looseObject({
   /** The provider type that was asked. */
   providerAsked: z.string().optional(),
   modelId: z.string().optional(),
-  aiGatewayModel: RecordedModelSchema.optional(),
+  aiGatewayModel: told(RecordedModelSchema),
   /** The model that answered, when the provider named another than the one asked. */
   modelIdServed: z.string().optional(),
-  aiGatewayModelServed: RecordedModelSchema.optional(),
-  usage: UsageSchema.optional(),
+  aiGatewayModelServed: told(RecordedModelSchema),
+  usage: told(UsageSchema),
   msToFirstChunk: z.number().optional(),
   msToFinish: z.number().optional(),
   completionTokensPerSecond: z.number().optional(),
@@ -75,12 +81,12 @@ export const MessageMetadataSchema = z.looseObject({
   finishReason: z.string().optional(),
   finishedAt: z.date().optional(),
   endedAt: z.date().optional(),
-  error: MessageErrorSchema.optional(),
+  error: told(MessageErrorSchema),
   /** On a failed reply: when the turn goes on by itself. */
   retryAt: z.date().optional(),
   synthetic: z.boolean().optional(),
   /** Digests of the media that the provider refused; later requests leave them out. */
-  refusedMedia: z.array(z.string()).optional(),
+  refusedMedia: told(z.array(z.string())),
 
   // on the person's messages
   fromDraft: z.string().optional(),
@@ -91,10 +97,10 @@ export const MessageMetadataSchema = z.looseObject({
   realRole: z.enum(['system', 'user', 'assistant']).optional(),
   agentName: z.string().optional(),
   contextVersion: z.number().optional(),
-  environment: EnvironmentSchema.optional(),
-  folders: z.array(ToldFolderSchema).nullish(),
-  apps: ToldAppsSchema.nullish(),
-  skills: z.record(z.string(), z.string()).nullish(),
+  environment: told(EnvironmentSchema),
+  folders: told(z.array(ToldFolderSchema).nullable()),
+  apps: told(ToldAppsSchema.nullable()),
+  skills: told(z.record(z.string(), z.string()).nullable()),
 })
 export type MessageMetadata = z.infer<typeof MessageMetadataSchema>
 /** The times in a message's metadata; a log keeps them as text. */

@@ -84,6 +84,19 @@ describe('a stored message', () => {
     expect(SessionMessage.Schema.parse(stored).metadata.error).toEqual({ kind: 'unknown', message: 'No' })
   })
 
+  test('is not lost for what another build told of it in a form of its own', () => {
+    const told = {
+      aiGatewayModel: { id: 'x' },
+      apps: ['slack'],
+      environment: { cores: 8 },
+      error: 'No',
+      folders: ['/home/sam'],
+      usage: 'much',
+    }
+    const stored = { id: messageId, role: 'assistant', metadata: { createdAt, sessionId, ...told, finishReason: 'stop' } }
+    expect(SessionMessage.Schema.parse(stored).metadata).toEqual({ createdAt, sessionId, finishReason: 'stop' })
+  })
+
   test('goes to the model client in the role that it speaks in', () => {
     const message: SessionMessage = {
       id: messageId,

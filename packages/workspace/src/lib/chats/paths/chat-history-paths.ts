@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { normalizeChatFilePath } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
@@ -14,7 +16,7 @@ import { inThisWorkspace, relativeWithin, type MovedFolder, type PathHistory, ty
 export async function chatHistoryPaths(
   chatId: ChatId | undefined,
   filePaths: readonly string[],
-  { filesFolder, shellPath, toldEnvironments }: ChatPathServices,
+  { filesFolder, hostPathOf, shellPath, toldEnvironments }: ChatPathServices,
 ): Promise<PathHistory> {
   const { rootDir } = getWorkspaceConfig()
   const [here, home] = [shellPath(rootDir), shellPath(homedir())]
@@ -22,9 +24,11 @@ export async function chatHistoryPaths(
   const isPast = (given: string) => {
     const kept = workspaceHostPath(given, rootDir)
     const found = kept === null ? given : shellPath(kept)
-    return (
-      found.startsWith('/') && (relativeWithin(chatsFolder, found) !== undefined || (!kept && relativeWithin(home, found) === undefined))
-    )
+    if (!found.startsWith('/')) return false
+    if (relativeWithin(chatsFolder, found) !== undefined) return true
+    if (kept !== null || relativeWithin(here, found) !== undefined) return false
+    // The workspace may have lain elsewhere in the same home.
+    return relativeWithin(home, found) === undefined || !existsSync(hostPathOf(found))
   }
   if (!chatId || !filePaths.some((given) => isPast(shellPath(given.trim())))) return { here, home, writers: [] }
 
@@ -50,6 +54,11 @@ export async function chatHistoryPaths(
 }
 
 function writersIn(environments: readonly ToldEnvironment[]): Writer[] {
-  const writers = environments.map(({ computer = 'another computer', home = '', root = '' }) => ({ computer, home, root }))
+  const writers = environments.map(({ computer = 'another computer', home = '', root = '' }) => ({
+    computer,
+    // Windows names it with its drive.
+    home: normalizeChatFilePath(home),
+    root,
+  }))
   return Array.from(new Map(writers.filter(({ home, root }) => home || root).map((writer) => [JSON.stringify(writer), writer])).values())
 }

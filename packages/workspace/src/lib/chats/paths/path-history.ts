@@ -32,7 +32,7 @@ const joined = (folder: string, rest: string) => (rest === '/' ? folder : folder
 /** A path of another computer's workspace, in this computer's; any other path as it is. */
 export function inThisWorkspace(given: string, { here, writers }: Pick<PathHistory, 'here' | 'writers'>): string {
   // The longest root first: a workspace can lie in another one's folder.
-  for (const { root } of writers.toSorted((one, other) => other.root.length - one.root.length)) {
+  for (const root of [here, ...writers.map((writer) => writer.root)].toSorted((one, other) => other.length - one.length)) {
     const rest = root && relativeWithin(root, given)
     if (rest) return joined(here, rest)
   }

@@ -24,6 +24,7 @@ test('a path is matched to the innermost workspace that holds it, and else to th
   expect(inThisWorkspace('/Users/ada/Work/Inner/a.md', history)).toBe('/home/me/Space/a.md')
   expect(inThisWorkspace('/Users/ada/Work', history)).toBe('/home/me/Space')
   expect(inThisWorkspace('/Users/ada/Workshop/a.md', history)).toBe('/Users/ada/Workshop/a.md')
+  expect(inThisWorkspace('/Users/ada/Work/Mine/a.md', { here: '/Users/ada/Work/Mine', writers })).toBe('/Users/ada/Work/Mine/a.md')
   expect(computerHolding('/Users/bob/a.md', history)).toBe('Inner')
   expect(computerHolding('/Users/ada/Work/a.md', history)).toBeUndefined()
 })
@@ -56,13 +57,16 @@ test("a chat's files are found where they lie now, on this computer or by the na
   moves.close()
   expect(Array.from(readChatFolderMoves(devicesDir).values())).toEqual([{ from: 'trip', to: 'Trip', chat }])
 
-  const told = [{ computer: 'Studio', home: '/Users/ada', root: '/Users/ada/Space', outputFolder: '/Users/ada/Space/Chats/first-words' }]
+  const told = [
+    { computer: 'Studio', home: '/Users/ada', root: '/Users/ada/Space', outputFolder: '/Users/ada/Space/Chats/first-words' },
+    { computer: 'Tower', home: 'C:\\Users\\ada' },
+  ]
   const services: ChatPathServices = {
     filesFolder: path.join(rootDir, 'Files'),
     shellPath: (given) => given,
     hostPathOf: (given) => given,
     toldEnvironments: async () => ({ told }),
-    absoluteOnDisk: async (given) => (given.startsWith(rootDir) || given.startsWith(homedir()) ? given : undefined),
+    absoluteOnDisk: async (given) => given,
     movedOutputOf: () => undefined,
   }
   const cases: [string, object][] = [
@@ -74,12 +78,19 @@ test("a chat's files are found where they lie now, on this computer or by the na
     [`${rootDir}/Chats/trip/plan.md`, { here: moved }],
     ['/Users/ada/Space/Chats/first-words/plan.md', { here: moved }],
     ['/Users/ada/Desktop/list.md', { on: 'Studio' }],
+    ['/c/Users/ada/list.md', { on: 'Tower' }],
     ['~/no picture.png', { here: path.join(homedir(), 'no picture.png') }],
     ['../../secret', {}],
     ['workspace:/../secret', {}],
   ]
   const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, services)
   expect(Array.from(places)).toEqual(cases)
+
+  // The workspace lay elsewhere in the home folder before.
+  const root = path.join(homedir(), 'no such space')
+  const before = { ...services, toldEnvironments: async () => ({ told: [{ computer: 'Here', home: homedir(), root }] }) }
+  const old = path.join(root, 'Notes', '100%.md')
+  expect(await resolvePlaces({ chatId: chat, filePaths: [old] }, before)).toEqual(new Map([[old, { here: kept }]]))
 
   // What a branch repeats of its chat's files lies with that chat.
   const branch = '2026-07-04-trip-b7' as typeof chat

@@ -22,9 +22,13 @@ export async function storedPathOnDisk(kept: string, of: Of): Promise<string | u
   const shellPath = services.shellPath(given)
   if (!shellPath.startsWith('/')) return relativeOnDisk(given, of)
   const normal = normalizePath(shellPath)
-  const present = underCurrentName(normal, of.history.moved)
-  const found =
-    sentInRecords(normal, of) ?? (await services.absoluteOnDisk(present, chatId)) ?? inThisWorkspaceOnDisk(normal, of) ?? undefined
+  const sent = sentInRecords(normal, of)
+  if (sent) return sent
+  const named = await services.absoluteOnDisk(underCurrentName(normal, of.history.moved), chatId)
+  const there = named && spelledOnDisk(named)
+  if (there) return there
+  // The chat may name what is on another computer alone, or where the workspace lay before.
+  const found = inThisWorkspaceOnDisk(normal, of) ?? named
   return found && (spelledOnDisk(found) ?? found)
 }
 

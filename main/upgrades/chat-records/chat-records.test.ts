@@ -219,6 +219,20 @@ test('a log that can’t be written fails the conversion while a picture is stil
   await expect(writeRecords(read, writing)).rejects.toMatchObject({ code: 'EISDIR' })
 })
 
+test('a note that an earlier version kept in another form costs the chat nothing', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const notes = [
+    { type: 'data-dateChange', data: { date: at(3) } },
+    { type: 'data-messageGap', data: { minutes: at(3), of: [undefined] } },
+    { type: 'data-skillMentions', data: { skills: [undefined] } },
+  ]
+  writeStore(folder, sessionRows({}, [{ parts: [text, ...notes] }]))
+  expect(await workspace.launch()).toMatchObject({ converted: [CHAT], left: [] })
+  const [{ messages }] = (await foldChatInFolder(folder)).sessions
+  expect(messages[0].parts.map(({ type }) => type)).toEqual(['text', 'data-dateChange', 'data-unknown', 'data-unknown'])
+})
+
 test('what was written beside a store stays, but for a log that only says how the session began', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()

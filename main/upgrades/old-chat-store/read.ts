@@ -167,9 +167,17 @@ async function readParts(storage: ChatStore, sessionId: SessionId, messageId: Me
     const key = StorageKey.part(sessionId, messageId, id)
     const stored = need(key, getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, storage))
     taken.add(key)
-    parts.push({ part: SessionMessagePart.coerce(stored), stored })
+    parts.push({ part: SessionMessagePart.coerce(inRecord(stored)), stored })
   }
   return parts
+}
+
+/**
+ * A part as its record will hold it, where a note's times are text: a schema that takes one of the two and not the other would find
+ * another part in the record than in the store.
+ */
+function inRecord(part: SessionMessageRelaxedPart): unknown {
+  return 'data' in part ? { ...part, ...(JSON.parse(JSON.stringify({ data: part.data })) as object) } : part
 }
 
 function readSites(storage: ChatStore, sessionId: SessionId, taken: Set<string>): string[] | undefined {

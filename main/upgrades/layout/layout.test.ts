@@ -181,6 +181,20 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
   expect(stamps(given.rootDir)).toEqual(before)
 })
 
+test('a task of 1.x is there with all its words that can be read, and stays where it is when none can', async () => {
+  const rows = conversation('Where to?', 'To the sea', 'When?')
+  const keysOf = (kind: string) => Object.keys(rows).filter((key) => key.startsWith(`${kind}:`))
+  const damaged = (keys: string[]) => ({ ...rows, ...Object.fromEntries(keys.map((key) => [key, new Raw('{')])) })
+  const { given } = workspace({
+    'projects/some/.tesselwick/task.db': damaged([keysOf('messages')[1], keysOf('parts')[2]]),
+    'projects/none/.tesselwick/task.db': damaged(keysOf('messages')),
+  })
+  const { legacyTasks } = await migrateWorkspaceLayout(given)
+  expect(legacyTasks).toMatchObject({ adoptedCount: 1, emptyCount: 0, unreadable: [path.join(given.rootDir, 'tasks/none')] })
+  const { messages } = (await readChats(given)).sessions.some!
+  expect(messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text))).toEqual(['Where to?'])
+})
+
 test('a beta’s workspace gets its folders, records and projects where this build reads them', async () => {
   const session = StoreId.newSessionId()
   const { given, list, marks, read } = workspace({

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage, type SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { SessionMessageRelaxedPart } from '@tesselwick/workspace/lib/session-message/relaxed-part.ts'
@@ -64,6 +64,11 @@ export type ChatDbRead = {
 /** A store that can't be read whole. Its chat stays on it. */
 class Unreadable extends Error {}
 
+type Options = {
+  /** Passes over messages and parts that don't read, which would make the whole store unreadable otherwise. */
+  skipsDamaged?: boolean
+}
+
 /**
  * Reads a whole store from a copy in the scratch folder, which the caller removes: what brings the store up to date changes the copy
  * alone. Rejects where no copy can be made or opened.
@@ -71,11 +76,12 @@ class Unreadable extends Error {}
 export async function readChatDb(
   file: string,
   scratch: string,
+  options: Options = {},
 ): Promise<({ kind: 'read' } & ChatDbRead) | { kind: 'unreadable'; error: string }> {
   await mkdir(scratch, { recursive: true })
   const storage = openCopy(await copyStore(file, scratch))
   try {
-    return { kind: 'read', ...(await readStorage(storage)) }
+    return { kind: 'read', ...(await readStorage(storage, options)) }
   } catch (error) {
     if (error instanceof Unreadable) return { kind: 'unreadable', error: error.message }
     throw error
@@ -111,17 +117,18 @@ function openCopy(copy: string): ChatStore {
   }
 }
 
-async function readStorage(storage: ChatStore): Promise<ChatDbRead> {
+async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options): Promise<ChatDbRead> {
   const migrated = await runStoreMigrations(storage)
   if (!migrated.ok) throw new Unreadable(`The store's migrations failed: ${migrated.error.message}`, { cause: migrated.error })
   const swept = sweepInterruptedToolCalls(storage)
   const taken = new Set<string>()
+  const reading = { skipsDamaged, storage, taken }
   const sessions: ReadSession[] = []
   for (const id of idsBelow(storage, StorageKey.sessions(), StoreId.SessionSchema)) {
     const key = StorageKey.session(id)
     const session = need(key, getParsedStorageItem(key, ChatDbSessionSchema, storage))
     taken.add(key)
-    const messages = await readMessages(storage, id, taken)
+    const messages = await readMessages(id, reading)
     const sites = readSites(storage, id, taken)
     sessions.push({ session, messages, ...(sites && { sites }) })
   }
@@ -147,25 +154,35 @@ function idsBelow<Schema extends z.ZodType<string>>(storage: ChatStore, base: st
   return Array.from(new Set(ids)).toSorted()
 }
 
-async function readMessages(storage: ChatStore, sessionId: SessionId, taken: Set<string>): Promise<ReadMessage[]> {
+type Reading = Required<Options> & { storage: ChatStore; taken: Set<string> }
+
+const isDamaged = (read: Result<unknown, Error>) => !read.ok && !(read.error instanceof TypedError.Storage)
+
+async function readMessages(sessionId: SessionId, reading: Reading): Promise<ReadMessage[]> {
+  const { skipsDamaged, storage, taken } = reading
   const messages: ReadMessage[] = []
   for (const id of idsBelow(storage, StorageKey.messages(sessionId), StoreId.MessageSchema)) {
     const key = StorageKey.message(sessionId, id)
     const read = getParsedStorageItem(key, SessionMessage.Schema, storage)
-    if (!read.ok && read.error instanceof TypedError.NotFound) continue
+    if ((!read.ok && read.error instanceof TypedError.NotFound) || (skipsDamaged && isDamaged(read))) continue
     const message = need(key, read)
     taken.add(key)
-    messages.push({ message, parts: await readParts(storage, message.metadata.sessionId, message.id, taken) })
+    messages.push({ message, parts: await readParts(message, reading) })
   }
   return messages
 }
 
-async function readParts(storage: ChatStore, sessionId: SessionId, messageId: MessageId, taken: Set<string>): Promise<ReadPart[]> {
+async function readParts(
+  { id: messageId, metadata: { sessionId } }: SessionMessageRecord,
+  { skipsDamaged, storage, taken }: Reading,
+): Promise<ReadPart[]> {
   const parts: ReadPart[] = []
   for (const id of idsBelow(storage, StorageKey.parts(sessionId, messageId), StoreId.PartSchema)) {
     await pause()
     const key = StorageKey.part(sessionId, messageId, id)
-    const stored = need(key, getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, storage))
+    const read = getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, storage)
+    if (skipsDamaged && isDamaged(read)) continue
+    const stored = need(key, read)
     taken.add(key)
     parts.push({ part: SessionMessagePart.coerce(inRecord(stored)), stored })
   }

@@ -22,7 +22,8 @@ export async function readTaskConversation(store: string, mover: Mover): Promise
   if (!entryExists(store)) return DB_FILE_SUFFIXES.some((suffix) => entryExists(store + suffix)) ? undefined : { messages: [] }
   const scratch = mover.scratch()
   try {
-    const read = await readChatDb(store, scratch)
+    // Of a task only its words and files are taken over, and its database is kept: what else doesn't read must not cost them.
+    const read = await readChatDb(store, scratch, { skipsDamaged: true })
     if (read.kind === 'unreadable') throw new Error(read.error)
     // What a task had others do for it are sessions below its own.
     const own = read.sessions.filter(({ session }) => !session.parentId).toSorted((one, other) => time(one) - time(other))
@@ -30,6 +31,8 @@ export async function readTaskConversation(store: string, mover: Mover): Promise
       own.flatMap((session) => session.messages.flatMap((message) => taskMessage(message) ?? [])).map((each) => [each.id, each]),
     )
     const sorted = Array.from(messages.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
+    // Words that don't read are not nothing.
+    if (!sorted.length && read.leftBehind.messages) return undefined
     const session = own.at(0)?.session
     if (!session) return { messages: sorted }
     const title =

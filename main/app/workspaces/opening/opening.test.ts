@@ -118,6 +118,18 @@ test('a workspace that was moved by hand keeps its local id and its keys', () =>
   expect(keyOf(machineDir)).toBe('mine')
 })
 
+test('what the app stored of a lost workspace’s files is found where the person says that the folder is now', () => {
+  const { id, path: folder, machineDir } = openedOnce('mine')
+  const to = path.join(root, 'elsewhere')
+  renameSync(folder, to)
+  const run = launch()
+  if (run.kind !== 'unplaced') throw new Error('It was found')
+  const rewritten: unknown[] = []
+  const rewriteStoredPaths: WorkspaceUpgrades['rewriteStoredPaths'] = (given) => (rewritten.push(given), [])
+  expect([run.id, choosePlacement({ folder: to, rewriteStoredPaths, run, userDataDir })]).toEqual([id, { kind: 'here' }])
+  expect(rewritten).toEqual([{ machineDir, moves: [{ from: folder, to }], rootDir: to }])
+})
+
 test('a copied workspace gets an id and a machine folder of its own, and none of the keys', () => {
   const source = openedOnce('mine')
   const copy = path.join(root, 'copy')

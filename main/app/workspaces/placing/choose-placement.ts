@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isSamePlace } from '../folder-checks/path-key.ts'
 import { holdsRecords, holdsWorkspace, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
 import { readOwner } from '../machine-folder.ts'
 import { registerWorkspaceFolder } from '../opening/register-folder.ts'
@@ -33,6 +34,10 @@ export function choosePlacement({ folder, rewriteStoredPaths, run, userDataDir }
     return { kind: 'restart', id }
   }
   if (isOurs) {
+    const known = workspaces.find((entry) => entry.id === run.id)
+    // The person moved its folder while the app was closed.
+    if (known && workspaceId !== undefined && known.workspaceId === workspaceId && !isSamePlace(known.path, place))
+      rewriteStoredPaths?.({ machineDir: run.machineDir, moves: [{ from: known.path, to: place }], rootDir: place })
     if (formatVersion >= 1 && settingsVersion >= SETTINGS_VERSION && chatRecordsConverted) return { kind: 'here' }
     // An older format is brought up to date by a launch, with nothing of the workspace open.
     updateRegistry({

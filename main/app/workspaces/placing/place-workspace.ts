@@ -3,12 +3,13 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { isSamePlace } from '../folder-checks/path-key.ts'
 import { holdsRecords, holdsWorkspace, populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, writeOwner } from '../machine-folder.ts'
 import { holdsAnything } from '../opening/choice.ts'
 import { settleFolders } from '../opening/settle-folders.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
-import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
+import { DEFAULT_WORKSPACE_ID, idForPath, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
 import type { OpenedWorkspace, UnplacedRun } from '../run.ts'
 
 type Placing = {
@@ -43,12 +44,15 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   updateRegistry({
     userDataDir,
     change(registry) {
-      const found = registry.workspaces.find((entry) => entry.id === id) ?? {}
-      const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known } = found as Partial<RegistryEntry>
+      const found = registry.workspaces.find((entry) => entry.id === id)
+      const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known }: Partial<RegistryEntry> = found ?? {}
       isTrusted = wasEmpty || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
       const marks = { ...(!isNew && before && { workspaceId: before }), ...(!isTrusted && { isFromElsewhere: true }) }
-      const entry = { ...known, ...marks, id, path: folder, lastOpenedAt: now }
-      return { ...withEntry(registry, entry), active: id }
+      const entry = { ...(!isNew && known), ...marks, id, path: folder, lastOpenedAt: now }
+      const placed = { ...withEntry(registry, entry), active: id }
+      if (!isNew || !found || before === undefined || isSamePlace(found.path, folder)) return placed
+      // The one that was lost may turn up again: it stays known, under another local id.
+      return withEntry(placed, { ...found, id: idForPath(placed, found.path) })
     },
   })
   log.info(`Workspace ${id}: ${isNew ? 'made' : 'opened'} at ${folder}`)

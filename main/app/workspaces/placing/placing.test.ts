@@ -155,4 +155,9 @@ test('a lost workspace comes back only where its own record is, and a new one in
   expect(await third.client.workspaces.place({ create: true, path: fresh })).toEqual({ kind: 'placed' })
   expect(identityOf(fresh).id).not.toBe(id)
   expect(identityOf(away).id).toBe(id)
+  // It may come back, and is this computer's own then.
+  expect(registryIn(home).workspaces).toEqual([
+    expect.objectContaining({ id: 'default', path: fresh }),
+    expect.objectContaining({ id: 'disk', path: folder, workspaceId: id }),
+  ])
 })

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSy
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Desktop } from '@tesselwick/desktop/index.ts'
-import { ok } from '@tesselwick/shared/result.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { installPlatformServices } from '../../platform/from-above.ts'
 import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
@@ -17,6 +17,7 @@ import { removeWorkspace } from './remove-workspace.ts'
 let home: string
 let userDataDir: string
 let platform: LoopbackPlatform
+let isTrashAway = false
 const trashed = () => readdirSync(path.join(home, 'trash')).sort()
 const protector = createMemoryProtector()
 
@@ -29,6 +30,7 @@ beforeEach(async () => {
   platform = await startLoopbackPlatform()
   installPlatformServices({ apiBaseUrl: () => platform.url, defaultApiBaseUrl: platform.url })
   const trash = async ([from]: readonly string[]) => {
+    if (isTrashAway) return fail(new Error('No Trash'))
     renameSync(from, path.join(home, 'trash', `${path.basename(path.dirname(from))} ${path.basename(from)}`))
     return ok()
   }
@@ -60,6 +62,11 @@ test('a workspace goes to the trash with its keys; the sessions that only it hel
   await remove(one)
   expect(Array.from(platform.sessions)).toEqual(['shared', 'own'])
   await remove(two)
+  isTrashAway = true
+  await expect(remove(three)).rejects.toThrow('No Trash')
+  // It stays, and so does its session.
+  expect(Array.from(platform.sessions)).toEqual(['own'])
+  isTrashAway = false
   await remove(three)
   expect(platform.sessions.size).toBe(0)
   expect(trashed()).toEqual(['machines one', 'machines three', 'machines two', 'one .tesselwick', 'three .tesselwick', 'two .tesselwick'])

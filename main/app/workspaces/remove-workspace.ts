@@ -19,7 +19,7 @@ export async function removeWorkspace({ id, identity, isReachable, isRegistered,
   const machineDir = workspaceMachineDirOf(userDataDir, id)
   const owner = readOwner(machineDir)
   const isOwn = isRegistered && owner !== undefined && (identity.id === undefined || owner === identity.id)
-  if (isOwn) await endOwnSessions(id, userDataDir)
+  const sessions = isOwn ? ownSessions(id, userDataDir) : []
 
   const { system } = getDesktop().capabilities
   if (!system) throw new Error('Nothing on this computer takes folders to the Trash')
@@ -27,18 +27,19 @@ export async function removeWorkspace({ id, identity, isReachable, isRegistered,
   const going = [...(isReachable ? [dataDir] : []), ...(isOwn ? [machineDir] : [])]
   for (const each of going) if (lstatSync(each, { throwIfNoEntry: false })) unwrap(await system.trash([each]))
   if (isReachable) removeEmptyFolder(folder)
+  // Not before: what could not go to the Trash goes on signed in.
+  await Promise.all(sessions.map(endSession))
   unregisterWorkspace({ dir: folder, userDataDir })
 }
 
 /** A session that another workspace goes on with is left to it. */
-async function endOwnSessions(id: string, userDataDir: string) {
+function ownSessions(id: string, userDataDir: string): [origin: string, token: string][] {
   const tokensOf = (each: string) => readBearerTokensIn(path.join(workspaceMachineDirOf(userDataDir, each), WORKSPACE_MACHINE_ENTRIES.keys))
   const others = readRegistry(userDataDir).workspaces.flatMap((entry) => (entry.id === id ? [] : [tokensOf(entry.id)]))
-  const own = Object.entries(tokensOf(id)).filter(([origin, token]) => !others.some((tokens) => tokens[origin] === token))
-  await Promise.all(
-    own.map(async ([origin, token]) => {
-      const { ok } = await (origin === platformOrigin() ? revokeSession(token) : revokeSession(token, origin))
-      if (!ok) logger.warn("Could not end the deleted workspace's session")
-    }),
-  )
+  return Object.entries(tokensOf(id)).filter(([origin, token]) => !others.some((tokens) => tokens[origin] === token))
+}
+
+async function endSession([origin, token]: [origin: string, token: string]) {
+  const { ok } = await (origin === platformOrigin() ? revokeSession(token) : revokeSession(token, origin))
+  if (!ok) logger.warn("Could not end the deleted workspace's session")
 }

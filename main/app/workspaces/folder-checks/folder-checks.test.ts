@@ -157,6 +157,16 @@ test('where a workspace can move to', () => {
   expect(workspacePlaceConcern({ dir: from, id, userDataDir })?.kind).not.toBe('refused')
 })
 
+test.runIf(process.platform === 'linux')('a folder in which nothing can be looked up is refused, and holds nobody up', () => {
+  // As one that is closed to this account. Its path is as long as paths can be, so no name in it has room.
+  let deep = home
+  while (deep.length < 4085) deep = path.join(deep, 'x'.repeat(Math.min(200, 4090 - deep.length)))
+  mkdirSync(deep, { recursive: true })
+  const facts = { home, temporaryDirs: [], userDataDir, workspace: { id: 'default' } }
+  expect(checkMoveTarget({ ...facts, target: deep }).kind).toBe('refused')
+  expect(checkFolderPick({ ...facts, name: 'Tesselwick', picked: deep }).folder.verdict.kind).toBe('refused')
+})
+
 test('where a picked folder puts the folder of the app', () => {
   const pick = (picked: string) => {
     const workspace = { id: 'default' }

@@ -1,9 +1,10 @@
-import { accessSync, constants, lstatSync, readdirSync, statSync } from 'node:fs'
+import { accessSync, constants, lstatSync, readdirSync, statSync, type Stats } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { FORMAT_VERSION, hasWorkspaceIdentity, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
+import { isFolder } from '../opening/choice.ts'
 import { readRegistry } from '../registry/registry.ts'
 import { folderConcernHere, type PlaceRefusal, type PlaceWarning } from './folder-concern.ts'
 import { libraryFolders } from './folder-places.ts'
@@ -56,8 +57,11 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   const { target, workspace } = check
   const early = refusedAtOnce(check)
   if (early) return early
+  let dataFolder: Stats | undefined
   try {
     if (!statSync(target).isDirectory()) return refused('missing')
+    // A folder can be there, and closed to whoever looks into it.
+    dataFolder = lstatSync(workspaceLayout(target).dataDir, { throwIfNoEntry: false })
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     return refused(code === 'EACCES' || code === 'EPERM' ? 'unwritable' : 'missing')
@@ -65,7 +69,6 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   const { refusal, ...warned } = placeOf(check)
   if (refusal) return { ...refused(refusal), ...warned }
 
-  const dataFolder = lstatSync(workspaceLayout(target).dataDir, { throwIfNoEntry: false })
   if (dataFolder) {
     if (!dataFolder.isDirectory() || !hasWorkspaceIdentity(target)) return refused('taken')
     const { formatVersion, name } = readWorkspaceIdentity(target)
@@ -105,10 +108,18 @@ export function checkFolderPick(given: Omit<MoveCheck, 'target'> & { name: strin
   if (isOwnFolder || (verdict.kind === 'refused' && PICK_ITSELF_REFUSALS.includes(verdict.reason))) return { folder: itself }
 
   const inside = path.join(picked, name)
-  const isNew = !lstatSync(inside, { throwIfNoEntry: false }) && statSync(picked, { throwIfNoEntry: false })?.isDirectory()
-  if (!isNew) return { folder: describe(inside, facts) }
+  if (isNameTaken(inside) || !isFolder(picked)) return { folder: describe(inside, facts) }
   const folder: Destination = { contents: 'new', path: inside, verdict: checkNewFolderTarget({ ...facts, target: inside }) }
   return itself.contents === 'files' && verdict.kind === 'movable' ? { folder, itself } : { folder }
+}
+
+/** A link that leads nowhere has its name, too. In a folder that is closed, none is seen. */
+export function isNameTaken(place: string): boolean {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false
+  }
 }
 
 const describe = (target: string, facts: Omit<MoveCheck, 'target'>): Destination => ({

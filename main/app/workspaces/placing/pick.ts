@@ -1,9 +1,10 @@
-import { lstatSync, mkdirSync, rmdirSync } from 'node:fs'
+import { mkdirSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
 import {
   checkMoveTarget,
   checkNewFolderTarget,
+  isNameTaken,
   type FolderVerdict,
   type MovedWorkspace,
   type RefusedFolder,
@@ -23,7 +24,7 @@ export const pickFacts = () => ({ userDataDir: getUserDataDir(), workspace: work
 /** Judges a picked folder, made first where that is wished. `unmake` takes away what this made, while it is empty. */
 export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target: string }): { verdict: FolderVerdict; unmake: () => void } {
   const check = { ...pickFacts(), target }
-  const isNew = makeFirst && path.isAbsolute(target) && !lstatSync(target, { throwIfNoEntry: false })
+  const isNew = makeFirst && path.isAbsolute(target) && !isNameTaken(target)
   if (!isNew) return { verdict: checkMoveTarget(check), unmake() {} }
   // Nothing is made where the folder would be refused.
   const verdict = checkNewFolderTarget(check)

@@ -93,12 +93,17 @@ export function matchesAccelerator(event: KeyPress, accelerator: string, isMac: 
   if (!chord || event.alt !== chord.alt || event.control !== chord.control || event.meta !== chord.meta) return false
   if (chord.comparesShift && event.shift !== chord.shift) return false
   const { on, value } = chord
-  if (on === 'code') return event.code === value
-  return event.key.toLowerCase() === value || (isOfOtherScript(event.key) && event.code === `Key${value.toUpperCase()}`)
+  return on === 'code' ? event.code === value : event.key.toLowerCase() === value || isInPlaceOf(value, event)
 }
 
-/** A Greek or Cyrillic keyboard types none of the letters that accelerators are written in: there the key's place tells. */
-const isOfOtherScript = (key: string): boolean => /^(?!\p{Script=Latin})\p{L}$/u.test(key)
+/**
+ * A Greek or Cyrillic keyboard types none of the letters that accelerators are written in, and a French one digits only with Shift: there
+ * the key's place tells. What zooms by what it types goes on doing so.
+ */
+function isInPlaceOf(value: string, { code, key }: KeyPress): boolean {
+  const isOfOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
+  return isOfOtherScript ? code === `Key${value.toUpperCase()}` : code === `Digit${value}` && !'+-='.includes(key)
+}
 
 /** Alt changes what many layouts type, so letters and digits are then told by their physical key. */
 export function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {

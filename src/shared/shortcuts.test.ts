@@ -25,6 +25,8 @@ test.each<[string, 'mac' | 'other', KeyPress, boolean]>([
   ['Alt+T', 'mac', press('†', { alt: true, code: 'KeyT' }), true],
   ['CmdOrCtrl+W', 'other', press('ц', { control: true, code: 'KeyW' }), true],
   ['CmdOrCtrl+W', 'other', press('ö', { control: true, code: 'KeyW' }), false],
+  ['CmdOrCtrl+1', 'other', press('&', { control: true, code: 'Digit1' }), true],
+  ['CmdOrCtrl+6', 'other', press('-', { control: true, code: 'Digit6' }), false],
   ['F13', 'other', press('F13', { code: 'F13' }), true],
   ['Alt+F13', 'other', press('F13', { code: 'F13', alt: true }), true],
   ['CmdOrCtrl+Shift+1', 'other', press('!', { control: true, shift: true }), true],

@@ -117,6 +117,7 @@ test('rg finds what lies past closed folders, and takes piped text', async () =>
   disk.set(chat({ grants: [grant(project)] }))
   const found = await run('cd ~ && rg -l needle 2>/dev/null | sort')
   expect(found.stdout).toBe(`./plain.txt\n${project}/notes.txt\n`)
+  expect((await run('cd ~ && rg needle < plain.txt')).stdout).toBe('needle\n')
   expect((await run('printf "a\\nb\\n" | rg b; echo needle | rg -c needle; /usr/bin/printf "" | rg needle; echo $?')).stdout).toBe(
     'b\n1\n1\n',
   )

@@ -1,10 +1,11 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { currentCall } from '../../../base/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
-import type { Layout, ShellCommand } from '../../contracts.ts'
+import type { Layout, ShellCommand, ShellCommandContext } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
+import { currentRoute } from '../../launch/program-route.ts'
 import { inputOf, runNative } from '../../launch/run-native.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { shellPath } from '../../paths/spelling.ts'
@@ -43,7 +44,7 @@ export function createRgCommand({ chatId, layout }: { chatId: ChatId; layout: La
           args: withFoldersPastClosedOnes(bridged.args, {
             ...searchIn(layout),
             hostCwd,
-            readsStdin: readsStdin(context.stdinHandoff, input),
+            readsStdin: readsStdin(context, input),
           }),
         }
       : withClosedDataLeftOut(bridged.args, layout, hostCwd)
@@ -61,7 +62,8 @@ export function createRgCommand({ chatId, layout }: { chatId: ChatId; layout: La
   })
 }
 
-const readsStdin = (handoff: string | undefined, { input }: ReturnType<typeof inputOf>) => handoff !== undefined || input !== undefined
+const readsStdin = ({ stdinHandoff }: ShellCommandContext, { input }: ReturnType<typeof inputOf>) =>
+  stdinHandoff !== undefined || input !== undefined || currentRoute().files?.input !== undefined
 
 const searchIn = (layout: Layout) => ({
   folders: layout.folders.flatMap(({ hostRoot }) => canonicalizeThroughMissing(hostRoot) ?? []),

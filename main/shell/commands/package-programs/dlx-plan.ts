@@ -90,9 +90,26 @@ function entryFor(bin: Record<string, string>, command: string): string | undefi
   return entries.length === 1 ? entries[0] : undefined
 }
 
+/** What a package calls its program, told from the text of its manifest; nothing where it has none or several. */
+export function programName(name: string, manifest: string): string | undefined {
+  const bin = binIn(manifest)
+  if (bin === undefined) return undefined
+  if (typeof bin === 'string' || Object.hasOwn(bin, unscoped(name))) return unscoped(name)
+  return new Set(Object.values(bin)).size === 1 ? Object.keys(bin)[0] : undefined
+}
+
+function binIn(manifest: string) {
+  try {
+    return BinSchema.safeParse(JSON.parse(manifest)).data?.bin
+  } catch {
+    // Half written, or no manifest.
+    return undefined
+  }
+}
+
 function binOf(manifest: string) {
   try {
-    return BinSchema.safeParse(JSON.parse(readFileSync(manifest, 'utf8'))).data?.bin
+    return binIn(readFileSync(manifest, 'utf8'))
   } catch {
     // The package is not there, or another one of the plan has the program.
     return undefined

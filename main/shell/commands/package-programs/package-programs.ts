@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { installOutside } from '../../../runtimes/node/outside-install/install-outside.ts'
-import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
+import { isName } from '../../../runtimes/node/registry-packages.ts'
+import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult, ShellFileSystem } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { execNode } from '../../launch/node.ts'
@@ -14,7 +15,7 @@ import { mxcState } from '../../sandbox/mxc/state.ts'
 import { programCommand } from '../app-programs.ts'
 import { PNPM_COMMAND } from '../pnpm/pnpm.ts'
 import { runAppPnpm } from '../pnpm/run-app-pnpm.ts'
-import { dlxInstall, dlxPlan, dlxProgram } from './dlx-plan.ts'
+import { dlxInstall, dlxPlan, dlxProgram, programName } from './dlx-plan.ts'
 
 export const NPX_COMMAND = 'npx'
 export const PNPX_COMMAND = 'pnpx'
@@ -53,8 +54,12 @@ export const createDlxAliasCommand = ({
     const own = await registeredCommandAlias(args, context)
     if (own) return own
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
-    const installed = prefersProject ? await projectProgram(chatId, args, cwd) : undefined
+    const installed = prefersProject ? await projectProgram(chatId, args, cwd, context.fs) : undefined
     if (installed) return installed(context)
+    const [wanted = ''] = args
+    // With a version or an option, pnpm finds out what is wanted.
+    if (prefersProject && fetchesNothing(given) && isName(wanted))
+      return { exitCode: 1, stdout: '', stderr: `${name}: ${wanted} is not installed here, and this call is to fetch nothing.\n` }
 
     // Windows lets no program in its sandbox make any.
     const sandboxMakesLinks = givenLinks ?? mxcState() !== 'works'
@@ -84,11 +89,12 @@ export async function registeredCommandAlias(
 }
 
 /** As npx looks for it: a package of the program's name can be somebody else's. */
-async function projectProgram(chatId: ChatId, [name = '', ...args]: readonly string[], cwd: string) {
-  if (!/^\w[\w.-]*$/.test(name)) return undefined
-  const folders: string[] = []
-  for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder))
-    folders.push(path.join(folder, 'node_modules/.bin'))
+async function projectProgram(chatId: ChatId, [wanted = '', ...args]: readonly string[], cwd: string, fs: ShellFileSystem) {
+  const modules: string[] = []
+  for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder)) modules.push(path.join(folder, 'node_modules'))
+  const name = /^@[\w.-]+\/[\w.-]+$/.test(wanted) ? await programOfPackage(wanted, modules, fs) : wanted
+  if (!name || !/^\w[\w.-]*$/.test(name)) return undefined
+  const folders = modules.map((folder) => path.join(folder, '.bin'))
   const [program] = await programsOnPath(name, { path: folders.join(path.delimiter) })
   if (!program) return undefined
   return (context: ShellCommandContext) => {
@@ -98,6 +104,21 @@ async function projectProgram(chatId: ChatId, [name = '', ...args]: readonly str
     const inProject = Object.create(context, { env: { value: env } }) as ShellCommandContext
     return createPathProgramCommand(chatId, name, program).execute(args, inProject)
   }
+}
+
+/** What the nearest installed package of a name has its program called. */
+async function programOfPackage(name: string, modules: readonly string[], fs: ShellFileSystem): Promise<string | undefined> {
+  const manifest = modules.map((folder) => path.join(folder, name, 'package.json')).find((file) => existsSync(file))
+  // One that may not be read is none of the project's.
+  const text = manifest && (await fs.readFile(shellPath(manifest)).catch(() => undefined))
+  return text ? programName(name, text) : undefined
+}
+
+const FETCHES_NOTHING = ['--no', '--no-install']
+/** Said before the program's name; what follows is the program's. */
+const fetchesNothing = (args: readonly string[]): boolean => {
+  const end = args.findIndex((arg) => !arg.startsWith('-') || arg === '--')
+  return args.slice(0, end < 0 ? undefined : end).some((arg) => FETCHES_NOTHING.includes(arg))
 }
 
 const NPX_ONLY = ['-y', '--yes', '--no', '--no-install', '-q', '--quiet', '--ignore-existing', '--prefer-offline']

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -63,6 +63,18 @@ test('a package is installed from the person’s registry, its scripts and the c
   expect(await exec(elsewhere)).toMatchObject({ exitCode: 0, stdout: 'HELLO again\n' })
   expect(await run('echo a | npx cat')).toMatchObject({ exitCode: 0, stdout: 'a\n' })
 }, 60_000)
+
+test('npx runs what the project has installed, and fetches nothing where it is told so', async () => {
+  const { disk, run } = await openShell()
+  const inModules = (name: string) => path.join(disk.work, 'node_modules', name)
+  disk.write(inModules('@me/tool/package.json'), '{"bin":{"make":"a.js","mk":"a.js"}}')
+  chmodSync(disk.write(inModules('.bin/make'), '#!/bin/sh\necho "made $1"\n'), 0o755)
+  expect(await run('mkdir -p src && cd src && npx --no @me/tool it')).toMatchObject({ exitCode: 0, stdout: 'made it\n' })
+  expect(await run('npx --no-install other --yes')).toMatchObject({
+    exitCode: 1,
+    stderr: expect.stringContaining('other is not installed'),
+  })
+}, 30_000)
 
 test('what would change the computer is refused', async () => {
   const { run } = await openShell()

@@ -27,6 +27,8 @@ test('soffice runs held to the folders of the chat, with a profile for each run,
   const convert = 'soffice --convert-to pdf --outdir .'
   expect(await run(`${convert} a.txt && cat settings`)).toMatchObject({ exitCode: 0, stdout: 'convert a.txt\n9\n', stderr: '' })
   expect(await run(`${convert} missing.txt`)).toMatchObject({ exitCode: 1, stderr: 'Error: source file could not be loaded\n' })
+  disk.write(disk.at('Documents/b.txt'), 'x')
+  expect((await run(`${convert} ~/Documents/b.txt`)).stderr).toMatch(/^Error: source file could not be loaded\n.*Documents/)
   expect(await run(`TMPDIR=${disk.at('.config/Tesselwick')} ${convert} a.txt`)).toMatchObject({
     exitCode: 1,
     stderr: expect.stringMatching(/^soffice: .*Tesselwick's own data/),

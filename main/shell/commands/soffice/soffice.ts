@@ -29,5 +29,10 @@ export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellComma
       signal: context.signal,
       tempRoot,
     })
+    // To it, a document that is closed to the agent is not there. The rules say why, once somebody looks for it.
+    if (finished.exitCode !== 0 && !context.signal?.aborted) {
+      const operands = args.filter((arg) => !arg.startsWith('-'))
+      await Promise.all(operands.map((arg) => context.fs.exists(context.fs.resolvePath(context.cwd, shellPath(arg)))))
+    }
     return commandResult({ ...finished, stderr: withoutStartNoise(finished.stderr) }, SOFFICE_COMMAND)
   })

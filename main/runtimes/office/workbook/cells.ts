@@ -90,7 +90,8 @@ export function resultOf({ formula, type, value }: Cell, shared: readonly string
     case 's':
       return { type: 'str', value: shared[Number(value)] ?? '', ...told }
     default:
-      return value === undefined ? undefined : { type: 'n', value, ...told }
+      // Some programs write an empty value beside each formula.
+      return value ? { type: 'n', value, ...told } : undefined
   }
 }
 

@@ -21,7 +21,7 @@ test('formulas get the values of the copy, and everything else in the workbook k
     sheets: {
       Data: cells(
         [
-          '<c r="B1" s="1"><f>A1+1</f></c>',
+          '<c r="B1" s="1"><f>A1+1</f><v></v></c>',
           `<c r="C1" t="n" s='2'><f>"a"&amp;"&amp;b"</f><v>7</v></c>`,
           '<c r="D1"><f t="shared" si="0"/><v>0.3</v></c>',
           '<c r="E1" t="str"><f>"same"</f><v>same</v></c>',

@@ -74,6 +74,25 @@ test.each<[string, Record<string, string>, string?]>([
     { 'pnpm-lock.yaml': LOCKFILE.replace('2.0.0', '"link:../x"') },
     'pnpm-lock.yaml snapshot left@1.0.0 links off the registry',
   ],
+  [
+    'a name that leads elsewhere',
+    { 'pnpm-lock.yaml': LOCKFILE.replace('{ right: 2.0.0 }', '{ ../../../../x: 2.0.0 }') },
+    'pnpm-lock.yaml snapshot left@1.0.0 links off the registry',
+  ],
+  [
+    'its modules in order',
+    { 'node_modules/.pnpm/lock.yaml': LOCKFILE, 'node_modules/.modules.yaml': '{"hoistedDependencies":{"a@1":{"a":"private"}}}' },
+  ],
+  [
+    'modules to remove elsewhere',
+    { 'node_modules/.pnpm/lock.yaml': LOCKFILE.replace('left: {', '../../x: {') },
+    'node_modules/.pnpm/lock.yaml names ../../x',
+  ],
+  [
+    'lifted modules to remove elsewhere',
+    { 'node_modules/.modules.yaml': '{"hoistedDependencies":{"a@1":{"../../x":"public"}}}' },
+    'node_modules/.modules.yaml is malformed',
+  ],
   ['a store elsewhere', { 'pnpm-workspace.yaml': 'storeDir: /x' }, 'pnpm-workspace.yaml sets storeDir'],
   ['two documents', { 'pnpm-workspace.yaml': 'allowBuilds: {}\n---\nstoreDir: /x\n' }, 'pnpm-workspace.yaml does not parse'],
   ['a file for modules', { node_modules: '' }, 'node_modules is not a folder'],

@@ -2,7 +2,7 @@ import { lstatSync, opendirSync, readFileSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { parseAllDocuments } from 'yaml'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
-import { isName, isRegistryRange } from '../registry-packages.ts'
+import { isName, isRegistryRange, nameOf } from '../registry-packages.ts'
 
 // Why an install into a project has to stay in the sandbox: pnpm would read or follow something there that leads
 // elsewhere, or runs. What cannot be told counts as a reason.
@@ -54,8 +54,25 @@ function modulesReason(project: string): string | undefined {
   if (kind === 'absent') return undefined
   if (kind !== 'folder') return 'node_modules is not a folder'
   const leading = linkOutOf(project)
-  return leading && `${leading} leads out of the project`
+  if (leading) return `${leading} leads out of the project`
+  return (
+    // pnpm removes what this one lists and the project no longer wants, and installs by it where the project has none.
+    fileReason(path.join(modules, '.pnpm', 'lock.yaml'), (text) => lockfileReason(text, 'node_modules/.pnpm/lock.yaml')) ??
+    fileReason(path.join(modules, '.modules.yaml'), modulesRecordReason)
+  )
 }
+
+/** pnpm removes what was lifted into `node_modules` by the names that it kept. */
+function modulesRecordReason(text: string): string | undefined {
+  const [record = null] = parsedYaml(text) ?? []
+  if (!isObject(record) || record['hoistedAliases'] !== undefined) return 'node_modules/.modules.yaml is malformed'
+  const { hoistedDependencies = {} } = record
+  const isPlain = isObject(hoistedDependencies) && Object.values(hoistedDependencies).every(namesPackages)
+  return isPlain ? undefined : 'node_modules/.modules.yaml is malformed'
+}
+
+/** Any other name would be a path that pnpm writes or removes. */
+const namesPackages = (entries: unknown): entries is Entries => isObject(entries) && Object.keys(entries).every(isName)
 
 function fileReason(file: string, reasonOf: (text: string) => string | undefined): string | undefined {
   const kind = kindAt(file)
@@ -94,12 +111,12 @@ export function manifestReason(manifest: unknown): string | undefined {
 }
 
 /** pnpm believes the lockfile about where each package comes from, a dependency's dependency included. */
-export function lockfileReason(text: string): string | undefined {
+export function lockfileReason(text: string, name = 'pnpm-lock.yaml'): string | undefined {
   const documents = parsedYaml(text)
-  if (!documents) return 'pnpm-lock.yaml does not parse'
+  if (!documents) return `${name} does not parse`
   for (const lockfile of documents) {
     const reason = lockfile === null ? undefined : lockfileDocumentReason(lockfile)
-    if (reason) return `pnpm-lock.yaml ${reason}`
+    if (reason) return `${name} ${reason}`
   }
   return undefined
 }
@@ -118,12 +135,12 @@ function lockfileDocumentReason(lockfile: unknown): string | undefined {
     const resolution = isObject(entry) ? entry['resolution'] : undefined
     const isRegistrys =
       isObject(resolution) && Object.keys(resolution).join() === 'integrity' && typeof resolution['integrity'] === 'string'
-    if (!isRegistrys) return `resolves ${id} off the registry`
+    if (!isRegistrys || !isName(nameOf(id))) return `resolves ${id} off the registry`
   }
   for (const [id, snapshot] of Object.entries(snapshots)) {
     if (!isObject(snapshot)) return `has the snapshot ${id}`
     const linked = [snapshot['dependencies'], snapshot['optionalDependencies']]
-    if (!linked.every((each) => each === undefined || (isObject(each) && Object.values(each).every(isPlainVersion))))
+    if (!linked.every((each) => each === undefined || (namesPackages(each) && Object.values(each).every(isPlainVersion))))
       return `snapshot ${id} links off the registry`
   }
   return undefined
@@ -133,9 +150,9 @@ function importerReason(importer: Entries): string | undefined {
   for (const [field, entries] of Object.entries(importer)) {
     if (!IMPORTER_FIELDS.includes(field)) return `has ${field}`
     if (!isObject(entries)) return `${field} is malformed`
-    const other = Object.entries(entries).find(([, entry]) => {
+    const other = Object.entries(entries).find(([name, entry]) => {
       const { specifier, version } = isObject(entry) ? entry : {}
-      return typeof specifier !== 'string' || !isRegistryRange(specifier) || !isPlainVersion(version)
+      return !isName(name) || typeof specifier !== 'string' || !isRegistryRange(specifier) || !isPlainVersion(version)
     })
     if (other) return `names ${other[0]}`
   }

@@ -57,6 +57,15 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     tell({ kind: 'stray', key: { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
   }
 
+  /** A Cyrillic keyboard types none of the letters by which chords are named, and a French one digits only with Shift: their place tells. */
+  function chordOf({ altKey, code, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): string {
+    const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'].filter(Boolean)
+    const typed = [...held, key.length === 1 ? key.toLowerCase() : key].join('+')
+    const [, letter, digit] = /^(?:Key([A-Z])|Digit(\d))$/.exec(code) ?? []
+    const placed = /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? letter?.toLowerCase() : digit
+    return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
+  }
+
   let toldAt = -Infinity
   /** Keys and turns of the wheel come by the dozen. */
   function tellInput(input: 'key' | 'wheel', event: Event, place?: { x: number; y: number }) {
@@ -68,8 +77,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     if (!event.isTrusted) return
     const isOwn = isOwnKey(event)
     // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
-    const held = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift', event.metaKey && 'Meta']
-    const chord = [...held.filter(Boolean), event.key.length === 1 ? event.key.toLowerCase() : event.key].join('+')
+    const chord = chordOf(event)
     const isKept = event.timeStamp < keptUntil
     if (event.type === 'keydown' && chords.includes(chord) && !(isKept && areLettersKept)) {
       event.preventDefault()

@@ -30,7 +30,7 @@ const RequestSchema = z.object({
 })
 const AnswerSchema = z.object({
   response: z.discriminatedUnion('subtype', [
-    z.object({ subtype: z.literal('success'), request_id: z.string(), response: z.unknown() }),
+    z.object({ subtype: z.literal('success'), request_id: z.string(), response: z.unknown().optional() }),
     z.object({ subtype: z.literal('error'), request_id: z.string(), error: z.string() }),
   ]),
 })

@@ -95,7 +95,8 @@ function speak() {
     switch (request.subtype) {
       case 'set_model':
         model = String(request.model)
-        return {}
+        // It has nothing to say to that: its answer comes without a `response`.
+        return undefined
       case 'get_context_usage':
         return { rawMaxTokens: script().windows[model] }
       case 'get_usage':
@@ -107,7 +108,7 @@ function speak() {
       case 'claude_oauth_callback':
         if (request.authorizationCode !== 'good-code') throw new Error('Invalid code')
         signedIn()
-        return {}
+        return undefined
       case 'claude_oauth_wait_for_completion': {
         const look = setInterval(() => {
           if (script().isApproved) signedIn()

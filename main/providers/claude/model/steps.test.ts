@@ -127,7 +127,7 @@ test.each([
 const user = (text: string): PromptMessage => ({ role: 'user', content: [{ type: 'text', text }] })
 const made = (text: string): PromptMessage => ({ role: 'assistant', content: [{ type: 'text', text: `You said: ${text}` }] })
 const connection = () => ({ configDir, executablePath: program.executablePath, providerConfigId: 'claude-account' })
-const ask = (prompt: PromptMessage[], own: Record<string, string | boolean> = {}, modelId = 'opus') =>
+const ask = (prompt: PromptMessage[], own: Record<string, string | boolean | string[]> = {}, modelId = 'opus') =>
   createClaudeAccountLanguageModel(connection())(modelId).doGenerate({ prompt, providerOptions: { 'claude-account': own } })
 
 test('what is asked beside a session reads its conversation and leaves no trace; a task branches off; another model goes on', async () => {
@@ -150,6 +150,35 @@ test('what is asked beside a session reads its conversation and leaves no trace;
   const changed: PromptMessage = { role: 'system', content: 'Be brief.' }
   await ask([changed, ...history, user('Two'), made('Two'), user('Three')], { sessionId: 'chat' })
   expect(log.findLast((line) => line.includes('starts over'))).toContain("(shape): the session's system prompt changed since its last step")
+})
+
+test('a task that is started after a search branches off before it: the model is told of the search once', async () => {
+  const search = { id: 'toolu_1', query: 'rain', summary: 'It stays dry.', sources: [] }
+  const calls = [{ id: 'toolu_2', name: 'look', input: {} }]
+  program.change({
+    replies: [
+      { when: 'Does it rain?', search },
+      { when: 'stays dry', calls },
+    ],
+  })
+  const asked = user('Does it rain?')
+  const builtInTools = ['WebSearch']
+  await ask([asked], { builtInTools, sessionId: 'chat' })
+  const searched = { toolCallId: 'toolu_1', toolName: 'web_search' }
+  const looked = { toolCallId: 'toolu_2', toolName: 'look' }
+  const output = { type: 'text' as const, value: 'Done' }
+  const reply: PromptMessage = {
+    role: 'assistant',
+    content: [
+      { type: 'tool-call', ...searched, input: { query: 'rain' }, providerExecuted: true },
+      { type: 'tool-result', ...searched, output },
+      { type: 'tool-call', ...looked, input: {} },
+    ],
+  }
+  const result: PromptMessage = { role: 'tool', content: [{ type: 'tool-result', ...looked, output }] }
+  await ask([asked, reply, result, user('Your part')], { builtInTools, sessionId: 'task', parentSessionId: 'chat' })
+  expect(log.at(-1)).toContain('forked its parent')
+  expect(wordsAsked().match(/"id":"toolu_\d"/g)).toEqual(['"id":"toolu_1"', '"id":"toolu_2"'])
 })
 
 test('a whole answer holds texts and calls in their order, and throws what it failed with', async () => {

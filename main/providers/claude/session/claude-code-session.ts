@@ -48,7 +48,7 @@ export class ClaudeCodeSession {
   /** Settles once the process has ended, or could not be started. */
   readonly exited: Promise<void>
 
-  /** Claude Code has begun to answer. */
+  /** Claude Code has begun to answer what it was told last. */
   replied = false
   /** Ends Claude Code's turn after the tools that it waits for, before it asks the model again. */
   endTurnAfterTools = false
@@ -139,6 +139,7 @@ export class ClaudeCodeSession {
   /** Goes on with what a request adds to the conversation. */
   async continueWith(continuation: Continuation): Promise<void> {
     this.touch()
+    this.replied = false
     if (continuation.type === 'turn') {
       this.noteGiven(continuation.messages, true)
       return this.send(turnContent(continuation.messages))
@@ -230,8 +231,8 @@ export class ClaudeCodeSession {
     if (read.done) return read
     const { type } = read.value
     if (type === 'assistant' || type === 'stream_event') this.replied = true
-    // The results of tools, to which the next reply is.
-    if (read.value.type === 'user' && read.value.uuid) this.stepBeganAt = read.value.uuid
+    // The results of tools, to which the next reply is. Those of a search in the middle of a reply are part of it.
+    if (read.value.type === 'user' && read.value.uuid && !this.replied) this.stepBeganAt = read.value.uuid
     return read
   }
 

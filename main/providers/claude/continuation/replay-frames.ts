@@ -18,7 +18,6 @@ type ToolCallPart = Extract<AssistantPart, { type: 'tool-call' }>
 
 /** Claude Code's own name for the search that the app's search tool stands for in a conversation. */
 const WEB_SEARCH = 'WebSearch'
-const TOOL_USE_ID = /^[\w-]+$/
 
 /**
  * Messages as frames of Claude Code's history, to end on the user's side. Throws what its service would refuse: a call without its
@@ -49,8 +48,8 @@ export function replayFrames(messages: readonly PromptMessage[], { awaited = [],
   }
   const call = ({ input, providerExecuted, toolCallId, toolName }: ToolCallPart): HistoryBlock => {
     if (providerExecuted && toolName !== TOOL_NAMES.webSearch) throw new Error(`another provider ran ${toolName}`)
-    // Other providers' ids may hold what this service refuses, and may come again in a later reply.
-    const plain = TOOL_USE_ID.test(toolCallId) ? toolCallId : toolCallId.replaceAll(/[^\w-]/g, '_')
+    // Other providers' ids may be empty or hold what this service refuses, and may come again in a later reply.
+    const plain = toolCallId.replaceAll(/[^\w-]/g, '_') || 'call'
     let id = plain
     for (let count = 2; taken.has(id); count++) id = `${plain}_${count}`
     taken.add(id)

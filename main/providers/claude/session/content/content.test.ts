@@ -4,6 +4,7 @@ import type { AssistantPart, PromptMessage, ToolResultOutput } from '../prompt.t
 import { userPartToBlock } from './blocks.ts'
 import { coldStartContent, splitSystemPrompt } from './cold-start.ts'
 import { mcpContentToBlock, toolResultToMCP } from './tool-results.ts'
+import { turnContent } from './turn-content.ts'
 
 const bytes = new Uint8Array([1, 2, 3])
 const file = (mediaType: string, data: Uint8Array | string, filename?: string) => ({
@@ -47,6 +48,12 @@ test('a system prompt ends where the conversation begins', () => {
     rest: [user('c'), system('d')],
   })
   expect(splitSystemPrompt([system('a')])).toEqual({ systemPrompt: 'a', rest: [] })
+})
+
+test('words that begin with a slash are said to the model, not run as commands of Claude Code', () => {
+  const told = { type: 'text', text: ' /tidy the desk' }
+  expect(turnContent([user('/tidy the desk')])).toEqual([told])
+  expect(replayFrames([user('/tidy the desk')], { toolPrefix: '' })).toEqual([{ role: 'user', content: [told] }])
 })
 
 test('a history that is told as text says who said what', () => {
@@ -109,6 +116,17 @@ test('a history is told as if held there: searches and thoughts under the names 
     { role: 'assistant', content: [{ type: 'text', text: 'Found' }] },
     { role: 'user', content: [{ type: 'text', text: 'Thanks' }] },
   ])
+})
+
+test('calls of other providers are told under ids that the service takes, each under one of its own', () => {
+  const turn = (toolCallId: string): PromptMessage[] => [
+    user('Look'),
+    assistant({ type: 'tool-call', toolCallId, toolName: 'look', input: {} }),
+    { role: 'tool', content: [{ type: 'tool-result', toolCallId, toolName: 'look', output: { type: 'text', value: 'a cat' } }] },
+  ]
+  const frames = replayFrames([...turn('functions.look:0'), ...turn('functions.look:0'), ...turn('')], { toolPrefix: '' })
+  const ids = frames.flatMap(({ content }) => content.flatMap((block) => (block.type === 'tool_use' ? block.id : [])))
+  expect(ids).toEqual(['functions_look_0', 'functions_look_0_2', 'call'])
 })
 
 test.each([

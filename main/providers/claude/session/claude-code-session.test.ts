@@ -6,6 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import { createFakeProgram, type FakeProgram, type FakeScript } from '../driver/fake-program.fixture.ts'
 import type { ClaudeCodeMessage } from '../driver/messages.ts'
 import { ClaudeCodeSession } from './claude-code-session.ts'
+import { claudeCodeEnvironment } from './environment.ts'
 import type { PromptMessage, ToolResultPart } from './prompt.ts'
 import { nextMessage } from './read-messages.ts'
 import type { ClaudeCodeShape, ClaudeCodeTranscript } from './shape.ts'
@@ -89,6 +90,13 @@ test('a process goes on from turn to turn, and is told nothing that others on th
     toolAliases: { look: 'mcp__tesselwick__look' },
   })
   expect(program.notesOf('tools')[0].tools).toMatchObject([{ ...look, inputSchema: { ...look.inputSchema, type: 'object' } }])
+})
+
+test('what the person set for a Claude Code of their own changes nothing here', () => {
+  const own = { ANTHROPIC_API_KEY: 'theirs', HTTPS_PROXY: 'http://proxy.test', MCP_TOOL_TIMEOUT: '60000' }
+  const environment = claudeCodeEnvironment('/config', own)
+  expect(environment).toMatchObject({ CLAUDE_CONFIG_DIR: '/config', HTTPS_PROXY: own.HTTPS_PROXY })
+  for (const name of ['ANTHROPIC_API_KEY', 'MCP_TOOL_TIMEOUT']) expect(environment).not.toHaveProperty(name)
 })
 
 test('tool calls stay open until the next request brings their results, and what was said meanwhile comes right after them', async () => {

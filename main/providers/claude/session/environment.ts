@@ -31,6 +31,9 @@ const SCRUBBED = [
   'CLAUDE_CODE_USE_VERTEX',
   'DISABLE_PROMPT_CACHING',
   'MAX_THINKING_TOKENS',
+  // The app's tools take as long as they need.
+  'MCP_TIMEOUT',
+  'MCP_TOOL_TIMEOUT',
 ]
 
 /** What Claude Code gives the programs that it starts. The app may be one of them. */

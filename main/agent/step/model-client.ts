@@ -1,7 +1,9 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { readModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { fail, type Result } from '@tesselwick/shared/result.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { claudeAccountStatusKnown } from '../../providers/claude/account/status.ts'
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
 import { connectionsReadable, whyConnectionsAreLocked } from '../../providers/configurations/provider-configs-store.ts'
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
@@ -18,6 +20,8 @@ const NO_CACHE = { read: () => undefined, write: () => {} }
 /** The model that an address names, as this computer reaches it. Where it isn't found for want of the keyring, that is what is told. */
 export async function findModel(modelURI: AIGatewayModel['uri']): Promise<Result<AIGatewayModel, TypedError>> {
   const find = () => fetchModel({ ...connections(), modelURI })
+  // Right after the app's start Claude Code has not said yet whether it is signed in.
+  if (readModelURI(modelURI)?.provider === 'claude-account') await claudeAccountStatusKnown()
   const found = await find()
   if (found.ok || !whyConnectionsAreLocked()) return found
   await connectionsReadable()

@@ -108,6 +108,8 @@ export async function checkGrokSubscriptions({
 }: { accountId?: string | undefined; recent?: boolean | undefined } = {}) {
   const setup = currentSetup()
   if (!setup) return
+  // After a long sleep of the computer xAI would refuse the question.
+  await refreshExpiredGrokTokens(accountId)
   const isRecent = ({ id }: GrokRegistration) =>
     performance.now() - (subscriptionAskedAt.get(id) ?? -Infinity) < SUBSCRIPTION_CHECK_EVERY_MS
   const asked = all().filter((account) => (accountId === undefined || account.id === accountId) && !(recent && isRecent(account)))

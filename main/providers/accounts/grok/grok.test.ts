@@ -8,7 +8,6 @@ import {
   grokAccountProviderConfigs,
   grokAccountsStatus,
   grokRegistrations,
-  refreshExpiredGrokTokens,
   verifyGrokAccount,
 } from './accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './sign-in.ts'
@@ -117,18 +116,26 @@ test('an account without a plan has no models until xAI names one; an answer tha
   const asked = issuer.asked('/xai/user').length
   await checkGrokSubscriptions({ recent: true })
   expect(issuer.asked('/xai/user')).toHaveLength(asked)
+
+  // The computer slept for longer than the token is good.
+  change({ expiresAt: 0 })
+  const lapsed = first().accessToken
+  await checkGrokSubscriptions()
+  expect(issuer.asked('/xai/user').at(-1)?.headers.authorization).not.toBe(`Bearer ${lapsed}`)
 })
 
 test('a plan that is read while a token is replaced is kept, and so is the token', async () => {
   await signInToGrok()
-  change({ expiresAt: 0 })
+  change({ expiresAt: Date.now() + 60_000 })
+  const before = first().accessToken
   const gate = issuer.hold('refresh')
-  const refreshed = refreshExpiredGrokTokens()
+  // A token that is about to end is replaced as it is used.
+  grokAccountProviderConfigs()
   await gate.arrived.promise
   issuer.answer('/xai/user', { body: { subscriptionTier: 'Heavy' } })
   await checkGrokSubscriptions()
   gate.open.resolve()
-  await refreshed
+  await vi.waitFor(() => expect(first().accessToken).not.toBe(before))
   expect(first().tier).toBe('Heavy')
   expect(issuer.live.has(first().refreshToken ?? '')).toBe(true)
 })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -11,7 +11,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspac
 import { onSignedOut } from '../../../notices/signed-out.ts'
 import { installPlatformServices } from '../../../platform/from-above.ts'
 import { createFakeProgram, type FakeAccount, type FakeProgram } from '../driver/fake-program.fixture.ts'
-import { accountDir, installedCopy } from './installed-copy.ts'
+import { accountDir, installedCopy, removeOlderCopies } from './installed-copy.ts'
 import { splitPastedCode } from './sign-in-link.ts'
 import { cancelClaudeSignIn, signInToClaude, submitClaudeSignInCode } from './sign-in.ts'
 import {
@@ -30,12 +30,13 @@ const comeForward = vi.fn<() => void>()
 let program: FakeProgram
 let served: Buffer
 let address = ''
+let hasBrowser = true
 const server = createServer((_, response) => response.end(served))
 
 beforeAll(async () => {
   addLogTransport({ name: 'test', level: 'debug', write: (line) => void lines.push(line) })
   onSignedOut((_, accounts) => void noted.push(accounts))
-  installPlatformServices({ comeForward, openExternal: (url) => Promise.resolve(opened.push(url) > 0) })
+  installPlatformServices({ comeForward, openExternal: (url) => Promise.resolve(opened.push(url) > 0 && hasBrowser) })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })
@@ -61,6 +62,7 @@ beforeEach(() => {
   writeFileSync(path.join(folder, 'release.json'), JSON.stringify(manifest))
   vi.stubEnv('TESSELWICK_CLAUDE_CODE', path.join(folder, 'release.json'))
   become({ loggedIn: false })
+  hasBrowser = true
   for (const list of [lines, opened, noted]) list.length = 0
 })
 
@@ -108,6 +110,14 @@ test('a person signs in by their browser, sees how much of the plan is used, and
     { label: '5-hour', used: 12.5 },
     { label: 'Opus weekly', used: 100, resetsAt: resets_at },
   ])
+
+  // Who is signed in can't be written down, as on a full disk.
+  const file = path.join(accountDir(), 'tesselwick-signed-in')
+  rmSync(file)
+  mkdirSync(file)
+  become({ loggedIn: true, authMethod: 'claude.ai', email: 'eva@example.com' })
+  expect(await refresh()).toMatchObject({ kind: 'signed-in', email: 'eva@example.com' })
+  rmdirSync(file)
 
   expect(await signOutOfClaude()).toEqual({ kind: 'signed-out' })
   expect(claudeAccountProviderConfigs()).toEqual([])
@@ -159,6 +169,9 @@ test('a sign-in that is cancelled, closed with its window or overtaken ends once
   cancelClaudeSignIn()
   expect(await early).toEqual({ status: { kind: 'signed-out' } })
   expect(opened).toHaveLength(4)
+
+  hasBrowser = false
+  expect(await signInToClaude()).toEqual({ error: 'Your browser couldn’t be opened.', status: { kind: 'signed-out' } })
 })
 
 test('what becomes of a sign-in without the person is told: that it ran out, was lost, or is by key', async () => {
@@ -190,6 +203,13 @@ test('an older copy serves until the release that this build wants is there, unl
   expect(await installedCopy()).toBe(older)
   const wanted = put('2.1.300')
   expect(await installedCopy()).toBe(wanted)
+
+  // Downloads: one that is under way, and one that the app's end cut short last week.
+  put('.arriving-now')
+  put('.arriving-then')
+  utimesSync(path.join(root, '.arriving-then'), new Date(), new Date(Date.now() - 7 * 24 * 60 * 60_000))
+  await removeOlderCopies()
+  expect(readdirSync(root).toSorted()).toEqual(['.2.1.299', '.arriving-now', '2.1.1000', '2.1.300'])
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { compareClaudeCodeVersions, runsClaudeCode } from '../session/claude-code-versions.ts'
@@ -31,15 +31,27 @@ export function isCurrent(copy: string, root = installRoot(), release = claudeCo
   return release !== undefined && copy === fileOf(root, release)
 }
 
-/** Removes the copies that the wanted release has replaced. */
+/** Removes the copies that the wanted release has replaced, and what came of downloads that the app's end cut short. */
 export async function removeOlderCopies(root = installRoot(), release = claudeCodeRelease()): Promise<void> {
-  if (!release || !existsSync(fileOf(root, release))) return
-  const older = (await versionsIn(root)).filter((version) => compareClaudeCodeVersions(version, release.version) < 0)
-  await Promise.all(older.map((version) => rm(path.join(root, version), { recursive: true, force: true })))
+  const isThere = release && existsSync(fileOf(root, release))
+  const older = isThere ? (await versionsIn(root)).filter((version) => compareClaudeCodeVersions(version, release.version) < 0) : []
+  const places = [...older, ...(await cutShortIn(root))].map((name) => path.join(root, name))
+  await Promise.all(places.map((place) => rm(place, { recursive: true, force: true })))
 }
 
-/** What begins with a dot is still on its way. */
-async function versionsIn(root: string): Promise<string[]> {
+/** Another workspace's app may be downloading right now. */
+const LONGEST_DOWNLOAD_MS = 24 * 60 * 60_000
+
+async function cutShortIn(root: string): Promise<string[]> {
+  const arriving = (await foldersIn(root)).filter(isArriving)
+  const begun = await Promise.all(arriving.map((name) => stat(path.join(root, name)).catch(() => undefined)))
+  return arriving.filter((_, index) => Date.now() - (begun[index]?.mtimeMs ?? Infinity) > LONGEST_DOWNLOAD_MS)
+}
+
+const versionsIn = async (root: string) => (await foldersIn(root)).filter((name) => !isArriving(name))
+const isArriving = (name: string) => name.startsWith('.')
+
+async function foldersIn(root: string): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true }).catch(() => [])
-  return entries.flatMap((entry) => (entry.isDirectory() && !entry.name.startsWith('.') ? [entry.name] : []))
+  return entries.flatMap((entry) => (entry.isDirectory() ? [entry.name] : []))
 }

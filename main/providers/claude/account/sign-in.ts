@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import type { ClaudeSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { waitFor } from 'xstate'
 import { logger } from '../../../base/logger.ts'
-import { openInBrowser } from '../../accounts/kept/browser-way.ts'
+import { openInBrowser, SignInError } from '../../accounts/kept/browser-way.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
 import { newAttempt, SIGN_IN_TIMEOUT_MS, signInActor } from './sign-in-actor.ts'
 import { startClaudeCodeSignIn, UnusableCodeError } from './sign-in-link.ts'
@@ -62,6 +62,8 @@ export async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?:
     if (isOver()) return {}
     cancelClaudeSignIn()
     logger.error("Couldn't start Claude sign-in", error)
+    // Such as what to install for the browser to open.
+    if (error instanceof SignInError) return { error: error.message }
     return { error: "Claude Code couldn't start its sign-in. Try again, or restart Tesselwick if it keeps happening." }
   }
 }

@@ -127,8 +127,11 @@ const signedInFile = () => path.join(accountDir(), 'tesselwick-signed-in')
 
 async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<SignInReading> {
   const file = signedInFile()
-  if (read.kind === 'signed-in' && existsSync(accountDir())) await replaceFile(file, read.email ?? '', { flush: false })
-  else if (read.kind === 'not-a-plan' || isAsked) await rm(file, { force: true })
+  if (read.kind === 'signed-in' && existsSync(accountDir())) {
+    // Also a full disk leaves the account as it is.
+    const unwritten = (error: unknown) => logger.warn('The Claude sign-in could not be noted', error)
+    await replaceFile(file, read.email ?? '', { flush: false }).catch(unwritten)
+  } else if (read.kind === 'not-a-plan' || isAsked) await rm(file, { force: true })
   const label = read.kind === 'signed-out' ? await readFile(file, 'utf8').catch(() => undefined) : undefined
   const isLost = lostClaudeSignIn({ isAsked, read, wasSignedIn: label !== undefined })
   noteSignedOut('claude-account', isLost ? [{ providerConfigId: CLAUDE_ACCOUNT_ID, ...(label && { label }) }] : [])

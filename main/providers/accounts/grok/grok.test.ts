@@ -3,13 +3,7 @@ import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.
 import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
 import { startIssuer } from '../issuer.fixture.ts'
 import { MAX_REFRESH_BACKOFF_MS, refreshDelayMs } from '../kept/grant.ts'
-import {
-  checkGrokSubscriptions,
-  grokAccountProviderConfigs,
-  grokAccountsStatus,
-  grokRegistrations,
-  verifyGrokAccount,
-} from './accounts.ts'
+import { checkGrokSubscriptions, grokAccountProviderConfigs, grokAccountsStatus, grokRegistrations, verifyGrokAccount } from './accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './sign-in.ts'
 import { spellTier } from './subscription.ts'
 

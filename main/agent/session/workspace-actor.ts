@@ -2,8 +2,6 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
-import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { noteStopper } from '@tesselwick/workspace/lib/chats/settling.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -117,7 +115,6 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     const abortReason: AbortReason = reason === 'chat' ? 'agent' : notice.by
     for (const actor of sessionRefsByChatId.get(chatId) ?? []) {
       if (sessionId && actor.sessionId !== sessionId) continue
-      if (actor.sessionId === sessionOfChat(chatId)) noteStopper(chatId, notice.by)
       actor.stop(notice, abortReason)
     }
   }

@@ -12,7 +12,7 @@ import { ChatWrites } from './chat-writes.ts'
 import { ensureChat, ensureChatSession, folderSlug, initializeRecord, MAX_SLUG_LENGTH, newChatName } from './making.ts'
 import { markChatStopped, saveMark } from './marks.ts'
 import { newChat, openWorkspace } from './open-workspace.fixture.ts'
-import { checkSettled, noteStopper, startSettling } from './settling.ts'
+import { checkSettled, startSettling } from './settling.ts'
 
 let chatsDir: string
 beforeEach(async () => {
@@ -105,12 +105,13 @@ test('a chat settles once for each turn that left something, unless the app stop
 
   expect(await turn(say)).toEqual([{ id: chatId, sessionId }])
   expect(await turn()).toEqual([])
-  const stopBy = (by: 'app' | 'person') => () => {
-    noteStopper(chatId, by)
-    return say()
-  }
+  const end = (by?: 'app' | 'person') =>
+    host.publisher.publish('session.done', { id: chatId, sessionId, ...(by && { notice: { by, wakesChat: true } }) })
+  const stopBy = (by: 'app' | 'person') => () => say().then(() => end(by))
   expect(await turn(stopBy('person'))).toEqual([{ id: chatId, sessionId, by: 'person' }])
   expect(await turn(stopBy('app'))).toEqual([])
+  // The person stopped it and wrote at once: what the next turn answered is new to them.
+  expect(await turn(() => stopBy('person')().then(() => end()))).toEqual([{ id: chatId, sessionId }])
   hasWake = true
   expect(await turn(say)).toEqual([])
   hasWake = false

@@ -9,22 +9,26 @@ import { ChatWrites } from './chat-writes.ts'
 // A chat settles when its agent comes to rest after a turn that left something to read. Suggestions and
 // rating cards wait for that.
 
-/** What happened in each chat since it last settled. */
+/** What happened in each chat since it last settled; the stoppers are those of its last turn. */
 const worked = new Set<ChatId>()
 const written = new Set<ChatId>()
 const stoppers = new Map<ChatId, Stopper>()
 
-/** To be called as a chat's turn is stopped, before its agent rests. */
-export function noteStopper(chatId: ChatId, by: Stopper): void {
-  stoppers.set(chatId, by)
-}
-
 /** Looks at a chat at every change of its agent's state, from now until the answered function is called. */
 export function startSettling(): () => void {
-  return host.publisher.subscribe('record.changed', ({ id, kind, live, message }) => {
-    if (kind === 'session' && message && !live) written.add(id)
-    if (kind === 'agent') void checkSettled(id)
-  })
+  const stops = [
+    host.publisher.subscribe('session.done', ({ id, notice, sessionId }) => {
+      if (sessionId !== sessionOfChat(id)) return
+      // The next turn can begin in the moment in which a stopped one ends: the chat never rests between them.
+      if (notice) stoppers.set(id, notice.by)
+      else stoppers.delete(id)
+    }),
+    host.publisher.subscribe('record.changed', ({ id, kind, live, message }) => {
+      if (kind === 'session' && message && !live) written.add(id)
+      if (kind === 'agent') void checkSettled(id)
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
 }
 
 /** Tells that the chat has settled when it has. Never rejects. */

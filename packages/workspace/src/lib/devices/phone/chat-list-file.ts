@@ -76,7 +76,8 @@ export function startChatListFile({ signal, turnEndWriteMs = TURN_END_WRITE_MS, 
 
 /** What a phone's list shows. The step that a chat is on would change the file all the time. */
 export function chatListFile(rows: readonly ChatListRow[], device: string, now: Date) {
-  const chats = rows.map((row) => ({
+  const written = rows.filter(({ isBlank }) => !isBlank)
+  const chats = written.map((row) => ({
     id: row.id,
     title: row.title,
     archived: row.archived,

@@ -2,11 +2,13 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { renameChat, setChatStarred } from '../../chat-list/chat-changes.ts'
+import { ChatWrites } from '../../chats/chat-writes.ts'
 import { newChat, openWorkspace } from '../../chats/open-workspace.fixture.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { host } from '../../host.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { newFolder } from '../../records/chat-records.fixture.ts'
+import { messageOf } from '../../records/write/records.fixture.ts'
 import { startChatListFile } from './chat-list-file.ts'
 import { PHONE_PLATFORM, whenWorkspaceHasPhone, workspaceHasPhone } from './workspace-phone.ts'
 
@@ -32,6 +34,9 @@ test('the chat list is written for a phone, and only when what it shows has chan
   const { devicesDir } = workspaceLayout(rootDir)
   describeDevice(devicesDir, JSON.stringify({ platform: PHONE_PLATFORM }))
   const { chatId, sessionId } = await newChat()
+  await ChatWrites.saveMessageWithParts(messageOf(sessionId, ['Go']), chatId)
+  // Nothing was ever written in this one.
+  await newChat()
   const stop = new AbortController()
   const file = path.join(devicesDir, device, 'chat-list.json')
   const read = () => JSON.parse(readFileSync(file, 'utf8')) as { chats: { title: string; starred: boolean }[]; writtenAt: string }

@@ -45,7 +45,7 @@ const listing = ({ listChats, listProjects }: ChatOperations) =>
         throw new CapabilityFailure(`no project named "${project}". ${namedProjects(projectsInUse(projects))}`)
       const names = new Map(projects.map(({ id, name }) => [id, name]))
       return (await listChats())
-        .filter((chat) => chat.archived === archived && !(unnamed && chat.titled))
+        .filter((chat) => !chat.isBlank && chat.archived === archived && !(unnamed && chat.titled))
         .filter((chat) => wanted === undefined || (chat.project ?? null) === wanted.id)
         .toSorted((one, other) => other.updatedAt - one.updatedAt)
         .map((chat) => listed(chat, names, chatId))
@@ -184,8 +184,10 @@ const filing = (chats: ChatOperations) =>
       return eachChat(chats, input.ids, async (chat, id) => {
         const before = chat.project ?? null
         if (before === project.id) return { said: `${id} was already ${where}: ${chat.title}` }
+        const beforeByUser = await chats.isFiledByUser(chat.id)
         if (!(await chats.setChatProject(chat.id, project.id))) return { failed: `project: ${id} could not be filed.` }
-        await chats.recordChatChange({ chat: chat.id, field: 'project', before, after: project.id })
+        const change = { chat: chat.id, field: 'project', before, after: project.id } as const
+        await chats.recordChatChange({ ...change, ...(beforeByUser && { beforeByUser }) })
         return { said: `Filed ${id} ${where}: ${chat.title}` }
       })
     },

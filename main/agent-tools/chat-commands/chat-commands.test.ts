@@ -29,6 +29,7 @@ async function workspace(rows: ChatRow[]) {
   await loadChatIndex()
   for (const [index, { id }] of rows.entries()) addChat(id, (id === CHAT ? SESSION : `ses_${index + 5}`) as SessionId)
   const changes: ChatChange[] = []
+  const filedByUser = new Set(rows.flatMap(({ id, project }) => (project === undefined ? [] : id)))
   const find = (id: string) => rows.find((chat) => chat.id === id)
   const set = async (id: ChatId, change: Partial<ChatRow>) => {
     const chat = find(id)
@@ -46,7 +47,12 @@ async function workspace(rows: ChatRow[]) {
     unarchiveChat: (id) => set(id, { archived: false }),
     renameChat: (id, title) => set(id, { title }),
     setChatStarred: (id, starred) => set(id, { starred }),
-    setChatProject: (id, project) => set(id, { project: project ?? undefined } as Partial<ChatRow>),
+    setChatProject: (id, project, { byUser = false } = {}) => {
+      if (byUser) filedByUser.add(id)
+      else filedByUser.delete(id)
+      return set(id, { project: project ?? undefined } as Partial<ChatRow>)
+    },
+    isFiledByUser: async (id) => filedByUser.has(id),
     recordChatChange: (change) => void changes.push(change),
   }
   const layout = await disk.layout()
@@ -62,6 +68,7 @@ test('chats are listed newest first, those put away apart', async () => {
     row(CHAT, { starred: true, project: 'p1' }),
     row('b', { updatedAt: at(3), titled: false }),
     row('c', { archived: true }),
+    row('d', { isBlank: true }),
   ])
   expect((await run()).stdout).toBe(
     [
@@ -109,4 +116,21 @@ test('a change is taken back, unless somebody changed the same thing since', asy
   expect(await undoChatChange(chats, archived)).toBe(false)
   expect(await undoChatChange(chats, { ...archived, chat: 'gone' })).toBe(false)
   expect(await chats.chatById('a' as ChatId)).toMatchObject({ archived: false, project: undefined })
+})
+
+test('a chat that is put back under its project is there on whose word it was before', async () => {
+  const { changes, chats, run } = await workspace([row('a', { project: 'p1' })])
+  await run('project', 'a', '--project', 'none')
+  await run('project', 'a', '--project', 'garden')
+  await run('project', 'a', '--project', 'none')
+  const [first, , last] = changes
+  for (const [change, isByUser] of [
+    [last, false],
+    [first, true],
+  ] as const) {
+    await chats.setChatProject('a' as ChatId, null)
+    expect(await undoChatChange(chats, change)).toBe(true)
+    expect(await chats.chatById('a' as ChatId)).toMatchObject({ project: 'p1' })
+    expect(await chats.isFiledByUser('a' as ChatId)).toBe(isByUser)
+  }
 })

@@ -4,6 +4,8 @@ import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-
 /** A chat as the list shows it; times in milliseconds. */
 export type ChatRow = {
   id: ChatId
+  /** Nothing was ever written in it. */
+  isBlank?: true
   title: string
   titled: boolean
   archived: boolean
@@ -26,7 +28,9 @@ export type ChatOperations = {
   unarchiveChat: (id: ChatId) => Promise<boolean>
   renameChat: (id: ChatId, title: string) => Promise<boolean>
   setChatStarred: (id: ChatId, starred: boolean) => Promise<boolean>
-  setChatProject: (id: ChatId, project: string | null) => Promise<boolean>
+  /** `byUser`: it counts as filed by the person, and gets the folders under the project too. */
+  setChatProject: (id: ChatId, project: string | null, options?: { byUser?: boolean }) => Promise<boolean>
+  isFiledByUser: (id: ChatId) => Promise<boolean>
   /** Notes the change with the running turn, whose note offers to take it back. */
   recordChatChange: (change: ChatChange) => void | Promise<void>
 }

@@ -15,7 +15,7 @@ export function recordChatChange(change: ChatChange): void {
   changes.set(turnKey(turn), ofTurn)
   const field = `${change.chat}:${change.field}`
   const first = ofTurn.get(field)
-  ofTurn.set(field, first ? ({ ...change, before: first.before } as ChatChange) : change)
+  ofTurn.set(field, first ? ({ ...first, after: change.after } as ChatChange) : change)
 }
 
 /** Writes what a turn changed onto its last reply, where the person is told of it. */

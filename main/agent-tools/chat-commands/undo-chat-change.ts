@@ -16,6 +16,6 @@ export async function undoChatChange(chats: ChatOperations, change: ChatChange):
     case 'starred':
       return chat.starred === change.after && chats.setChatStarred(id, change.before)
     case 'project':
-      return (chat.project ?? null) === change.after && chats.setChatProject(id, change.before)
+      return (chat.project ?? null) === change.after && chats.setChatProject(id, change.before, { byUser: change.beforeByUser === true })
   }
 }

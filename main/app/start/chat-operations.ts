@@ -1,5 +1,6 @@
 import {
   chatRecordTitle,
+  isFiledByUser,
   renameChat,
   setChatArchived,
   setChatProject,
@@ -29,6 +30,7 @@ export const chatOperations: ChatOperations = {
   unarchiveChat: (id) => setChatArchived(id, false),
   renameChat,
   setChatStarred,
-  setChatProject: (id, project) => setChatProject(id, project, { byAgent: true }),
+  setChatProject: (id, project, { byUser = false } = {}) => setChatProject(id, project, { byAgent: !byUser }),
+  isFiledByUser,
   recordChatChange,
 }

@@ -31,8 +31,16 @@ export const markChatUnread = (chatId: ChatId, { byUser = false } = {}): Promise
 export const markChatRead = (chatId: ChatId): Promise<boolean> => marked(chatId, () => ({ unreadAt: undefined, unreadByUser: undefined }))
 
 /** The title on the chat's record, also where the list shows another. */
-export async function chatRecordTitle(chatId: ChatId): Promise<string | undefined> {
+export const chatRecordTitle = async (chatId: ChatId): Promise<string | undefined> => (await recordOf(chatId))?.title
+
+/** Whether the person filed the chat where it is, and no agent for them. */
+export async function isFiledByUser(chatId: ChatId): Promise<boolean> {
+  const record = await recordOf(chatId)
+  return record?.project !== undefined && !record.projectByAgent
+}
+
+async function recordOf(chatId: ChatId): Promise<SessionRow | undefined> {
   const sessionId = sessionOfChat(chatId)
   const session = sessionId && (await ChatReads.session({ chatId, sessionId }))
-  return session?.ok ? session.value.title : undefined
+  return session?.ok ? session.value : undefined
 }

@@ -58,7 +58,13 @@ export const ChatChangeSchema = z.discriminatedUnion('field', [
   z.object({ chat: z.string(), field: z.literal('title'), ...before(z.string()) }),
   z.object({ chat: z.string(), field: z.literal('archived'), ...before(z.boolean()) }),
   z.object({ chat: z.string(), field: z.literal('starred'), ...before(z.boolean()) }),
-  z.object({ chat: z.string(), field: z.literal('project'), ...before(z.string().nullable()) }),
+  z.object({
+    chat: z.string(),
+    field: z.literal('project'),
+    ...before(z.string().nullable()),
+    /** The person had filed it there themselves, which gives a chat the folders under the project. */
+    beforeByUser: z.literal(true).optional(),
+  }),
 ])
 export type ChatChange = z.infer<typeof ChatChangeSchema>
 export const ChatChangesDataPartSchema = z.object({ changes: z.array(ChatChangeSchema), undone: UndoneSchema.optional() })

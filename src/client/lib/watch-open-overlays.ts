@@ -1,6 +1,8 @@
 /** What lies over the window while it is open. Closed ones are gone, or say so while they fade. */
 const OVERLAYS = ['[role=dialog]', '[role=alertdialog]', '[role=menu]', '[role=listbox]', '[data-no-window-drag]']
-const OPEN_OVERLAY = OVERLAYS.map((one) => `${one}:not([data-state=closed])`).join(',')
+/** What stands on a screen, such as a list of files, and the small windows along the foot: none of it reaches the window's bar. */
+const BELOW_BAR = ['main *', '[data-compose-window]', '[data-compose-window] *']
+const OPEN_OVERLAY = `:is(${OVERLAYS.join()}):not([data-state=closed], ${BELOW_BAR.join()})`
 
 /**
  * Marks the document's root with `data-overlay-open` while anything lies over the window. What moves the window by being dragged

@@ -17,7 +17,7 @@ test('the rail goes to places, and its foot to the settings, by the person’s i
   await page.getByText('R', { exact: true }).waitFor()
 })
 
-test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open', async () => {
+test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open, but not for what stands below it', async () => {
   const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
   const bar = page.locator('header')
   const region = () => bar.evaluate((element) => getComputedStyle(element).getPropertyValue('app-region'))

@@ -44,6 +44,7 @@ export function Frame() {
                 <>
                   <NavControls steps={{ canGoBack: true, canGoForward: false, go: say }} />
                   <output>{[...said, settings && JSON.stringify(settings)].filter(Boolean).join(' ')}</output>
+                  <div aria-label="Pictures" role="listbox" />
                 </>
               }
               rail={
@@ -58,6 +59,7 @@ export function Frame() {
                 </AppRail>
               }
             />
+            <section aria-label="Chat" data-compose-window="chat" role="dialog" />
           </div>
         </LiveUserContext>
       </TooltipProvider>

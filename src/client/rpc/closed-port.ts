@@ -18,8 +18,9 @@ export type PageOfPort = {
  * begins anew. A port that closes again soon after would have it reload for ever, so then it stays.
  */
 export function answerClosedPort({ storage, now, reload, stay }: PageOfPort): void {
-  const reloadedAt = Number(storage.getItem(RELOADED_FOR_PORT_KEY) ?? 0)
-  if (now() - reloadedAt <= RELOAD_SPACING_MS) {
+  const since = now() - Number(storage.getItem(RELOADED_FOR_PORT_KEY) ?? 0)
+  // A clock that was set back says nothing.
+  if (since >= 0 && since <= RELOAD_SPACING_MS) {
     stay(new Error("The window's RPC port closed again within a minute of a reload"))
     return
   }

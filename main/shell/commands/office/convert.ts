@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer'
 import path from 'node:path'
-import type { OfficeRun } from './office-run.ts'
+import type { InputFile, OfficeRun } from './office-run.ts'
 import { CONVERTS_TO, parseArgs, RENDERS, UsageError } from './usage.ts'
 
 /** Every sheet in a file of its own, named after it: commas, quotes where needed, UTF-8, values as they are shown. */
@@ -16,7 +17,8 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
   const isOwn = async (name: string) =>
     (await run.fs.realpath(path.posix.join(folder, name)).catch(() => '')) === (await run.fs.realpath(input.path))
   const goal = `convert it to ${target}`
-  await run.convert(input, { target: FILTERS[target] ?? target, goal }, async (made, written) => {
+  const openAs = await openedAs(run, input, target)
+  await run.convert(input, { target: FILTERS[target] ?? target, goal, ...(openAs && { openAs }) }, async (made, written) => {
     // A page for browsers brings its pictures along.
     for (const name of written) {
       if (await isOwn(name)) throw new Error(`${run.display(input.path)} would be replaced by its own copy; name another folder with --out`)
@@ -24,4 +26,14 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
       if (name.toLowerCase().endsWith(`.${target}`)) run.lines.push(`✓ ${run.display(path.posix.join(folder, name))}`)
     }
   })
+}
+
+const CSV_IN_UTF_8 = 'Text - txt - csv (StarCalc):44,34,76,1'
+const WORKBOOKS = ['csv', 'ods', 'xlsx']
+
+/** What LibreOffice has to be told of a document: it reads lists in the letters of old Windows, and saves pages for browsers only as such. */
+async function openedAs(run: OfficeRun, { ending, path: file }: InputFile, target: string): Promise<string | undefined> {
+  if (ending === '.csv') return isUtf8(await run.fs.readFileBuffer(file)) ? CSV_IN_UTF_8 : undefined
+  if (ending === '.html') return WORKBOOKS.includes(target) ? 'calc_HTML_WebQuery' : 'HTML (StarWriter)'
+  return undefined
 }

@@ -79,7 +79,7 @@ export class OfficeRun {
    */
   async convert<Answer>(
     { hostPath }: InputFile,
-    { goal, target }: { target: string; goal: string },
+    { goal, openAs, target }: { target: string; goal: string; openAs?: string },
     take: (folder: string, written: string[]) => Promise<Answer>,
   ): Promise<Answer> {
     const office = await this.#office()
@@ -88,7 +88,7 @@ export class OfficeRun {
     // This also refuses a temporary folder that is closed to the agent, before the run's profile is made there.
     await this.fs.mkdir(folder)
     try {
-      const args = ['--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
+      const args = [...(openAs ? [`--infilter=${openAs}`] : []), '--convert-to', target, '--outdir', hostPathOf(folder), hostPath]
       const { cwd, env, tempRoot } = this.#host
       const { signal } = this.#context
       for (let isFirst = true; ; isFirst = false) {

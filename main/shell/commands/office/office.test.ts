@@ -63,7 +63,8 @@ test('a rendered document gets images of the pages asked for or says why not, an
     uvBinPath: path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.py'),
   })
   const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
-  appendFileSync(soffice, 'name=$(basename "$input"); for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
+  appendFileSync(soffice, 'name=$(basename "$input"); printf "%s\\n" "$@" | grep infilter > "$outdir/${name%.*}.odt"\n')
+  appendFileSync(soffice, 'for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
   // Each first start comes to nothing, and says nothing.
   const failsOnce = '[ -f "$outdir/tried" ] || { touch "$outdir/tried"; exit 1; }\n'
   writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', `${failsOnce}$&`))
@@ -84,6 +85,17 @@ test('a rendered document gets images of the pages asked for or says why not, an
   expect((await run('office render a.docx --pages 23 --out $TMPDIR/out')).stdout).toMatch(/^✓ \/.*\/a\.pdf {2}22 pages\n$/)
   expect(readdirSync(inWork('a-pages'))).toHaveLength(22)
   expect(readFileSync(inWork('a-pages/page-22.png'), 'utf8')).toBe('2 page\n')
+
+  // Without it, "Müller" would come out as "MÃ¼ller", and a page for browsers as nothing else.
+  writeFileSync(inWork('new.csv'), 'Müller,1\n')
+  writeFileSync(inWork('old.csv'), 'Müller,1\n', 'latin1')
+  writeFileSync(inWork('page.html'), '<p>Müller</p>')
+  await run('for file in new.csv old.csv page.html; do office convert $file --to odt; done')
+  expect(['new', 'old', 'page'].map((name) => readFileSync(inWork(`${name}.odt`), 'utf8'))).toEqual([
+    '--infilter=Text - txt - csv (StarCalc):44,34,76,1\n',
+    '',
+    '--infilter=HTML (StarWriter)\n',
+  ])
 
   const workbook = await workbookBytes({ sheets: { Data: '<sheetData><row r="1"><c r="A1"><f>1</f><v>1</v></c></row></sheetData>' } })
   writeFileSync(inWork('b.xlsx'), workbook)

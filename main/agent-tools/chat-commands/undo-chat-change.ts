@@ -16,6 +16,11 @@ export async function undoChatChange(chats: ChatOperations, change: ChatChange):
     case 'starred':
       return chat.starred === change.after && chats.setChatStarred(id, change.before)
     case 'project':
-      return (chat.project ?? null) === change.after && chats.setChatProject(id, change.before, { byUser: change.beforeByUser === true })
+      if ((chat.project ?? null) !== change.after || !(await isThere(chats, change.before))) return false
+      return chats.setChatProject(id, change.before, { byUser: change.beforeByUser === true })
   }
 }
+
+/** Whether a chat can be filed there: under none, or under a project that nobody has deleted. */
+const isThere = async ({ listProjects }: ChatOperations, project: string | null) =>
+  project === null || (await listProjects()).some(({ id, retired }) => id === project && !retired)

@@ -15,3 +15,13 @@ test('questions of the app come one after another; Return gives the named answer
   await expect.poll(() => page.locator('output').textContent()).toBe('First? Cancel, Second? Cancel')
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })
+
+test('a question that comes while another is up leaves that as it is', async () => {
+  const page = await openScene(import.meta.url, 'Asked')
+  await page.evaluate(`ask('Open the link?', 'Always')`)
+  await page.getByRole('checkbox').click()
+  await page.evaluate(`ask('Quit?')`)
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)))
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => page.locator('output').textContent()).toBe('Open the link? Cancel,true')
+})

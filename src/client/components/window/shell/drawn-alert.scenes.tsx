@@ -13,10 +13,13 @@ const quit: ShownAlert = {
 export function Asked() {
   const alert = useDrawnAlert()
   const [answers, setAnswers] = useState<string[]>([])
-  const ask = (message: string) =>
+  const ask = (message: string, checkbox?: string) =>
     void alert
-      .show({ ...quit, message })
-      .then((answer) => setAnswers((before) => [...before, `${message} ${typeof answer === 'string' ? answer : answer.button}`]))
+      .show({ ...quit, message, ...(checkbox && { checkbox }) })
+      .then((answer) =>
+        setAnswers((before) => [...before, `${message} ${typeof answer === 'string' ? answer : Object.values(answer).join()}`]),
+      )
+  Object.assign(window, { ask })
   return (
     <>
       <button

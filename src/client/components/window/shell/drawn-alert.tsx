@@ -14,7 +14,7 @@ import {
 const Checkbox = late(async () => (await import('../../ui/checkbox.tsx')).Checkbox)
 
 type Answer = string | AlertAnswer
-type OpenAlert = ShownAlert & { answer: (answer: Answer) => void }
+type OpenAlert = ShownAlert & { id: string; answer: (answer: Answer) => void }
 
 /**
  * Puts the main process's questions over the whole window. `show` answers the label of the button that was chosen, and with a box
@@ -24,7 +24,7 @@ export function useDrawnAlert() {
   const [alerts, setAlerts] = useState<readonly OpenAlert[]>([])
   const show = async (shown: ShownAlert) => {
     const { promise, resolve } = Promise.withResolvers<Answer>()
-    setAlerts((open) => [...open, { ...shown, answer: resolve }])
+    setAlerts((open) => [...open, { ...shown, id: crypto.randomUUID(), answer: resolve }])
     return promise
   }
   const [alert] = alerts
@@ -32,7 +32,7 @@ export function useDrawnAlert() {
     alert?.answer(answer)
     setAlerts((open) => open.filter((one) => one !== alert))
   }
-  return { show, drawn: alert && <DrawnAlert alert={alert} choose={choose} key={alerts.length} /> }
+  return { show, drawn: alert && <DrawnAlert alert={alert} choose={choose} key={alert.id} /> }
 }
 
 function DrawnAlert({ alert, choose: answer }: { alert: OpenAlert; choose: (answer: Answer) => void }) {

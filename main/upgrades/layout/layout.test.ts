@@ -195,6 +195,18 @@ test('a task of 1.x is there with all its words that can be read, and stays wher
   expect(messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text))).toEqual(['Where to?'])
 })
 
+test('a task of 1.x whose conversation can’t take its name yet is no empty one, and comes with the next launch', async () => {
+  const { given, marks } = workspace({
+    'projects/trip/.tesselwick/sessions.db': conversation('Where to?'),
+    'projects/trip/.tesselwick/task.db': {},
+    '.tesselwick/.pre-chats/empty-databases': 'in the way',
+  })
+  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 0, emptyCount: 0, leftOver: 1 })
+  expect(marks.layoutVersion).toBe(0)
+  rmSync(path.join(given.rootDir, '.tesselwick/.pre-chats/empty-databases'))
+  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, leftOver: 0 })
+})
+
 test('a beta’s workspace gets its folders, records and projects where this build reads them', async () => {
   const session = StoreId.newSessionId()
   const { given, list, marks, read } = workspace({

@@ -16,6 +16,7 @@ import type { ChatDbSession } from '../../old-chat-store/read.ts'
 import {
   CHAT_DB_FILE_NAME,
   DB_FILE_SUFFIXES,
+  LEGACY_DB_FILE_NAME,
   LEGACY_PROJECT_ID,
   LEGACY_TASK_DB_FILE_NAME,
   SETTINGS_FILE_NAME,
@@ -31,7 +32,7 @@ import { chatGrantsOf } from './grants.ts'
 import { projectForLegacy, readLegacyProjects, type LegacyProject } from './legacy-projects.ts'
 import { readTaskConversation, type TaskConversation } from './read-task.ts'
 import { sentFilesIn } from './sent-files.ts'
-import { setStoreAside } from './stores.ts'
+import { setStoreAside, storeHolds } from './stores.ts'
 
 /** What became of the tasks and projects of 1.x. */
 export type LegacyTasks = {
@@ -100,7 +101,9 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
     try {
       const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME)
       const conversation = await readTaskConversation(store, mover)
-      if (!conversation) result.unreadable.push(folder)
+      const older = conversation?.messages.length ? 'nothing' : olderStoreHolds(folder)
+      if (older === 'sessions') throw new Error('its database could not take its name yet')
+      if (!conversation || older === 'unknown') result.unreadable.push(folder)
       else if (!conversation.session || !conversation.messages.length) {
         const aside = freePlace(emptyTasksDir(rootDir), name)
         mover.move(folder, aside)
@@ -120,6 +123,12 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
     }
   }
   return result
+}
+
+/** What a task's database holds that still has its oldest name, as where the disk failed while it was to get the next one. */
+function olderStoreHolds(folder: string) {
+  const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_DB_FILE_NAME)
+  return entryExists(store) ? storeHolds(store) : 'nothing'
 }
 
 const settingsIn = (folder: string) => readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))

@@ -57,6 +57,7 @@ export const createDlxAliasCommand = ({
     const installed = prefersProject ? await projectProgram(chatId, args, cwd, context.fs) : undefined
     if (installed) return installed(context)
     const [wanted = ''] = args
+    if (wanted === '--version' || wanted === '-v') return runAppPnpm(context, { args: ['--version'], cwd, env })
     // With a version or an option, pnpm finds out what is wanted.
     if (prefersProject && fetchesNothing(given) && isName(wanted))
       return { exitCode: 1, stdout: '', stderr: `${name}: ${wanted} is not installed here, and this call is to fetch nothing.\n` }

@@ -70,6 +70,7 @@ test('npx runs what the project has installed, and fetches nothing where it is t
   disk.write(inModules('@me/tool/package.json'), '{"bin":{"make":"a.js","mk":"a.js"}}')
   chmodSync(disk.write(inModules('.bin/make'), '#!/bin/sh\necho "made $1"\n'), 0o755)
   expect(await run('mkdir -p src && cd src && npx --no @me/tool it')).toMatchObject({ exitCode: 0, stdout: 'made it\n' })
+  expect((await run('npx --version')).stdout).toMatch(/^\d+\.\d+\.\d+\n$/)
   expect(await run('npx --no-install other --yes')).toMatchObject({
     exitCode: 1,
     stderr: expect.stringContaining('other is not installed'),

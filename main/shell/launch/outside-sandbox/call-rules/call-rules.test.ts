@@ -40,6 +40,7 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
     {
       '-ef': '',
       '-eo pid,args:200,etime --sort=-%mem': '',
+      '-eo pid,tid,class,rtprio,ni,pri,psr,pcpu,stat,wchan:14,comm': '',
       aux: '',
       'ax k -pid': '',
       'ax o pid': '',

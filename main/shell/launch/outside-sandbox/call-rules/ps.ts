@@ -7,9 +7,9 @@ import { quoted, withoutValue } from './verdict.ts'
 /** Options outside these are refused, and so are columns: a later `ps` may learn to show more. */
 const COLUMNS = new Set(
   (
-    '%cpu %mem args bsdstart bsdtime c cls comm command cmd cp cpu cputime cputimes drs egid egroup etime etimes euid euser f flag flags ' +
-    'fname gid group jobc lstart lwp majflt maj_flt minflt min_flt ni nice nlwp pcpu pgid pgrp pid pmem ppid pri psr rgid rgroup rss rssize ' +
-    'rsz ruid ruser s sess session sid size start start_time stat state stime sz thcount tid time tname tpgid tt tty ucmd ucomm uid uname ' +
+    '%cpu %mem args bsdstart bsdtime c class cls comm command cmd cp cpu cputime cputimes drs egid egroup etime etimes euid euser f flag flags ' +
+    'fname gid group jobc lstart lwp majflt maj_flt minflt min_flt ni nice nlwp pcpu pgid pgrp pid pmem policy ppid pri psr rgid rgroup rss rssize ' +
+    'rsz rtprio ruid ruser s sched sess session sid size start start_time stat state stime sz thcount tid time tname tpgid tt tty ucmd ucomm uid uname ' +
     'user vsize vsz wchan'
   ).split(' '),
 )

@@ -206,4 +206,20 @@ test('files copied in the system’s file manager arrive by keys and by menu, an
   await window.keyboard.press('Control+v')
   await expect.poll(() => ls('Tour', 'Photos')).toEqual(['b.txt', 'c.txt'])
   await expect.poll(() => ls()).toEqual(['Letters', 'Tour', 'a.txt', 'b.txt'])
+
+  // Where the person writes, the menu brings files as well.
+  copy('a.txt')
+  await window.evaluate(() => {
+    const field = Object.assign(document.createElement('input'), {
+      id: 'letter',
+      style: 'position: fixed; top: 300px; left: 300px; z-index: 1',
+    })
+    field.addEventListener('paste', ({ clipboardData }) => (field.value = clipboardData?.files[0]?.name ?? 'nothing'))
+    document.body.append(field)
+  })
+  const field = window.locator('#letter')
+  await field.click({ button: 'right' })
+  await window.getByRole('menuitem', { name: 'Paste' }).click()
+  await expect.poll(() => field.inputValue()).toBe('a.txt')
+  await field.evaluate((element) => element.remove())
 })

@@ -1,5 +1,6 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
+import { EDIT_ACTIONS } from '../../../src/shared/menus.ts'
 import { INBOX_HREF } from '../../../src/shared/screen-routes.ts'
 import { EditedPagesSchema } from '../../../src/shared/tab-carry.ts'
 import { AlertAnswerSchema } from '../../../src/shared/window-commands.ts'
@@ -46,8 +47,10 @@ export const window = {
   openNew: procedure.input(z.object({ hrefs: z.array(z.string()) }).optional()).handler(async ({ input }) => {
     await getAppWindows().openNewAppWindow(input?.hrefs.map((pathname) => ({ id: StoreId.newTabId(), pathname })))
   }),
-  /** Pastes into whatever has the asking window's keyboard. A page can't do that by itself where files are on the clipboard. */
-  paste: procedure.handler(({ context }) => getAppWindows().windowOf(context.webContentsId)?.paste()),
+  /** For whatever has the asking window's keyboard. By itself a page neither pastes files nor reaches pages of the web. */
+  edit: procedure
+    .input(z.object({ action: z.enum(EDIT_ACTIONS) }))
+    .handler(({ context, input }) => getAppWindows().windowOf(context.webContentsId)?.edit(input.action)),
   reopenClosed: procedure
     .input(z.object({ after: z.number().optional() }).optional())
     .handler(({ input }) => getAppWindows().reopenClosedAppWindow(input?.after)),

@@ -323,9 +323,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       await session.send('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: [{ value: key }] })
       session.tell('Runtime.releaseObject', { objectId })
     },
-    async paste() {
-      // A key that the page knows nothing of, with the command that a paste's keys stand for.
-      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] })
+    async edit(action) {
+      // A key that the page knows nothing of, with the command that the keys stand for.
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [action] })
       await session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
     },
     async openDeveloperTools() {

@@ -188,7 +188,7 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
       news.publish('ready', undefined)
     },
     handFiles: async () => {},
-    paste: async () => {},
+    edit: async () => {},
     openDeveloperTools: async () => {},
     close,
     answerChord: (answer) => answer(),

@@ -33,6 +33,8 @@ export type Windows = {
   }>
 }
 
+export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+
 export type AppWindow = {
   readonly id: string
   isOpen(): boolean
@@ -59,8 +61,10 @@ export type AppWindow = {
    * programs as themselves.
    */
   handFiles(key: number, paths: string[]): Promise<void>
-  /** Has the page hear a "paste" with what is on the clipboard, files too, as from the person's keys. */
-  paste(): Promise<void>
+  /**
+   * Has whatever has the keyboard, a guest too, do what the person's keys for it do. A "paste" brings all that is on the clipboard, files too.
+   */
+  edit(action: EditAction): Promise<void>
   /** Shows the browser's tools for the window's page, in a window of their own. */
   openDeveloperTools(): Promise<void>
   /** Closes the window without asking anybody; answers when it is gone. */

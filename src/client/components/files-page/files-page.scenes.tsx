@@ -48,7 +48,7 @@ serveInPage({
     },
   },
   window: {
-    paste: os.handler(() => {
+    edit: os.handler(() => {
       window.filesPage.told.push('paste')
     }),
   },

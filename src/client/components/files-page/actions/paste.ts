@@ -25,7 +25,7 @@ export function createPasting(page: () => PageNow) {
     if (!(await keyboardIsBack(page))) return void toast.error(failed)
     target.name(into ?? folderOnScreen(page()))
     movesNext = moves
-    await rpcClient.window.paste.call().catch((error: unknown) => fileActionFailed(failed, error))
+    await rpcClient.window.edit.call({ action: 'paste' }).catch((error: unknown) => fileActionFailed(failed, error))
   }
 
   return {

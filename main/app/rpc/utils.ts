@@ -12,17 +12,22 @@ import { listExceptionEvents, onExceptionEventsChange } from '../../diagnostics/
 import { getDesktop } from '../desktop.ts'
 import { getMenus } from '../menus/menus.ts'
 import { getAppWindows } from '../windows/current-windows.ts'
+import { saveMedia } from '../windows/page/save-media.ts'
 import { APP_VERSION } from '../launch/build.ts'
 import { openExternal } from '../windows/page/open-external.ts'
 
 const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boolean() })
 const MenuItemSchema = z.union([z.object({ id: z.string(), label: z.string() }), z.object({ separator: z.literal(true) })])
 
-/** What only the system can do, in its own words when it can't. */
-async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => Promise<Result<Value>>): Promise<Value> {
+function systemFor(errors: ErrorMakers): System {
   const { system } = getDesktop().capabilities
   if (!system) throw errors.UNKNOWN({ message: 'This is not to be had on this computer.', cause: undefined })
-  const result = await work(system)
+  return system
+}
+
+/** What only the system can do, in its own words when it can't. */
+async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => Promise<Result<Value>>): Promise<Value> {
+  const result = await work(systemFor(errors))
   if (!result.ok) throw errors.UNKNOWN({ message: result.error.message, cause: result.error })
   return result.value
 }
@@ -83,6 +88,10 @@ export const utils = {
   openPath: procedure
     .input(z.object({ filepath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.filepath))),
+  /** A page hands over what it shows, or its address where the page can't read that. */
+  saveMedia: procedure
+    .input(z.object({ fileName: z.string(), media: z.union([z.instanceof(Blob), z.string()]) }))
+    .handler(({ errors, input }) => saveMedia(input, { system: systemFor(errors) })),
   saveTextFile: procedure.input(z.object({ fileName: z.string(), text: z.string() })).handler(async ({ errors, input }) => {
     // The name is a suggestion of the page: only its last part counts.
     const file = await withSystem(errors, (system) => system.chooseSavePath({ fileName: path.basename(input.fileName) }))

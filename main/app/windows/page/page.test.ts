@@ -1,6 +1,11 @@
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import { expect, test } from 'vitest'
 import { createOpenExternal } from './open-external.ts'
+import { saveMedia } from './save-media.ts'
 import { systemRegion } from './system-region.ts'
 import { windowActionOf } from './window-action.ts'
 
@@ -58,4 +63,34 @@ test.each([
   [{ LC_ALL: 'pt_BR', LC_TIME: 'de_DE' }, 'BR'],
 ])('the region of %o is %s', (environment, region) => {
   expect(systemRegion(environment)).toBe(region)
+})
+
+test.each([
+  ['tour.png', 'image/png', 'tour.png'],
+  // The preview of a document.
+  ['Report.pdf', 'image/png', 'Report.png'],
+  ['', 'image/svg+xml;charset=utf-8', 'Picture.svg'],
+  ['', 'video/mp4', 'Video.mp4'],
+])('what a page shows as “%s” of the kind %s is saved where the person says, by the name %s', async (fileName, type, offered) => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'media-'))
+  const media = new Blob(['drawn'], { type })
+  const chosen = path.join(folder, 'chosen')
+  const asked: unknown[] = []
+  const save = (answer: string | undefined | Error) =>
+    saveMedia(
+      { fileName, media },
+      {
+        folder: async () => path.join(folder, 'Downloads'),
+        system: {
+          chooseSavePath: async (options) => {
+            asked.push(options)
+            return answer instanceof Error ? fail(answer) : ok(answer)
+          },
+        },
+      },
+    )
+  expect([await save(undefined), await save(chosen), await save(new Error('No dialogs'))]).toEqual(['canceled', 'saved', 'in-downloads'])
+  expect(asked).toEqual(Array(3).fill({ fileName: offered }))
+  expect(readFileSync(chosen, 'utf8')).toBe('drawn')
+  expect(readdirSync(path.join(folder, 'Downloads'))).toEqual([offered])
 })

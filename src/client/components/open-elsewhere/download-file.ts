@@ -17,7 +17,7 @@ export async function downloadFile({ filename, url }: Downloaded): Promise<void>
 /** The browser reads the address once it has begun to save. */
 const KEPT_FOR_MS = 60_000
 
-function downloadBlob(blob: Blob, filename: string): void {
+export function downloadBlob(blob: Blob, filename: string): void {
   const href = URL.createObjectURL(blob)
   Object.assign(document.createElement('a'), { download: filename, href }).click()
   setTimeout(() => URL.revokeObjectURL(href), KEPT_FOR_MS)

@@ -29,7 +29,7 @@ export function usePageContextMenu(
       case 'copyLink':
         return navigator.clipboard.writeText(under.linkURL)
       case 'saveMedia':
-        return save(under.srcURL)
+        return (await import('./save-media.ts')).saveMedia(under.srcURL)
       case 'inspect':
         return rpcClient.appCommands.openDeveloperTools.call()
       case null:
@@ -59,13 +59,4 @@ function parametersOf(target: EventTarget | null): ContextMenuParameters {
     selectionText: written ?? '',
     canCopy: element?.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })) === false,
   }
-}
-
-async function save(address: string) {
-  const blob = await (await fetch(address)).blob()
-  const link = document.createElement('a')
-  link.href = URL.createObjectURL(blob)
-  link.download = decodeURIComponent(new URL(address).pathname.split('/').at(-1) ?? '')
-  link.click()
-  URL.revokeObjectURL(link.href)
 }

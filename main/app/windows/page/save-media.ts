@@ -1,0 +1,56 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { getExtension } from 'hono/utils/mime'
+import { availableFilename } from '../../../base/available-filename.ts'
+import { askSite, thisWeb, type WebServices } from '../../../files/sites/ask-site.ts'
+import { sanitizeFilename } from '../../../projects/uploads/file-names.ts'
+import { getMimeType } from '../../../projects/uploads/mime-type.ts'
+import { readUpTo } from '../../links/hosted-page.ts'
+
+const MOST_BYTES_OF_SITE = 200 * 1024 * 1024
+const SITE_TIMEOUT_MS = 60_000
+
+type Saving = {
+  system: Pick<System, 'chooseSavePath'>
+  folder?: () => Promise<string>
+  web?: WebServices
+}
+
+/**
+ * Asks the person where a picture or film of a window goes, and puts it there. Where the system has nothing to ask them with, it goes to
+ * their downloads. One that the page can't read comes as its address.
+ */
+export async function saveMedia(
+  { fileName, media }: { fileName: string; media: Blob | string },
+  { folder = downloadsFolder, system, web = thisWeb }: Saving,
+): Promise<'saved' | 'in-downloads' | 'canceled'> {
+  const found = typeof media === 'string' ? await mediaOfSite(media, web) : media
+  const name = mediaName(fileName, found.type)
+  const chosen = await system.chooseSavePath({ fileName: name })
+  if (chosen.ok && chosen.value === undefined) return 'canceled'
+  const file = chosen.ok ? chosen.value! : await freePlaceIn(await folder(), name)
+  await writeFile(file, new Uint8Array(await found.arrayBuffer()))
+  return chosen.ok ? 'saved' : 'in-downloads'
+}
+
+async function mediaOfSite(address: string, web: WebServices): Promise<Blob> {
+  const signal = AbortSignal.timeout(SITE_TIMEOUT_MS)
+  const answer = await askSite(address, { headers: { accept: 'image/*,video/*' }, signal }, web)
+  const bytes = answer?.ok && answer.body ? await readUpTo(answer.body, MOST_BYTES_OF_SITE) : undefined
+  if (!bytes) throw new Error('The site does not give it out')
+  return new Blob([new Uint8Array(bytes)], { type: answer?.headers.get('content-type') ?? '' })
+}
+
+async function freePlaceIn(folder: string, name: string): Promise<string> {
+  await mkdir(folder, { recursive: true })
+  return path.join(folder, await availableFilename(folder, name))
+}
+
+/** The name that it has, with an ending that fits: the preview of a document is a picture. */
+export function mediaName(given: string, type: string): string {
+  const name = sanitizeFilename(given || (type.startsWith('video/') ? 'Video' : 'Picture'))
+  const ending = getExtension(type)
+  return !ending || getMimeType(name) === type.split(';', 1)[0] ? name : `${path.parse(name).name}.${ending}`
+}

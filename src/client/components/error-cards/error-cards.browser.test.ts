@@ -26,6 +26,15 @@ test('a screen that fails leaves the rest of the window alone, and offers ways o
   await page.getByText('Home', { exact: true }).waitFor()
 })
 
+test('what stands over the screens fails by itself, and can be tried again', async () => {
+  const page = await openScene(import.meta.url, 'SmallRoom', { expectedErrors })
+  await page.getByText('The list is gone').waitFor()
+  expect(await page.getByText('The window', { exact: true }).count()).toBe(1)
+  await page.evaluate(() => (window as unknown as { mend(): void }).mend())
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('The list', { exact: true }).waitFor()
+})
+
 test('a window whose shell fails says so in its whole surface, and can be loaded again', async () => {
   const page = await openScene(import.meta.url, 'WholeWindow', { expectedErrors })
   expect(await page.getByRole('heading', { level: 1 }).textContent()).toBe('Something went wrong')

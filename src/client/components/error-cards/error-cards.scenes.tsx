@@ -12,6 +12,7 @@ import { LucideProvider } from 'lucide-react'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { ErrorBoundary } from '../error-boundary.tsx'
 import { AppErrorFallback } from './app-error.tsx'
+import { Contained } from './contained.tsx'
 import { DefaultErrorComponent, NotFoundRouteComponent } from './route-error.tsx'
 
 const broken = { isBroken: true }
@@ -50,6 +51,15 @@ export const Screens = () => (
   <LucideProvider {...ICON_CONTEXT_VALUE}>
     <RouterProvider router={router} />
   </LucideProvider>
+)
+
+export const SmallRoom = () => (
+  <>
+    <p>The window</p>
+    <Contained>
+      <Broken />
+    </Contained>
+  </>
 )
 
 function FailingShell(): never {

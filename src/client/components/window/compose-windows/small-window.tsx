@@ -5,6 +5,7 @@ import { matchScreen, tasksOfHref } from '../../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { cn } from '../../../lib/cn.ts'
+import { Contained } from '../../error-cards/contained.tsx'
 import { IconButton } from '../../icon-button.tsx'
 import { ChatTabs, ChatTabsToggle } from '../chat-columns/chat-tabs.tsx'
 import { asksOwnPlace, WindowContext, type WindowContextValue } from '../context.ts'
@@ -53,7 +54,9 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
         <WindowGestures>
           <FloatingProvider value={true}>
             <div className="flex min-h-0 flex-1" ref={rowRef}>
-              <div className="flex min-w-0 flex-1 flex-col">{children}</div>
+              <div className="flex min-w-0 flex-1 flex-col">
+                <Contained>{children}</Contained>
+              </div>
               {row && <ChatTabs group={group} row={row} />}
             </div>
           </FloatingProvider>

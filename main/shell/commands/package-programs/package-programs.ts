@@ -75,7 +75,9 @@ export const createDlxAliasCommand = ({
       if (program) return execNode({ args: [program, ...hostPathArgs(plan.args)], chatId, context, cwd, env })
       return { exitCode: 1, stdout: '', stderr: `${name}: no program named ${plan.command} in ${plan.packages.join(', ')}.\n` }
     }
-    return runAppPnpm(context, { args: ['dlx', ...hostPathArgs(args)], cwd, env, pnpmLogLevel: 'error' })
+    // Where no package is named, npx has a line of commands find the project's.
+    const pnpmArgs = prefersProject && wanted === '-c' ? ['-c', 'exec', ...args.slice(1)] : ['dlx', ...hostPathArgs(args)]
+    return runAppPnpm(context, { args: pnpmArgs, cwd, env, pnpmLogLevel: 'error' })
   })
 
 /** Agents put these names before everything, commands of the shell included. */

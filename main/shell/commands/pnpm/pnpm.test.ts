@@ -67,9 +67,11 @@ test('a package is installed from the person’s registry, its scripts and the c
 test('npx runs what the project has installed, and fetches nothing where it is told so', async () => {
   const { disk, run } = await openShell()
   const inModules = (name: string) => path.join(disk.work, 'node_modules', name)
+  disk.write(path.join(disk.work, 'package.json'), '{}')
   disk.write(inModules('@me/tool/package.json'), '{"bin":{"make":"a.js","mk":"a.js"}}')
   chmodSync(disk.write(inModules('.bin/make'), '#!/bin/sh\necho "made $1"\n'), 0o755)
   expect(await run('mkdir -p src && cd src && npx --no @me/tool it')).toMatchObject({ exitCode: 0, stdout: 'made it\n' })
+  expect((await run('npx -c "make it && echo done"')).stdout).toBe('made it\ndone\n')
   expect((await run('npx --version')).stdout).toMatch(/^\d+\.\d+\.\d+\n$/)
   expect(await run('npx --no-install other --yes')).toMatchObject({
     exitCode: 1,

@@ -32,6 +32,7 @@ test('a kept value is there at the first read, of its own kind or not at all, an
   expect([store.get(zoom), sent]).toEqual([2, []])
   stop()
   tell('view', 'zoom', 3)
+  expect(store.get(zoom)).toBe(3)
   store.set(zoom, (before) => before + 1)
   store.set(zoom, RESET)
   expect([store.get(zoom), sent]).toEqual([1, [['view', 'zoom', 4], ['view', 'zoom', undefined]]]) // prettier-ignore

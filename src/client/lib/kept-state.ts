@@ -50,10 +50,39 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     return value
   }
 
-  function listen(listener: Listener): () => void {
+  function listen(listener: Listener): void {
     kept()
     listeners.add(listener)
-    return () => void listeners.delete(listener)
+  }
+
+  /**
+   * Holds what `current` answers, and reads it again when what it `concerns` changes elsewhere. From its first watcher or writer on it
+   * does so for good: atoms are also read while nobody watches them.
+   */
+  function heldAtom<Held extends object>(options: {
+    current: () => Held
+    isSame: (one: Held, other: Held) => boolean
+    concerns: (file: KeptFile, key: string) => boolean
+  }): WritableAtom<Held | undefined, [Held?], void> {
+    const { concerns, current, isSame } = options
+    const value = atom<Held | undefined>(undefined)
+    const held = atom(
+      (get) => get(value),
+      (get, set, written?: Held) => {
+        const refresh = () => {
+          const [before, now] = [get(value), current()]
+          if (!before || !isSame(before, now)) set(value, now)
+        }
+        if (!get(value))
+          listen((file, key) => {
+            if (concerns(file, key)) refresh()
+          })
+        if (written) set(value, written)
+        else refresh()
+      },
+    )
+    held.onMount = (refresh) => refresh()
+    return held
   }
 
   /** An atom whose value is kept under a key. Without `read`, a value of another kind than `initial` counts as none. */
@@ -62,15 +91,11 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
       const value = kept().get(slotOf(file, key))
       return value === undefined ? initial : read(value, initial)
     }
-    const held = atom<{ value: Value } | undefined>(undefined)
-    // It hears changes while somebody looks at it; what came before is read then.
-    held.onMount = (set) => {
-      const refresh = () => set((before) => (before && deepEqual(before.value, current()) ? before : { value: current() }))
-      refresh()
-      return listen((changedFile, changedKey) => {
-        if (changedFile === file && changedKey === key) refresh()
-      })
-    }
+    const held = heldAtom({
+      current: () => ({ value: current() }),
+      isSame: (one, other) => deepEqual(one.value, other.value),
+      concerns: (changedFile, changedKey) => changedFile === file && changedKey === key,
+    })
     return atom(
       (get) => (get(held) ?? { value: current() }).value,
       (_get, set, next) => {
@@ -101,14 +126,11 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
       }
       return { members, value: join(members) }
     }
-    const held = atom<ReturnType<typeof current> | undefined>(undefined)
-    held.onMount = (set) => {
-      const refresh = () => set((before) => (before && sameMembers(before.members, current().members) ? before : current()))
-      refresh()
-      return listen((_file, changedKey) => {
-        if (memberOfKey(key, changedKey) !== undefined) refresh()
-      })
-    }
+    const held = heldAtom({
+      current,
+      isSame: (one, other) => sameMembers(one.members, other.members),
+      concerns: (_file, changedKey) => memberOfKey(key, changedKey) !== undefined,
+    })
     const seen = atom((get) => get(held) ?? current())
     return atom(
       (get) => get(seen).value,

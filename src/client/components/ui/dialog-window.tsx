@@ -73,10 +73,10 @@ export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (open || !room.current?.contains(document.activeElement)) return
     const { current: last } = before
-    if (last instanceof HTMLElement && !last.closest('[role=menu]')) last.focus({ preventScroll: true })
+    if (!(last instanceof HTMLElement)) return
+    if (!last.closest('[role=menu]')) return last.focus({ preventScroll: true })
     // Where a menu's row opened it, the primitive finds the way back once it has faded. Until then a second Enter must not act again.
-    const left = document.activeElement
-    if (left instanceof HTMLElement && room.current.contains(left)) left.blur()
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   }, [open, room])
 }
 

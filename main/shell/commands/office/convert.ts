@@ -28,12 +28,15 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
   })
 }
 
-const CSV_IN_UTF_8 = 'Text - txt - csv (StarCalc):44,34,76,1'
 const WORKBOOKS = ['csv', 'ods', 'xlsx']
 
-/** What LibreOffice has to be told of a document: it reads lists in the letters of old Windows, and saves pages for browsers only as such. */
+/** How LibreOffice has to open a document that it would misread, or take for a page that only browsers show. */
 async function openedAs(run: OfficeRun, { ending, path: file }: InputFile, target: string): Promise<string | undefined> {
-  if (ending === '.csv') return isUtf8(await run.fs.readFileBuffer(file)) ? CSV_IN_UTF_8 : undefined
   if (ending === '.html') return WORKBOOKS.includes(target) ? 'calc_HTML_WebQuery' : 'HTML (StarWriter)'
-  return undefined
+  if (ending !== '.csv' && ending !== '.txt') return undefined
+  const bytes = await run.fs.readFileBuffer(file)
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe
+  if (ending === '.txt')
+    return isUtf8(bytes) || isUtf16 ? undefined : `Text (encoded):ANSI,${Buffer.from(bytes).includes('\r\n') ? 'CRLF' : 'LF'},,,`
+  return `Text - txt - csv (StarCalc):44,34,${isUtf8(bytes) ? 76 : isUtf16 ? 65535 : 1},1`
 }

@@ -89,12 +89,16 @@ test('a rendered document gets images of the pages asked for or says why not, an
   // Without it, "Müller" would come out as "MÃ¼ller", and a page for browsers as nothing else.
   writeFileSync(inWork('new.csv'), 'Müller,1\n')
   writeFileSync(inWork('old.csv'), 'Müller,1\n', 'latin1')
+  writeFileSync(inWork('old.txt'), 'Müller\r\n', 'latin1')
   writeFileSync(inWork('page.html'), '<p>Müller</p>')
-  await run('for file in new.csv old.csv page.html; do office convert $file --to odt; done')
-  expect(['new', 'old', 'page'].map((name) => readFileSync(inWork(`${name}.odt`), 'utf8'))).toEqual([
-    '--infilter=Text - txt - csv (StarCalc):44,34,76,1\n',
-    '',
-    '--infilter=HTML (StarWriter)\n',
+  const opened = await run(
+    'for file in new.csv old.csv old.txt page.html; do office convert $file --to odt >/dev/null; cat ${file%.*}.odt; done',
+  )
+  expect(opened.stdout.trim().split('\n')).toEqual([
+    '--infilter=Text - txt - csv (StarCalc):44,34,76,1',
+    '--infilter=Text - txt - csv (StarCalc):44,34,1,1',
+    '--infilter=Text (encoded):ANSI,CRLF,,,',
+    '--infilter=HTML (StarWriter)',
   ])
 
   const workbook = await workbookBytes({ sheets: { Data: '<sheetData><row r="1"><c r="A1"><f>1</f><v>1</v></c></row></sheetData>' } })

@@ -207,6 +207,15 @@ test('a task of 1.x whose conversation can’t take its name yet is no empty one
   expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, leftOver: 0 })
 })
 
+test('a beta’s project that can’t be moved yet is not set aside, and comes with the next launch', async () => {
+  const { given, list, marks } = workspace({ 'projects/Trips/AGENTS.md': 'Trips.', '.tesselwick/projects': 'in the way' })
+  marks.legacyProjectsMigrated = true
+  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(1)
+  rmSync(path.join(given.rootDir, '.tesselwick/projects'))
+  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(0)
+  expect(list('w')).toEqual(['.tesselwick/projects/Trips/AGENTS.md'])
+})
+
 test('a beta’s workspace gets its folders, records and projects where this build reads them', async () => {
   const session = StoreId.newSessionId()
   const { given, list, marks, read } = workspace({

@@ -114,17 +114,22 @@ export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: num
   return moved
 }
 
-/** Sets aside what is left beside 1.x's projects. Those stay until they were made projects of this build. */
+/**
+ * Sets aside what is left beside 1.x's projects. Those stay until they were made projects of this build, and a beta's that could not be
+ * moved until the next launch.
+ */
 export function setAsideLegacyProjectsDir(
   { noteMoves, rewriteStoredPaths, rootDir }: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>,
   mover: Mover,
+  hasTasks: boolean,
 ): UpgradeReport {
   const report = emptyReport()
   const staged = legacyProjectsDir(rootDir)
   if (!isDirectorySync(staged)) return report
   const aside = setAsideProjectsDir(rootDir)
   for (const name of readEntries(staged).filter(isFileManagerRecord)) rmSync(path.join(staged, name), { force: true })
-  const left = readEntries(staged).filter((name) => !isProjectFolder(path.join(staged, name)))
+  const isAwaited = (folder: string) => isProjectFolder(folder) || isBetaProject(folder, hasTasks)
+  const left = readEntries(staged).filter((name) => !isAwaited(path.join(staged, name)))
   const moves = left.length ? [{ from: path.join(rootDir, PROJECTS_DIR_NAME), to: aside }] : []
   if (moves.length) noteMoves(moves)
   for (const name of left) {

@@ -23,7 +23,7 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
   const moved = hasTasks ? migrateLegacyProjectsDir(rootDir) : { movedTaskCount: 0, conflictedTaskIds: [] }
   // Before the mark: what lies there after it is the betas'.
-  const leftByTasks = hasTasks ? setAsideLegacyProjectsDir(given, mover) : emptyReport()
+  const leftByTasks = hasTasks ? setAsideLegacyProjectsDir(given, mover, hasTasks) : emptyReport()
   if (hasTasks) marks.write({ legacyProjectsMigrated: true })
 
   const appFolders = moveAppFoldersIntoDataDir(given, mover)
@@ -31,7 +31,7 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   const shaped = emptyReport()
   const removedBrowserProfileCloneCount = await normalizeTasks({ mover, report: shaped, rootDir })
   const legacyTasks = await migrateLegacyTasks(given, mover)
-  const leftOfProjects = setAsideLegacyProjectsDir(given, mover)
+  const leftOfProjects = setAsideLegacyProjectsDir(given, mover, hasTasks)
   const tasks = path.join(rootDir, TASKS_DIR_NAME)
   removeEmptyFolder(tasks)
   const split = await splitChatRecords(given, mover)

@@ -228,3 +228,13 @@ test('the profile keeps nothing of what the app told its windows', async () => {
   })
   expect(found).toMatchObject({ status: 1, stdout: '' })
 })
+
+test('a browser that crashes at its start is started once more', async () => {
+  const crashed = path.join(home.folder, 'crashed')
+  const script = `if [ ! -e '${crashed}' ]; then touch '${crashed}'; kill -SEGV $$; fi; exec "${locateBrowser(undefined)}" "$@"`
+  const desktop = await startTestDesktop(home, { browserPath: await programOf(home, 'crashes-once', script) })
+  await desktop.stop()
+  await expect(startTestDesktop(home, { browserPath: await programOf(home, 'crashes', 'kill -SEGV $$') })).rejects.toMatchObject({
+    message: expect.stringContaining('SIGSEGV'),
+  })
+})

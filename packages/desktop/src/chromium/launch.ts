@@ -20,6 +20,8 @@ const LEAST_FREE_BYTES = 20 * 1024 * 1024
 /** The browser keeps pictures in shared memory and crashes where there is little, as in containers. */
 const LEAST_SHARED_MEMORY_BYTES = 512 * 1024 * 1024
 const REASON_LENGTH = 2000
+/** How programs end by a fault of their own. */
+const CRASHES: readonly (string | null)[] = ['SIGABRT', 'SIGBUS', 'SIGILL', 'SIGSEGV', 'SIGTRAP']
 
 export type LaunchOptions = {
   path: string
@@ -40,6 +42,7 @@ export type RunningBrowser = {
   firstScreens: Promise<Screen[] | undefined>
   /** Why the browser ended, once it has. */
   ended: Promise<DesktopError>
+  hasCrashed: () => boolean
   kill: () => void
 }
 
@@ -72,6 +75,7 @@ export async function launchBrowser(
   // On a full disk the browser may hang, with its profile held, instead of ending.
   if (freeBytes(options.profile) < LEAST_FREE_BYTES) throw diskFull()
   endLeftBrowser(options.profile)
+  let isSecondTry = false
   for (const latest = Date.now() + PROFILE_WAIT_MS; ; await wait(PROFILE_RETRY_MS)) {
     const running = spawnBrowser(options)
     let isSilent = false
@@ -87,6 +91,11 @@ export async function launchBrowser(
     if (isSilent) throw new DesktopError('browser-ended', `The browser ${options.path} started but did not answer within a minute.`)
     if (running.pipe.isOpen()) return { running, refusal }
     const reason = await running.ended
+    // On a busy computer browsers crash now and then at their start, and not at the next.
+    if (running.hasCrashed() && !isSecondTry) {
+      isSecondTry = true
+      continue
+    }
     if (reason.kind !== 'profile-in-use' || Date.now() > latest) throw reason
   }
 }
@@ -109,19 +118,21 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
     () => ({ product: '', userAgent: '' }),
   )
   let said = ''
+  let hasCrashed = false
   child.stderr?.on('data', (text: Buffer) => {
     said = (said + text.toString()).slice(-REASON_LENGTH)
   })
   const ended = new Promise<DesktopError>((resolve) => {
     child.once('error', (error) => resolve(new DesktopError('no-browser', `The browser ${options.path} cannot be run.`, { cause: error })))
     child.once('exit', (code, signal) => {
+      hasCrashed = CRASHES.includes(signal)
       resolve(endOf(options.profile, pipe.hasSpoken(), code, signal, said))
       // A process that it has left behind may still hold its ends.
       for (const stream of [child.stdio[3], child.stdio[4]]) stream?.destroy()
     })
   })
   void ended.then(() => process.off('exit', kill))
-  return { pipe, pid: child.pid ?? 0, version, firstScreens, ended, kill }
+  return { pipe, pid: child.pid ?? 0, version, firstScreens, ended, hasCrashed: () => hasCrashed, kill }
 }
 
 function endOf(profile: string, hasSpoken: boolean, code: number | null, signal: string | null, said: string): DesktopError {

@@ -55,6 +55,8 @@ const capability = (execute: Execute) =>
 test('a tool does nothing for a session that it is not for, or with an input that does not fit', async () => {
   const execute = vi.fn<Execute>(async () => ok('done'))
   const forChat = modelTool({ ...capability(execute), where: { roles: ['chat'] } })
+  // Tests of other files, which share this process, may have left some.
+  takeRoleRefusals(SESSION)
   expect(await callTool(forChat, { size: 1 })).toEqual({ error: expect.stringMatching(/^only the chat has test\.tool\./) })
   expect(takeRoleRefusals(SESSION)).toEqual(['choose'])
   expect(await callTool(modelTool(capability(execute)), { size: 'big' })).toEqual({ error: expect.stringMatching(/^size: /) })

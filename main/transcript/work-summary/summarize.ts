@@ -8,7 +8,7 @@ import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcri
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { withoutInlineThinking } from '../../agent/after-turn/inline-thinking.ts'
-import { withoutOuterQuotes } from '../../agent/after-turn/outer-quotes.ts'
+import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { clipLine } from '../chat-markdown/markdown-text.ts'
 import type { SessionOfChat, TranscriptReads } from '../transcript-reads.ts'

@@ -1,5 +1,5 @@
 import { withoutInlineThinking } from '../inline-thinking.ts'
-import { withoutOuterQuotes } from '../outer-quotes.ts'
+import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 
 export const SUGGESTIONS_MAX = 3
 /** More does not fit on the row under a reply. */

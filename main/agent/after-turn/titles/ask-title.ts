@@ -13,7 +13,7 @@ import { providerOptionsForModel } from '../../../providers/clients/provider-opt
 import { CLIENT_SESSION_ID_HEADER } from '../../../providers/proxy/headers.ts'
 import { modelClientOf } from '../../step/model-client.ts'
 import { withoutInlineThinking } from '../inline-thinking.ts'
-import { withoutOuterQuotes } from '../outer-quotes.ts'
+import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import { cappedTitle } from './title-names.ts'
 import { cutAtWord, titleSourceText } from './title-source.ts'
 

@@ -76,7 +76,7 @@ function textOf(output: AskPermissionOutput): string {
 }
 
 /** The folder that a card asks for to open what the agent named, or why none can. */
-export async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
+async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
   const given = typed.trim()
   if (given.length > MAX_PATH_LENGTH) return { state: 'refused', message: `No folder has a path of ${given.length} characters.` }
   const home = os.homedir()

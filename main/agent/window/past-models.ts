@@ -77,7 +77,7 @@ const SHORT_ID = /^[a-z\d]{9}$/i
 const takesShortIds = ({ canonicalId }: Pick<AIGatewayModel, 'canonicalId'>) => /[sx]tral/i.test(canonicalId)
 
 /** A call's id as the model takes it. The same id always becomes the same, so that calls keep their results. */
-export function normalizeToolCallId(id: string, isShort = false): string {
+function normalizeToolCallId(id: string, isShort = false): string {
   if ((isShort ? SHORT_ID : PLAIN_ID).test(id)) return id
   const digest = hash('sha256', id)
   return isShort ? digest.slice(0, 9) : `${id.replace(/[^\w-]/g, '_').slice(0, 40)}_${digest.slice(0, 16)}`
@@ -86,7 +86,7 @@ export function normalizeToolCallId(id: string, isShort = false): string {
 type AssistantPart = Exclude<AssistantModelMessage['content'], string>[number]
 type AnyPart = AssistantPart | ToolModelMessage['content'][number]
 
-export const normalizeAssistantPart = <Part extends AnyPart>(part: Part, normalize: (id: string) => string = normalizeToolCallId): Part =>
+const normalizeAssistantPart = <Part extends AnyPart>(part: Part, normalize: (id: string) => string = normalizeToolCallId): Part =>
   'toolCallId' in part ? { ...part, toolCallId: normalize(part.toolCallId) } : part
 
 /** The request with the ids that its model takes, each for one call: some models use theirs again, which others refuse. */

@@ -74,7 +74,7 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
 }
 
 const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
-export const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf(file))
+const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf(file))
 
 export type Copy = { copy: string; hash: string }
 

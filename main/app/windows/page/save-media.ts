@@ -49,7 +49,7 @@ async function freePlaceIn(folder: string, name: string): Promise<string> {
 }
 
 /** The name that it has, with an ending that fits: the preview of a document is a picture. */
-export function mediaName(given: string, type: string): string {
+function mediaName(given: string, type: string): string {
   const name = sanitizeFilename(given || (type.startsWith('video/') ? 'Video' : 'Picture'))
   const ending = getExtension(type)
   return !ending || getMimeType(name) === type.split(';', 1)[0] ? name : `${path.parse(name).name}.${ending}`

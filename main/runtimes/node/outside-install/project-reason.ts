@@ -111,7 +111,7 @@ export function manifestReason(manifest: unknown): string | undefined {
 }
 
 /** pnpm believes the lockfile about where each package comes from, a dependency's dependency included. */
-export function lockfileReason(text: string, name = 'pnpm-lock.yaml'): string | undefined {
+function lockfileReason(text: string, name = 'pnpm-lock.yaml'): string | undefined {
   const documents = parsedYaml(text)
   if (!documents) return `${name} does not parse`
   for (const lockfile of documents) {

@@ -116,4 +116,4 @@ export function createGuestProcedures(browser: GuestKeeper) {
   }
 }
 
-const EvaluatedSchema = z.object({ result: z.object({ value: z.unknown() }), exceptionDetails: z.unknown().optional() })
+const EvaluatedSchema = z.object({ result: z.object({ value: z.unknown().optional() }), exceptionDetails: z.unknown().optional() })

@@ -22,8 +22,13 @@ export function createRelaunch({ launches, quitting }: { launches: Pick<Launches
     canRelaunch: () => true,
     async relaunchApp({ beforeRestart = () => {} } = {}) {
       if (!(await quitting.mayQuit())) return 'canceled'
-      beforeRestart()
-      launches.restart()
+      try {
+        beforeRestart()
+        launches.restart()
+      } catch (error) {
+        quitting.withdraw()
+        throw error
+      }
       // The asking window still gets its answer: leaving begins with the windows' last words.
       void quitting.leave(0)
       return 'relaunching'

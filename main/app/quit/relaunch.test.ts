@@ -1,0 +1,18 @@
+import { expect, test, vi } from 'vitest'
+import { createQuitting } from './quitting.ts'
+import { createRelaunch } from './relaunch.ts'
+
+test('a restart that fails leaves the app running, and the next quit asks again', async () => {
+  const confirm = vi.fn(async () => true)
+  const exit = vi.fn()
+  const quitting = createQuitting({ confirmations: [confirm], steps: () => [], exit })
+  const { relaunchApp } = createRelaunch({ launches: { restart() {} }, quitting })
+  const fail = () => {
+    throw new Error('The disk is full')
+  }
+  await expect(relaunchApp({ beforeRestart: fail })).rejects.toThrow('The disk is full')
+  expect(exit).not.toHaveBeenCalled()
+  await relaunchApp()
+  expect(confirm).toHaveBeenCalledTimes(2)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
+})

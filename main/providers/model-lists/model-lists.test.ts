@@ -46,6 +46,7 @@ test.each([
   ['groq', 'openai/gpt-oss-120b', 'openai', 'gpt-oss-120b', 'GPT OSS 120B'],
   ['cerebras', 'llama3-70b', 'meta', '70b', 'Llama3 70B'],
   ['cerebras', 'other-70b', 'cerebras', 'other-70b', 'Other 70B'],
+  ['openai-compatible', '/srv/models/llama-5-8b', 'openai-compatible', 'srv/models/llama-5-8b', 'Llama 5 8B'],
   ['together', 'meta-llama/Llama-5-70B', 'together', 'meta-llama/Llama-5-70B', 'Meta Llama Llama 5 70B'],
 ] as const)('%s: %s is %s / %s', async (type, id, author, canonicalId, name) => {
   provider.models = [id, 'meta-llama/Llama-5-8B']

@@ -48,6 +48,8 @@ function readId({ type }: AIProviderConfig, id: string): Pick<ListedModel, 'auth
     const author = CEREBRAS_AUTHORS.get(prefix.toLowerCase())
     if (author) return named(author, rest, id)
   }
+  // Some servers name a model by its place on the disk. No address of a model begins with a slash.
+  if (id.startsWith('/')) return named(type, id.replace(/^\/+/, ''), id.split('/').findLast(Boolean))
   return named(type, id)
 }
 

@@ -64,8 +64,10 @@ test('a batch that could not be written says so; its words stay and are written 
   expect(held('a')?.sendingTo).toBeUndefined()
   expect(store.snapshot().acks).toEqual({ w: 3 })
   await expect(store.stage({ draftId: 'a', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('Could not make a folder for draft a')
+  expect(store.hasUnsaved()).toBe(true)
   rmSync(draftsDir)
   await vi.waitFor(() => expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/))
+  expect(store.hasUnsaved()).toBe(false)
 })
 
 test('drafts stay while the disk of the workspace is gone, and what is typed meanwhile is written once it is back', async () => {

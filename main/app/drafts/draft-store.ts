@@ -307,10 +307,16 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
   function retryWriting() {
     retry = undefined
+    hasUnsaved()
+  }
+
+  /** Tries once more to write what the disk didn't take, and answers whether it still doesn't. */
+  function hasUnsaved(): boolean {
     const before = drafts
     for (const id of Array.from(unwritten)) write(id)
     // They have a folder now.
     if (drafts !== before) onChange(snapshot())
+    return unwritten.size > 0
   }
 
   function write(id: string) {
@@ -437,7 +443,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     await moveToTrash(item)
   }
 
-  return { load: reconcile, reconcile, snapshot, apply, stage, trash }
+  return { load: reconcile, reconcile, snapshot, apply, stage, trash, hasUnsaved }
 }
 
 const idOf = (op: DraftOp) => (op.type === 'create' ? op.draft.id : op.id)

@@ -41,6 +41,9 @@ export function openDrafts(): void {
   )
 }
 
+/** Words that the disk doesn't take are in the open windows alone. */
+export const hasUnsavedDrafts = (): boolean => store?.hasUnsaved() ?? false
+
 /** Before the app ends: what a full disk, say, kept from being written is tried once more. */
 export const finishDrafts = async (): Promise<void> => store?.reconcile()
 

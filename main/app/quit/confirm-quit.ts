@@ -6,6 +6,7 @@ export type RunningWork = {
   isDictationInProgress: () => boolean
   /** Agents in a turn. */
   countRunningAgents: () => number | Promise<number>
+  hasUnsavedDrafts: () => boolean
   /** The commands that chats left running. */
   runningJobNames: () => readonly string[] | Promise<readonly string[]>
 }
@@ -18,6 +19,10 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
     confirmQuitWhileDictating: async (): Promise<boolean> => {
       if (!work.isDictationInProgress()) return true
       return ask({ message: 'Quit while dictating?', detail: 'Your dictation will be lost.' })
+    },
+    confirmQuitWithUnsavedDrafts: async (): Promise<boolean> => {
+      if (!work.hasUnsavedDrafts()) return true
+      return ask({ message: 'Quit without saving?', detail: 'What you wrote last could not be saved to the disk. It will be lost.' })
     },
     confirmQuitWithRunningWork: async (): Promise<boolean> => {
       let prompt: QuitPrompt | undefined

@@ -24,7 +24,7 @@ import type { LeavingStep, Room } from '../../room.ts'
 import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
 import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
-import { finishDrafts } from '../drafts/drafts.ts'
+import { finishDrafts, hasUnsavedDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translation-warning.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
@@ -103,13 +103,14 @@ export function openApp(services: AppServices): App {
   const work: RunningWork = {
     isDictationInProgress,
     countRunningAgents,
+    hasUnsavedDrafts,
     runningJobNames: async () => [
       ...runningJobNames(),
       ...(await leftPrograms()).map(({ command }) => startOfText(command, MAX_JOB_NAME_LENGTH)),
     ],
     ...services.work,
   }
-  const { confirmQuitWhileDictating, confirmQuitWithRunningWork } = createQuitConfirmations(work, (prompt) => askInFront(windows, prompt))
+  const confirmations = Object.values(createQuitConfirmations(work, (prompt) => askInFront(windows, prompt)))
   const steps = (): LeavingStep[] => [
     {
       name: 'windows',
@@ -127,7 +128,7 @@ export function openApp(services: AppServices): App {
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
     { name: 'device status', withinMs: 500, run: sayClosed },
   ]
-  const quitting = createQuitting({ confirmations: [confirmQuitWhileDictating, confirmQuitWithRunningWork], steps, exit })
+  const quitting = createQuitting({ confirmations, steps, exit })
   setRelaunch(createRelaunch({ launches, quitting }))
 
   const fail = (error: unknown) => {

@@ -45,7 +45,11 @@ export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }:
   },
   async work() {
     try {
-      const isWorking = work.isDictationInProgress() || (await work.countRunningAgents()) > 0 || (await work.runningJobNames()).length > 0
+      const isWorking =
+        work.isDictationInProgress() ||
+        work.hasUnsavedDrafts() ||
+        (await work.countRunningAgents()) > 0 ||
+        (await work.runningJobNames()).length > 0
       return isWorking ? 'busy' : 'idle'
     } catch {
       return 'unknown'

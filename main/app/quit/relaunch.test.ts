@@ -3,8 +3,8 @@ import { createQuitting } from './quitting.ts'
 import { createRelaunch } from './relaunch.ts'
 
 test('a restart that fails leaves the app running, and the next quit asks again', async () => {
-  const confirm = vi.fn(async () => true)
-  const exit = vi.fn()
+  const confirm = vi.fn<() => Promise<boolean>>(async () => true)
+  const exit = vi.fn<(code: number) => void>()
   const quitting = createQuitting({ confirmations: [confirm], steps: () => [], exit })
   const { relaunchApp } = createRelaunch({ launches: { restart() {} }, quitting })
   const fail = () => {

@@ -16,8 +16,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { copyChecked } from './copy-checked.ts'
+import { movedOutputOf, recordMovedOutputs } from './layout/moved-outputs.ts'
 import { moveTheRest } from './move-the-rest.ts'
-import { rewriteStoredPaths } from './stored-paths.ts'
+import { follow, rewriteStoredPaths } from './stored-paths.ts'
 
 function folderIn(parent: string) {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'moving-')))
@@ -139,6 +140,25 @@ test('stored paths follow what moved, also twice, and everything else stays as i
     expect(readFileSync(file, 'utf8')).toContain(line)
   }
   expect(rewriteStoredPaths({ machineDir: at('none'), moves, rootDir, rewriteKeptState: () => [] })).toEqual([])
+})
+
+test('moves that killed launches noted again and again, there and back, are followed at once', () => {
+  const [one, other] = ['projects', '.tesselwick/projects'].map((name) => path.join(folderIn(tmpdir()), name))
+  const moves = Array.from({ length: 20 }, () => [
+    { from: one, to: other },
+    { from: other, to: one },
+  ]).flat()
+  expect(follow(path.join(one, 'gone.md'), moves, moves.length)).toEqual({ place: path.join(one, 'gone.md'), isFound: false })
+})
+
+test('the files that 1.x handed over are found after the workspace was moved', () => {
+  const root = folderIn(tmpdir())
+  const [machineDir, old, now] = ['machine', 'old', 'new'].map((name) => path.join(root, name))
+  const output = { chat: 'trip', name: 'output/plan.pdf' }
+  recordMovedOutputs(machineDir, [{ ...output, to: path.join(old, 'Files/Trip/plan.pdf') }])
+  write(now, { 'Files/Trip/plan.pdf': 'plan' })
+  rewriteStoredPaths({ machineDir, moves: [{ from: old, to: now, isWhole: true }], rootDir: now, rewriteKeptState: () => [] })
+  expect(movedOutputOf({ chatId: output.chat, machineDir, relative: output.name })).toBe(path.join(now, 'Files/Trip/plan.pdf'))
 })
 
 test('a database’s log never comes beside another database', () => {

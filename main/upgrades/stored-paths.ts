@@ -4,6 +4,7 @@ import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
 import { draftFilesIn } from '../projects/draft-files/draft-folders.ts'
+import { rewriteMovedOutputs } from './layout/moved-outputs.ts'
 
 /** One file or folder that went from one place to another, as absolute paths. */
 export type Move = {
@@ -25,8 +26,8 @@ type Rewriting = {
 }
 
 /**
- * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, and in what
- * windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
+ * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, in what it
+ * noted of 1.x's files, and in what windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
  */
 export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDir }: Rewriting): string[] {
   const where: Where = (place) => follow(place, moves, moves.length).place
@@ -36,32 +37,30 @@ export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDi
     const draft = readDraftFile(file)
     if (draft) rewriteDraftContext(lines, { draft, file }, where)
   }
-  return [...lines, ...rewriteKeptState(where)]
+  return [...lines, ...rewriteMovedOutputs(machineDir, where), ...rewriteKeptState(where)]
 }
 
 /** Where a path is now, and whether something is there. What still lies at its old place is left there, whatever the moves say. */
 export function follow(place: string, moves: readonly Move[], budget: number): { place: string; isFound: boolean } {
   if (isThere(place) && !moves.some(({ from, isWhole }) => isWhole && from === place)) return { place, isFound: true }
   if (budget === 0) return { place, isFound: false }
-  const ends = movesHolding(place, moves).map(
-    ({ below, to }) =>
-      () =>
-        follow(path.join(to, below), moves, budget - 1),
-  )
   let first: { place: string; isFound: boolean } | undefined
-  for (const next of ends) {
-    const end = next()
+  for (const next of placesAfter(place, moves)) {
+    const end = follow(next, moves, budget - 1)
     if (end.isFound) return end
     first ??= end
   }
   return first ?? { place, isFound: false }
 }
 
-const movesHolding = (place: string, moves: readonly Move[]) =>
-  moves.flatMap(({ from, to }) => {
-    const below = path.relative(from, place)
-    return below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below) ? [] : [{ below, to }]
-  })
+/** Where the moves that hold a path took it. Each place once: killed launches note their moves again. */
+const placesAfter = (place: string, moves: readonly Move[]): Set<string> =>
+  new Set(
+    moves.flatMap(({ from, to }) => {
+      const below = path.relative(from, place)
+      return below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below) ? [] : [path.join(to, below)]
+    }),
+  )
 
 function isThere(place: string) {
   try {

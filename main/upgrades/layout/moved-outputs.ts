@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import type { Where } from '../stored-paths.ts'
 
 // Where the files went that tasks of 1.x had handed the person. The chats' messages name them by their old places.
 
@@ -19,6 +20,30 @@ export function recordMovedOutputs(machineDir: string, moved: readonly MovedOutp
     for (const { chat, name, to } of moved) (changed[chat] ??= { ...recordIn(held[chat]) })[name] = to
     return changed
   })
+}
+
+/** They lie in the workspace, and go where it goes. Answers lines for the log. */
+export function rewriteMovedOutputs(machineDir: string, where: Where): string[] {
+  const file = movedOutputsFile(machineDir)
+  if (readJsonRecordSync(file).kind !== 'read') return []
+  let count = 0
+  const moved = (place: unknown) => {
+    const now = typeof place === 'string' ? where(place) : place
+    if (now !== place) count++
+    return now
+  }
+  try {
+    updateJsonRecordSync(file, (held) => {
+      const chats = Object.entries(held).map(([chat, outputs]) => [
+        chat,
+        Object.fromEntries(Object.entries(recordIn(outputs)).map(([name, place]) => [name, moved(place)])),
+      ])
+      return count ? (Object.fromEntries(chats) as typeof held) : undefined
+    })
+    return count ? [`wrote ${count} path(s) where they went in ${file}`] : []
+  } catch (error) {
+    return [`left ${file} as it is (${String(error)})`]
+  }
 }
 
 type Asked = {

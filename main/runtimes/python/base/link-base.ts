@@ -20,8 +20,9 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
   const libraries = process.platform === 'win32' ? 'Lib' : path.join('lib', `python${MANAGED_PYTHON_VERSION}`)
   const packages = path.join(venv, libraries, 'site-packages')
   const link = path.join(packages, LINK_FILE)
-  const text = `${base}\n`
-  if (!base || !existsSync(packages) || textOf(link) === text) return
+  if (!base || !existsSync(packages)) return
+  const text = `${lineFor(base)}\n`
+  if (textOf(link) === text) return
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
   // Without it Python still runs, and the next use of the environment tries again.
   await runToEnd(process.execPath, {
@@ -30,6 +31,16 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
     env: getWorkspaceConfig().nodeExecEnv ?? {},
     reach: nativeReach,
   })
+}
+
+/**
+ * Python reads the file in the letters of the computer's or the command's language: with another's in it, the packages stay unseen or
+ * Python doesn't start at all. A line of code does without them.
+ */
+function lineFor(folder: string): string {
+  if (/^[ -~]*$/.test(folder)) return folder
+  const inPython = JSON.stringify(folder).replace(/[^ -~]/gu, (letter) => `\\U${letter.codePointAt(0)!.toString(16).padStart(8, '0')}`)
+  return `import sys; sys.path.append(${inPython})`
 }
 
 /**

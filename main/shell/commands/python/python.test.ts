@@ -15,7 +15,8 @@ const UV = path.join(import.meta.dirname, '../../../runtimes/python/uv.fixture.p
 
 async function openShell(uvBinPath = UV) {
   const disk = createChatDisk()
-  const config = { ...getWorkspaceConfig(), uvBinPath, nodeExecEnv: {} }
+  const given = getWorkspaceConfig()
+  const config = { ...given, uvBinPath, nodeExecEnv: {}, runtimeDir: path.join(given.runtimeDir, 'Zoë 🎷') }
   setWorkspaceConfig(config)
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
@@ -70,6 +71,7 @@ test('environments see the newest base packages that load, and a chat cannot tur
   expect(await refreshPythonBase()).toBeUndefined()
   expect(await ensureVenv(CHAT, venv)).toBeUndefined()
   expect(await run(show)).toMatchObject({ stdout: '1\n', stderr: '' })
+  expect(await run(`LC_ALL=C ${show}`)).toMatchObject({ stdout: '1\n', stderr: '' })
 
   const first = pythonBaseDir()
   // Elsewhere a chat could put its own code among what is compiled, for a Python that no sandbox holds.

@@ -115,10 +115,12 @@ type Finished = Parameters<ModelTool['toModelOutput']>[0]
 /** A stored output may be of another build: then the model reads it as it is. */
 function guarded(toModelOutput: ModelTool['toModelOutput'], call: Finished): ToolModelOutput {
   try {
-    return toModelOutput(call)
+    const told: ToolModelOutput | undefined = toModelOutput(call)
+    if (told?.value !== undefined) return told
   } catch {
-    return typeof call.output === 'string' ? { type: 'text', value: call.output } : { type: 'json', value: call.output }
+    // The same goes for one that finds nothing to say.
   }
+  return typeof call.output === 'string' ? { type: 'text', value: call.output } : { type: 'json', value: call.output }
 }
 
 function forClient(output: ToolModelOutput): Awaited<ReturnType<NonNullable<Tool['toModelOutput']>>> {

@@ -31,6 +31,15 @@ test('a model is asked for the labels first, and may leave them out', async () =
   expect(forceLabelsRequired({ type: 'object' })).toEqual({ type: 'object' })
 })
 
+test('an output of a kind that only another build knows is told as it is', async () => {
+  const output = { state: 'of another build' }
+  for (const name of ['read_file', 'offer_feedback'])
+    expect(await TOOLS_FOR_MODEL_OUTPUT[name].toModelOutput?.({ toolCallId: 'call', input: {}, output })).toEqual({
+      type: 'json',
+      value: output,
+    })
+})
+
 type Execute = () => Promise<ReturnType<typeof ok<string>>>
 const capability = (execute: Execute) =>
   defineCapability({

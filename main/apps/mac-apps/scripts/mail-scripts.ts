@@ -3,7 +3,7 @@ import { SCRIPT_HELPERS } from './script-helpers.ts'
 const MAIL_HELPERS = `${SCRIPT_HELPERS}
 on accountNamed(wanted)
   tell application id "com.apple.mail" to set found to accounts
-  return named(found, wanted, 9001)
+  return oneCalled(found, wanted, 9001)
 end accountNamed
 
 on mailboxesOf(owner)
@@ -11,7 +11,7 @@ on mailboxesOf(owner)
 end mailboxesOf
 
 on searchedMailboxes(accountName, mailboxName)
-  if mailboxName is not "" then return {named(mailboxesOf(accountNamed(accountName)), mailboxName, 9002)}
+  if mailboxName is not "" then return {oneCalled(mailboxesOf(accountNamed(accountName)), mailboxName, 9002)}
   if accountName is not "" then return mailboxesOf(accountNamed(accountName))
   tell application id "com.apple.mail" to set owners to (accounts whose enabled is true)
   set boxes to {}
@@ -151,7 +151,7 @@ on run argv
       set boxes to mailboxes
     end try
   end tell
-  set box to named(boxes, target, 9005)
+  set box to oneCalled(boxes, target, 9005)
   tell application id "com.apple.mail"
     move m to box
     return my joined({my accountOf(box), name of box}, US) & RS
@@ -185,7 +185,8 @@ on run argv
       set isKnown to false
       repeat with owner in owners
         repeat with ownAddress in (get email addresses of (contents of owner))
-          if theSender contains (contents of ownAddress) then set isKnown to true
+          set known to contents of ownAddress
+          if theSender is known or theSender ends with ("<" & known & ">") then set isKnown to true
         end repeat
       end repeat
       if not isKnown then error "no account in Mail sends from " & theSender & "." number 9006

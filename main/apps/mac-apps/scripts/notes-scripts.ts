@@ -8,7 +8,7 @@ on accountNamed(wanted)
     if wanted is "" then return default account
     set found to accounts
   end tell
-  return named(found, wanted, 9011)
+  return oneCalled(found, wanted, 9011)
 end accountNamed
 
 -- An account may list the folders in its folders by itself.

@@ -41,7 +41,7 @@ on joined(values, mark)
 end joined
 
 -- The one of the things whose name is exactly this.
-on named(things, wanted, failure)
+on oneCalled(things, wanted, failure)
   repeat with thing in things
     set found to contents of thing
     considering case
@@ -49,5 +49,5 @@ on named(things, wanted, failure)
     end considering
   end repeat
   error "nothing has the name " & wanted number failure
-end named
+end oneCalled
 `

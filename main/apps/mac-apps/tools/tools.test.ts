@@ -4,6 +4,9 @@ import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { macAppNamed } from '../mac-apps.ts'
 import { MacosRefused } from '../refusals.ts'
+import { MAIL_SCRIPTS } from '../scripts/mail-scripts.ts'
+import { MESSAGES_SCRIPTS } from '../scripts/messages-scripts.ts'
+import { NOTES_SCRIPTS } from '../scripts/notes-scripts.ts'
 import type { Backend, ProgramAnswer, ToolAnswer } from './define-tool.ts'
 import { noteHtml } from './notes.ts'
 import { RS, US } from './records.ts'
@@ -173,4 +176,16 @@ test('a message goes the way that was asked for', async () => {
   expect((await send({ text: '  ' })).refused).toMatch(/^text: /)
   expect((await send({ text: 'Hi', sms: true }, failure('', 9021))).refused).toContain('Text Message Forwarding')
   expect((await send({ text: 'Hi' }, failure('', 9021))).refused).toContain('no iMessage account')
+})
+
+// A Mac's AppleScript refuses a whole script for one of these; nothing else here would notice.
+const APPLESCRIPT_WORDS =
+  'about above after against and around as at back before beginning behind below beneath beside between but by considering contain contains continue copy div does eighth else end equal equals error every exit false fifth first for fourth from front get given global id if ignoring in index instead into is it its last local me middle mod my named ninth not of on onto or out over prop property put ref reference repeat return returning script second set seventh since sixth some tell tenth that the then third through thru timeout times to transaction true try until where while whose with without'
+
+test('the scripts give nothing a name that AppleScript keeps for itself', () => {
+  const scripts = [MAIL_SCRIPTS, NOTES_SCRIPTS, MESSAGES_SCRIPTS].flatMap((each) => Object.values<string>(each)).join('')
+  const given = /(?<=^ *(?:on|property|repeat with|set) )(?:\w+\([^)]*\)|(?:\w+|\{[\w, ]+\})(?= (?::|from|in|to) ))/gm
+  const names = new Set(scripts.match(given)?.join(' ').toLowerCase().match(/\w+/g))
+  expect(names).toContain('messagebyid')
+  expect(APPLESCRIPT_WORDS.split(' ').filter((word) => names.has(word))).toEqual([])
 })

@@ -1,7 +1,8 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
-import { code, fenced } from '../../transcript/chat-markdown/markdown-text.ts'
+import { code, fenced, words } from '../../transcript/chat-markdown/markdown-text.ts'
 
-// What a transcript holds stands apart from the document's own marks: in a fence or a code span that it cannot end.
+// What a transcript holds stands apart from the document's own marks: in a fence or a code span that it cannot end. Names that stand in a
+// line of the document are `words`.
 
 export const fenceText = (text: string, language = ''): string[] => fenced(language, text).split('\n')
 export const codeSpan = code
@@ -79,10 +80,10 @@ export function renderToolInput(input: unknown): string[] {
     if (value === undefined) continue
     const text = typeof value === 'string' ? value : JSON.stringify(value)
     if (text.length <= INLINE_ARGUMENT_MAX_LENGTH && !/[\r\n]/.test(text)) {
-      lines.push(`- **${key}:** ${text ? codeSpan(text) : '*(empty)*'}`)
+      lines.push(`- **${words(key)}:** ${text ? codeSpan(text) : '*(empty)*'}`)
     } else {
       const block = typeof value === 'string' ? fenceText(value, argumentLanguage(key, given)) : fenceJson(value)
-      blocks.push([`**${key}**`, '', ...block])
+      blocks.push([`**${words(key)}**`, '', ...block])
     }
   }
   const groups = [...(lines.length ? [lines] : []), ...blocks]
@@ -116,6 +117,6 @@ function renderContent(items: readonly ContentItem[]): string[] {
   const texts = items.flatMap(({ text, type }) => (type === 'text' && text !== undefined ? text : []))
   const media = items.filter(({ type }) => type !== 'text' && /^(?:file|image|media)/.test(type))
   const types = [...new Set(media.flatMap(({ mediaType }) => mediaType ?? []))].join(', ')
-  const omitted = `*[${media.length} media attachment${media.length === 1 ? '' : 's'} omitted from transcript: ${types}]*`
+  const omitted = `*[${media.length} media attachment${media.length === 1 ? '' : 's'} omitted from transcript: ${words(types)}]*`
   return [...(texts.length ? fenceText(texts.join('\n')) : []), ...(media.length ? [omitted] : [])]
 }

@@ -2,6 +2,7 @@ import type { ModelMessage, ToolModelMessage, UserModelMessage } from 'ai'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { words } from '../../transcript/chat-markdown/markdown-text.ts'
 import {
   fenceJson,
   fenceText,
@@ -57,22 +58,22 @@ const renderSystemMessage = (text: string, { metadata }: SessionMessage) => [
 export function renderUserMessage({ content }: UserModelMessage, { metadata }: SessionMessage, turn: number): string[] {
   const lines = [`## User (Turn ${turn})${formatTimestamp(metadata.createdAt)}`, '']
   if (typeof content === 'string') return [...lines, ...fenceText(content)]
-  let words: string[] = []
-  const endWords = () => {
-    if (words.length) lines.push(...fenceText(words.join('\n')))
-    words = []
+  let texts: string[] = []
+  const endTexts = () => {
+    if (texts.length) lines.push(...fenceText(texts.join('\n')))
+    texts = []
   }
   for (const part of content) {
-    if (part.type === 'text') words.push(part.text)
+    if (part.type === 'text') texts.push(part.text)
     else if (part.type === 'file') {
-      endWords()
-      lines.push(`*[File: ${part.filename ?? 'unknown'} (${part.mediaType})]*`)
+      endTexts()
+      lines.push(`*[File: ${words(`${part.filename ?? 'unknown'} (${part.mediaType})`)}]*`)
     } else if (part.type === 'image') {
-      endWords()
+      endTexts()
       lines.push('*[Image]*')
     }
   }
-  endWords()
+  endTexts()
   return lines
 }
 
@@ -99,7 +100,7 @@ export function renderAssistantMessage(messages: readonly ModelMessage[], stored
       if (!result && call && isUnfinished(call)) continue
       rendered.add(part.toolCallId)
       count.tools++
-      lines.push(`### Tool Call ${count.tools}: ${part.toolName}${formatTimestampRange(times.get(part.toolCallId))}`, '')
+      lines.push(`### Tool Call ${count.tools}: ${words(part.toolName)}${formatTimestampRange(times.get(part.toolCallId))}`, '')
       lines.push(...renderToolInput(part.input))
       if (result) lines.push('', ...renderToolResult(part.toolName, result, count.tools))
       if (call) lines.push(...renderToolDiagnostics(call))
@@ -112,7 +113,7 @@ export function renderAssistantMessage(messages: readonly ModelMessage[], stored
 
 const renderToolResult = (name: string, output: ModelOutput, number: number): string[] => {
   const lines = renderToolOutput(output)
-  return lines.length ? [`**Result ${number} (${name}):**`, '', ...lines] : []
+  return lines.length ? [`**Result ${number} (${words(name)}):**`, '', ...lines] : []
 }
 
 /** Results whose calls stand in no reply. */
@@ -137,13 +138,13 @@ export function renderPersistedAssistantParts({ parts }: SessionMessage, { count
       const { filename, mediaType, sourceId, title } = part
       sources.set(sourceId, { filename, mediaType, sourceId, title, type: 'document' })
     } else if (part.type.startsWith('data-') && 'data' in part) {
-      lines.push('', `### Persisted Data: ${part.type.slice('data-'.length)}`, '', ...fenceJson(part.data))
+      lines.push('', `### Persisted Data: ${words(part.type.slice('data-'.length))}`, '', ...fenceJson(part.data))
     } else if (isToolPart(part) && isUnfinished(part) && !rendered.has(part.toolCallId)) {
       rendered.add(part.toolCallId)
       count.tools++
       const status = part.state === 'output-error' ? 'failed' : `incomplete: ${part.state}`
       const { ran: _, ...made } = times.get(part.toolCallId) ?? { made: part.metadata.createdAt }
-      const name = part.type.slice('tool-'.length)
+      const name = words(part.type.slice('tool-'.length))
       lines.push('', `### Tool Call ${count.tools}: ${name} *(${status})*${formatTimestampRange(made)}`, '')
       lines.push(...renderToolInput(part.input), ...renderToolDiagnostics(part))
     }
@@ -186,7 +187,7 @@ export function renderAssistantMetadata(message: SessionMessage): string[] {
     metadata.msToFinish !== undefined && `generationDuration=${formatDuration(metadata.msToFinish)}`,
     metadata.completionTokensPerSecond !== undefined && `completionTokensPerSecond=${metadata.completionTokensPerSecond}`,
   ].filter(Boolean)
-  const lines = [`*Response metadata: ${fields.join(', ')}*`, '']
+  const lines = [`*Response metadata: ${words(fields.join(', '))}*`, '']
   return metadata.error ? [...lines, '**Assistant error:**', ...fenceJson(metadata.error), ''] : lines
 }
 

@@ -53,6 +53,29 @@ describe('a session as a document', () => {
     expect(document).toMatch(/Tool Call 3: edit_file \*\(incomplete: input-streaming\)\*.*\n\n\*\*newString\*\*\n\n```text/)
   })
 
+  it('takes no name for a mark of its own', async () => {
+    const file = {
+      filename: 'a](http://x.test)\n# b.png',
+      mediaType: 'image/png',
+      metadata: { createdAt: at(0) },
+      type: 'file',
+      url: 'data:,',
+    }
+    const asked = message('user', '1', [file])
+    const answered = reply('2', call('own\n# tool', 'c1', { input: { '<b>\n# key': 1 }, output: 'x' }))
+    const title = 'Roses\n# <img src=x>'
+    const document = await sessionToMarkdown({
+      createdAt: at(0),
+      id: 'ses_1' as SessionId,
+      messages: [asked, answered],
+      parentId: undefined,
+      title,
+    })
+    expect(document.match(/^# .*/gm)).toEqual([String.raw`# Roses # \<img src=x>`])
+    expect(document).toContain(String.raw`*[File: a\](http://x.test) # b.png (image/png)]*`)
+    expect(document).toContain(String.raw`- **\<b> # key:** ` + '`1`')
+  })
+
   it.each([
     [3000, ' +5 seconds (ran for the last 2 seconds)'],
     [900, ' +3 seconds'],

@@ -5,7 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TOOLS_FOR_MODEL_OUTPUT } from '../../agent-tools/model-tools/tool-set.ts'
-import { clipLine } from '../../transcript/chat-markdown/markdown-text.ts'
+import { clipLine, words } from '../../transcript/chat-markdown/markdown-text.ts'
 import { buildSessionFrontMatter, type ExportedSession } from './front-matter.ts'
 import {
   buildToolCallTimestampMap,
@@ -60,7 +60,7 @@ export async function sessionToMarkdown(
   const sections: Sections = { count: { tools: 0 }, rendered: new Set(), times: buildToolCallTimestampMap(session.messages), turn: 0 }
 
   const keys = Object.entries({ ...frontMatter, ...buildSessionFrontMatter(session) }).filter(([, value]) => value !== undefined)
-  const lines = ['---', ...keys.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', `# ${session.title}`, '']
+  const lines = ['---', ...keys.map(([key, value]) => `${key}: ${JSON.stringify(value)}`), '---', '', `# ${words(session.title)}`, '']
   if (includeContext && context.length) {
     lines.push('## Latest Persisted Context Snapshot', '', SNAPSHOT_NOTE, '')
     for (const message of context) lines.push(...renderContextMessage(await modelMessagesOf(message), message, sections), '')

@@ -104,6 +104,17 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   await other.dispose()
 })
 
+test('a call whose input has come reads whole while the next one is still written', async () => {
+  await open(watched())
+  const pause = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: [call('look', 'behind every door'), call('look', 'outside'), pause.promise] }, 'Nothing.')
+  await turns.say('Look around')
+  const live = async () => callsOf(unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })))
+  await vi.waitFor(async () => expect(await live()).toMatchObject([{ state: 'input-streaming', input: { name: 'behind every door' } }, {}]))
+  pause.resolve()
+  await turns.rest()
+})
+
 test('fifty messages while tools run, and one stop: one run at a time, each message once, and only what the stop held stays unanswered', async () => {
   let running = 0
   let most = 0

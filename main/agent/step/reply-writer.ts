@@ -71,6 +71,8 @@ export class ReplyWriter {
         return this.#endThought(part.id, part.providerMetadata)
       case 'tool-input-start': {
         this.closeThoughts()
+        // Many providers complete their calls at the reply's end alone, and readers see this one's beginning until then.
+        for (const before of this.#calls.values()) if (before.unparsed) await this.#showInput(before)
         const call = this.#newCall(part.toolName, part.id, part.providerExecuted)
         this.#calls.set(part.id, { part: call, text: '', unparsed: 0, parsedAt: -Infinity })
         return this.#save(call)
@@ -192,7 +194,10 @@ export class ReplyWriter {
     if (!call) return
     call.text += delta
     call.unparsed += delta.length
-    if (!inputParseDue(call, this.#now())) return
+    if (inputParseDue(call, this.#now())) await this.#showInput(call)
+  }
+
+  async #showInput(call: Arriving) {
     call.unparsed = 0
     call.parsedAt = this.#now()
     const { value } = await parsePartialJson(call.text)

@@ -11,7 +11,6 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from './ui/alert-dialog.tsx'
-import { Button } from './ui/button.tsx'
 import { Spinner } from './ui/spinner.tsx'
 import { recordShown, toastServices } from './ui/toast/index.ts'
 
@@ -26,7 +25,7 @@ type Words = {
   content?: ReactNode
   /** The things that go. */
   items?: readonly ReactNode[]
-  /** Another way out, beside deleting. */
+  /** Another way out, beside deleting: it is taken, and the dialog closes. */
   alternative?: { label: string; onSelect: () => void }
   actionLabel?: string
   onDelete: () => unknown
@@ -106,9 +105,9 @@ function DeleteBody({
         {isPending && <Progressing />}
         <AlertDialogCancel disabled={isPending}>Cancel</AlertDialogCancel>
         {alternative && (
-          <Button disabled={isPending} onClick={alternative.onSelect} variant="outline">
+          <AlertDialogCancel disabled={isPending} onClick={alternative.onSelect}>
             {alternative.label}
-          </Button>
+          </AlertDialogCancel>
         )}
         {/* It keeps the focus while it works: a button that is off would lose it, and with it the place to try again. */}
         <AlertDialogAction

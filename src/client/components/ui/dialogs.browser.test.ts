@@ -97,6 +97,11 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await expect.poll(() => dialog.count()).toBe(0)
   await expect.poll(() => focused(page)).toBe('More')
 
+  await ask()
+  await page.getByRole('button', { name: 'Archive instead' }).click()
+  await page.getByText('Archived').waitFor()
+  await expect.poll(() => dialog.count()).toBe(0)
+
   // The menu's row that opened it is gone, yet no key reaches a dialog that fades.
   await ask()
   await expect.poll(() => focused(page)).toBe('Cancel')

@@ -69,6 +69,7 @@ export function Nested() {
 
 export function Deletion() {
   const [isOpen, setOpen] = useState(false)
+  const [isArchived, setArchived] = useState(false)
   const remove = () =>
     new Promise((resolve, reject) => {
       Object.assign(window, { finish: resolve, fail: () => reject(new Error('The disk is gone')) })
@@ -83,7 +84,15 @@ export function Deletion() {
           <DropdownMenuItem onSelect={() => setOpen(true)}>Delete…</DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      <DeleteWithProgressDialog items={['One', 'Two']} onDelete={remove} onOpenChange={setOpen} open={isOpen} title="Delete 2 chats?" />
+      <DeleteWithProgressDialog
+        alternative={{ label: 'Archive instead', onSelect: () => setArchived(true) }}
+        items={['One', 'Two']}
+        onDelete={remove}
+        onOpenChange={setOpen}
+        open={isOpen}
+        title="Delete 2 chats?"
+      />
+      <output>{isArchived && 'Archived'}</output>
     </Provider>
   )
 }

@@ -8,12 +8,14 @@ type Scene = typeof globalThis & {
   accounts: Pick<ScriptedAccounts, 'answer' | 'asked' | 'change'>
   completed: string[]
   open: (name: string, props?: LoginModalProps) => void
+  pressBack: () => void
 }
 const open = (page: Page, name: string, props?: LoginModalProps) =>
   page.evaluate(([given, options]) => (globalThis as Scene).open(given, options), [name, props] as const)
 const answer = (page: Page, ...given: Parameters<ScriptedAccounts['answer']>) =>
   page.evaluate((args) => (globalThis as Scene).accounts.answer(...args), given)
 const completed = (page: Page) => page.evaluate(() => (globalThis as Scene).completed)
+const pressBack = (page: Page) => page.evaluate(() => (globalThis as Scene).pressBack())
 const asked = (page: Page) => page.evaluate(() => (globalThis as Scene).accounts.asked)
 
 test('the log-in that took another one’s place is the one that hears of the sign-in, once', async () => {
@@ -49,6 +51,11 @@ test('a log-in that is declined says so and stays, one that is closed while it w
   await page.getByRole('button', { name: 'Not now' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await completed(page)).toEqual([])
+
+  await page.keyboard.press('?')
+  await page.getByRole('dialog', { name: 'Keyboard shortcuts' }).waitFor()
+  await pressBack(page)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
 test('an account is connected from the sheet by keyboard alone; given up while its plan is tried, nothing has happened', async () => {
@@ -74,7 +81,7 @@ test('an account is connected from the sheet by keyboard alone; given up while i
   await dialog.getByText('Checking your ChatGPT plan').waitFor()
   await answer(page, 'check', { outcome: { kind: 'ready' }, modelName: 'GPT-9' })
   await page.getByText('Connected your ChatGPT account').waitFor()
-  await page.keyboard.press('Escape')
+  await pressBack(page)
   await dialog.waitFor({ state: 'detached' })
   expect(await completed(page)).toEqual(['it'])
   expect(await asked(page)).toEqual([

@@ -26,12 +26,13 @@ serveInPage({
 const { OstrelModals } = await import('../index.tsx')
 const { Toaster } = await import('../../ui/toast/index.ts')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
+const { heldByModal } = await import('../../window/commands/held-by-modal.ts')
 
 /** How often each opener heard that it got what it asked for. */
 const completed: string[] = []
 const open = (name: string, props?: Parameters<typeof openLogin>[0]) => openLogin(props, () => void completed.push(name))
 const close = () => getDefaultStore().set(loginModalAtom, null)
-Object.assign(globalThis, { accounts, close, completed, open })
+Object.assign(globalThis, { accounts, close, completed, open, pressBack: () => heldByModal('back') })
 
 const client = new QueryClient()
 const scene = (zoom = 1) =>

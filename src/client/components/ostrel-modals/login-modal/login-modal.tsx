@@ -3,6 +3,7 @@ import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { loginModalAtom, type LoginModalState } from '../../../atoms/login-modal.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
+import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
@@ -11,7 +12,8 @@ import { SignInFromPage } from './sign-in-from-page.tsx'
 /** Where the person signs in, or adds a way to models, from anywhere in the window (`openLogin`). */
 export function LoginModal() {
   const store = useStore()
-  const { content, onExitComplete, openKey } = useDeferredModalState(useAtomValue(loginModalAtom))
+  const slot = useAtomValue(loginModalAtom)
+  const { content, onExitComplete, openKey } = useDeferredModalState(slot)
   /** The request that has got what it asked for. One that took its place has not. */
   const answered = useRef<LoginModalState>(undefined)
 
@@ -25,10 +27,11 @@ export function LoginModal() {
     if (store.get(loginModalAtom) === request) dismiss()
   }
   const close = () => (answered.current && answered.current === store.get(loginModalAtom) ? finish() : dismiss())
+  useModalBack(close, slot !== null)
 
   const { reason, tesselwickOnly = false } = content?.props ?? {}
   return (
-    <Dialog onOpenChange={(isOpen) => !isOpen && close()} open={useAtomValue(loginModalAtom) !== null}>
+    <Dialog onOpenChange={(isOpen) => !isOpen && close()} open={slot !== null}>
       {content && (
         <DialogContent
           aria-describedby={undefined}

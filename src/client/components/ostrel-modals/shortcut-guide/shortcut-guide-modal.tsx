@@ -5,6 +5,7 @@ import { currentOs } from '../../../../shared/os-conventions.ts'
 import { shortcutGuideModalAtom } from '../../../atoms/shortcut-guide-modal.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { formatAccelerator } from '../../../lib/format-accelerator.ts'
 import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
@@ -19,8 +20,10 @@ export function ShortcutGuideModal() {
   useWindowCommand('shortcutGuide', () => setState({ isOpen: true }))
   const { content, onExitComplete, openKey } = useDeferredModalState(state)
   const field = useRef<HTMLInputElement>(null)
+  const close = () => setState(null)
+  useModalBack(close, state !== null)
   return (
-    <Dialog onOpenChange={(isOpen) => !isOpen && setState(null)} open={state !== null}>
+    <Dialog onOpenChange={(isOpen) => !isOpen && close()} open={state !== null}>
       {content && (
         <DialogContent
           aria-describedby={undefined}

@@ -4,11 +4,12 @@ import { code, fenced, words } from '../../transcript/chat-markdown/markdown-tex
 // What a transcript holds stands apart from the document's own marks: in a fence or a code span that it cannot end. Names that stand in a
 // line of the document are `words`.
 
-export const fenceText = (text: string, language = ''): string[] => fenced(language, text).split('\n')
+/** In one piece: a text may have more lines than a call takes arguments. */
+export const fenceText = (text: string, language = ''): string[] => [fenced(language, text)]
 export const codeSpan = code
 export const fenceJson = (value: unknown): string[] => fenceText(JSON.stringify(value, null, 2) ?? 'null', 'json')
 /** As readers of these documents know results: between plain fences. */
-export const plainJson = (value: unknown): string[] => ['```json', ...(JSON.stringify(value, null, 2) ?? 'null').split('\n'), '```']
+export const plainJson = (value: unknown): string[] => ['```json', JSON.stringify(value, null, 2) ?? 'null', '```']
 
 export const formatDuration = (ms: number): string => longDuration(ms)
 export const formatTimestamp = (at: Date | undefined): string => (at ? ` @ ${at.toISOString()}` : '')

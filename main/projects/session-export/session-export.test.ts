@@ -53,6 +53,12 @@ describe('a session as a document', () => {
     expect(document).toMatch(/Tool Call 3: edit_file \*\(incomplete: input-streaming\)\*.*\n\n\*\*newString\*\*\n\n```text/)
   })
 
+  it('tells a text of many lines whole', async () => {
+    const long = 'a\n'.repeat(300_000)
+    const document = await exportOf([message('user', '1', [text(long)]), reply('2', call('own', 'c1', { output: long }))])
+    expect(document.split(long)).toHaveLength(3)
+  })
+
   it('takes no name for a mark of its own', async () => {
     const file = {
       filename: 'a](http://x.test)\n# b.png',

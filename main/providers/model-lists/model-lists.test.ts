@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { ModelTag } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -72,6 +73,17 @@ test('of the builds of one Anthropic model the latest stands for it', async () =
   const model = (id: string, created_at: string) => ({ id, created_at, display_name: id })
   answerLists({ data: [model('claude-opus-5-20260101', '2026-01-01T00:00:00Z'), model('claude-opus-5-20260301', '2026-03-01T00:00:00Z')] })
   expect(await listOf('anthropic')).toMatchObject([{ canonicalId: 'claude-opus-5', providerId: 'claude-opus-5-20260301' }])
+})
+
+test.each<[AIProviderType, string[], string, string[]]>([
+  ['openai', ['gpt-6.2-astra', 'gpt-6.2-astra-batch', 'gpt-6.1-terra', 'gpt-5.5'], 'gpt-6.1-terra', ['gpt-6.2-astra', 'gpt-6.1-terra']],
+  ['google', ['gemini-4-argon', 'gemini-3.8-flash', 'gemini-flash-latest'], 'gemini-flash-latest', ['gemini-4-argon']],
+  ['x-ai', ['grok-4.20', 'grok-4.7', 'grok-4.7-fast'], 'grok-4.7', ['grok-4.7']],
+])('of %s with %j an everyday one is the default, and what is for few is not put forward', async (type, ids, everyday, forward) => {
+  const list = ids.map((id) => ({ id, name: `models/${id}`, created: 1 }))
+  answerLists({ data: list, models: list })
+  const tagged = async (tag: ModelTag) => (await listOf(type)).flatMap(({ canonicalId, tags }) => (tags.includes(tag) ? [canonicalId] : []))
+  expect([await tagged('default'), await tagged('recommended')]).toEqual([[everyday], forward])
 })
 
 test("Google's pages are joined until one repeats its token", async () => {

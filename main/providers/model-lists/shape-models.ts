@@ -36,11 +36,11 @@ export function representableModels(
   return kept
 }
 
-/** The dearer and the faster variant of a listed model are there for those who look for them. */
+/** The dearer, the faster and the unhurried variants of a listed model are there for those who look for them. */
 export function demoteVariantsOfListedModels(models: readonly AIGatewayModel[]): AIGatewayModel[] {
   const ids = new Set<string>(models.map(({ canonicalId }) => canonicalId))
   return models.map((model) => {
-    const base = model.canonicalId.replace(/[-:](?:pro|fast)$/i, '')
+    const base = model.canonicalId.replace(/[-:](?:batch|fast|highspeed|pro|ultrafast)$/i, '')
     if (base === model.canonicalId || !ids.has(base)) return model
     return { ...model, tags: model.tags.filter((tag) => tag !== 'recommended') }
   })

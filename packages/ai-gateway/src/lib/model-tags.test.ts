@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { getModelFeatures } from './model-features.ts'
-import { addHeuristicTags, isLegacy } from './model-tags.ts'
-import { matchesVersionFloor } from './model-version.ts'
+import { addHeuristicTags, isLegacy, matchesVersionFloor } from './model-tags.ts'
 import { listedModel } from './model.fixture.ts'
 import { OUR_MODELS } from './our-models.ts'
 import type { AIProviderType } from './provider-type.ts'
@@ -9,17 +8,18 @@ import { noteReportedContextLength, reportedContextLength } from './reported-con
 import { isWorkersAiProviderConfig, workersAiModelsSearchUrl } from './workers-ai.ts'
 
 test.each([
-  ['gpt-5.4-mini', 'gpt-', '5.4', true],
-  ['gpt-5.10', 'gpt-', '5.4', true],
-  ['gemini-2.5-flash', 'gemini-', '3', false],
-  ['claude-haiku-4.5', 'claude-haiku-', '4.5', true],
-  ['gpt-4o', 'gpt-', '3', false],
-  ['gpt-oss-120b', 'gpt-', '1', false],
+  ['gpt-5.4-mini', 'gpt-', 5.4, true],
+  ['grok-4.20', 'grok-', 4.3, false],
+  ['gemini-2.5-flash', 'gemini-', 3, false],
+  ['claude-haiku-4.5', 'claude-haiku-', 4.5, true],
+  ['gpt-4o', 'gpt-', 3, false],
+  ['glm-5.1v', 'glm-', 5, false],
+  ['gpt-oss-120b', 'gpt-', 1, false],
 ])('%s is %s%s or later: %s', (id, prefix, floor, fits) => expect(matchesVersionFloor(id, prefix, floor)).toBe(fits))
 
 test('legacy models are told from current ones', () => {
   const legacy = ['o3', 'gpt-4o', 'gpt-5', 'gpt-5.3-codex', 'gemini-2.5-pro', 'claude-3.5-sonnet', 'claude-opus-4.6', 'claude-haiku-4']
-  const current = ['gpt-5.4', 'gpt-5.10', 'gpt-6', 'gemini-3-pro', 'claude-haiku-4.5', 'claude-sonnet-5', 'deepseek-v4', 'gpt-oss-120b']
+  const current = ['gpt-5.4', 'gpt-5.6', 'gpt-6', 'gemini-3-pro', 'claude-haiku-4.5', 'claude-sonnet-5', 'deepseek-v4', 'gpt-oss-120b']
   expect([...legacy, ...current].filter(isLegacy)).toEqual(legacy)
 })
 

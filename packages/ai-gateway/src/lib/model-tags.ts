@@ -1,5 +1,4 @@
 import type { AIGatewayModel, ModelTag } from './model.ts'
-import { matchesVersionFloor } from './model-version.ts'
 import { OUR_MODELS } from './our-models.ts'
 import type { AIProviderConfig } from './provider-config.ts'
 import type { AIProviderType } from './provider-type.ts'
@@ -11,18 +10,18 @@ const MODEL_TAGS: Record<string, ModelTag[]> = {
 }
 
 /** Lines that do well at work with tools, each from the version on at which it does. */
-const RECOMMENDED_FLOORS: [prefix: string, floor: string][] = [
-  ['claude-fable-', '5'],
-  ['claude-haiku-', '4.5'],
-  ['claude-opus-', '5'],
-  ['claude-sonnet-', '5'],
-  ['deepseek-v', '4'],
-  ['gemini-', '3'],
-  ['glm-', '5'],
-  ['gpt-', '5.4'],
-  ['grok-', '4.3'],
-  ['kimi-k', '2.5'],
-  ['minimax-m', '2.5'],
+const RECOMMENDED_FLOORS: [prefix: string, floor: number][] = [
+  ['claude-fable-', 5],
+  ['claude-haiku-', 4.5],
+  ['claude-opus-', 5],
+  ['claude-sonnet-', 5],
+  ['deepseek-v', 4],
+  ['gemini-', 3],
+  ['glm-', 5],
+  ['gpt-', 5.4],
+  ['grok-', 4.3],
+  ['kimi-k', 2.5],
+  ['minimax-m', 2.5],
 ]
 
 const CODING_PREFIXES = ['claude-', 'codestral', 'deepseek-', 'devstral', 'gemini-', 'glm-', 'grok-', 'kimi-k', 'minimax-m', 'qwen3']
@@ -31,15 +30,15 @@ const CODING_PREFIXES = ['claude-', 'codestral', 'deepseek-', 'devstral', 'gemin
 const DEFAULT_MODELS_BY_CONFIG_TYPE: Partial<Record<AIProviderType, RegExp>> = {
   anthropic: /^claude-sonnet-\d+(\.\d+)?$/,
   cerebras: /^oss-120b$/,
-  'chatgpt-account': /^gpt-\d+(\.\d+)?$/,
+  'chatgpt-account': /^gpt-\d+(\.\d+)?(-terra)?$/,
   'claude-account': /^claude-sonnet-\d+(\.\d+)?$/,
   deepinfra: /^openai\/gpt-oss-120b$/,
   // Google's free keys have no Pro.
-  google: /^gemini-\d+(\.\d+)?-flash(-preview)?$/,
+  google: /^gemini-(\d+(\.\d+)?-flash(-preview)?|flash-latest)$/,
   'grok-account': /^grok-\d+(\.\d+)?$/,
   groq: /^gpt-oss-120b$/,
   minimax: /^minimax-m\d+(\.\d+)?$/i,
-  openai: /^gpt-\d+(\.\d+)?$/,
+  openai: /^gpt-\d+(\.\d+)?(-terra)?$/,
   'opencode-go': /^kimi-k\d+(\.\d+)?$/,
   'opencode-zen': /^claude-sonnet-\d+([.-]\d+)?$/,
   openrouter: /^claude-sonnet-\d+(\.\d+)?$/,
@@ -55,16 +54,24 @@ export function getFloorTags(canonicalId: string): ModelTag[] {
   if (canonicalId.startsWith('gpt-') && canonicalId.includes('nano')) return ['coding']
   if (RECOMMENDED_FLOORS.some(([prefix, floor]) => matchesVersionFloor(canonicalId, prefix, floor))) return ['coding', 'recommended']
   if (CODING_PREFIXES.some((prefix) => canonicalId.startsWith(prefix))) return ['coding']
-  return matchesVersionFloor(canonicalId, 'gpt-', '5') ? ['coding'] : []
+  return matchesVersionFloor(canonicalId, 'gpt-', 5) ? ['coding'] : []
+}
+
+/** Whether the id is the line that `prefix` begins, at the floor's version or later. */
+export function matchesVersionFloor(id: string, prefix: string, floor: number): boolean {
+  if (!id.startsWith(prefix)) return false
+  const rest = id.slice(prefix.length)
+  const version = /^\d+(?:\.\d+)?/.exec(rest)?.[0]
+  return version !== undefined && !/^[a-z]/i.test(rest.slice(version.length)) && Number(version) >= floor
 }
 
 /** Whether a model belongs to a generation that its maker has left behind. */
 export function isLegacy(canonicalId: string): boolean {
   if (/^(?:o\d|claude-3|claude-sonnet-4|claude-opus-4|gpt-[34])/.test(canonicalId)) return true
-  const isBelow = (prefix: string, floor: string) => !matchesVersionFloor(canonicalId, prefix, floor)
-  if (canonicalId.startsWith('claude-haiku-')) return isBelow('claude-haiku-', '4.5')
-  if (/^gemini-\d/.test(canonicalId)) return isBelow('gemini-', '3')
-  return matchesVersionFloor(canonicalId, 'gpt-', '5') && isBelow('gpt-', '5.4')
+  const isBelow = (prefix: string, floor: number) => !matchesVersionFloor(canonicalId, prefix, floor)
+  if (canonicalId.startsWith('claude-haiku-')) return isBelow('claude-haiku-', 4.5)
+  if (/^gemini-\d/.test(canonicalId)) return isBelow('gemini-', 3)
+  return matchesVersionFloor(canonicalId, 'gpt-', 5) && isBelow('gpt-', 5.4)
 }
 
 /** Completes the tags of an entry: those that its list gave come first. */

@@ -11,7 +11,7 @@ test('ids without a version are no releases', () => {
 
 test('a release tells its line, build and hedges', () => {
   expect(readModelRelease('claude-sonnet-4.5-20250929')).toEqual({
-    version: { major: 4, minor: 5 },
+    version: 4.5,
     build: 20250929,
     family: 'claude',
     qualifierCount: 0,
@@ -22,8 +22,8 @@ test('a release tells its line, build and hedges', () => {
 })
 
 test.each([
-  ['gpt-5.10', 'gpt-5.9', true],
-  ['gpt-5.9', 'gpt-5.10', false],
+  ['grok-4.3', 'grok-4.20', true],
+  ['grok-4.20', 'grok-4.3', false],
   ['gpt-5-2025-08-07', 'gpt-5', true],
   ['gemini-3-pro', 'gemini-3-pro-preview', true],
   ['gpt-5', 'gpt-5', false],
@@ -39,8 +39,8 @@ test('only the newest recommended releases stay recommended', () => {
     'claude-sonnet-5.5',
     'claude-haiku-4.5',
     'gpt-5.4-mini',
-    'gpt-5.10',
     'gpt-5.9',
+    'gpt-5.8',
     'grok-4-fast',
     'grok-5',
     'auto',
@@ -50,7 +50,7 @@ test('only the newest recommended releases stay recommended', () => {
   expect(listed.map(({ canonicalId }) => canonicalId)).toEqual(models.map(({ canonicalId }) => canonicalId))
   expect(listed.filter((model) => !model.tags.includes('recommended')).map(({ canonicalId }) => canonicalId)).toEqual([
     'claude-sonnet-5',
-    'gpt-5.9',
+    'gpt-5.8',
     'grok-4-fast',
     'gpt-7',
   ])
@@ -65,25 +65,25 @@ test('a model names the listed one that replaced it', () => {
     'gemini-4-pro-preview',
     'gpt-5',
     'gpt-5-2025-08-07',
+    'gpt-5.8',
+    'gpt-5.9:free',
     'gpt-5.9',
-    'gpt-5.10:free',
-    'gpt-5.10',
   ]
   const replaced = markReplacedModels([...models.map((id) => listedModel(id)), listedModel('gpt-5.1', { author: 'tesselwick' })])
   expect(Object.fromEntries(replaced.filter((model) => model.replacedBy).map((model) => [model.canonicalId, model.replacedBy]))).toEqual({
     'claude-sonnet-5': 'claude-sonnet-5.5',
-    'gpt-5': 'gpt-5.10',
-    'gpt-5-2025-08-07': 'gpt-5.10',
-    'gpt-5.9': 'gpt-5.10',
+    'gpt-5': 'gpt-5.9',
+    'gpt-5-2025-08-07': 'gpt-5.9',
+    'gpt-5.8': 'gpt-5.9',
   })
 })
 
 test('a list of thousands of releases of one line is read in little time', () => {
-  const models = Array.from({ length: 20_000 }, (_, index) => listedModel(`gpt-5.${index}`))
+  const models = Array.from({ length: 20_000 }, (_, index) => listedModel(`gpt-5.${10_000 + index}`))
   const started = workedMs()
   const replaced = markReplacedModels(models)
   expect(workedMs() - started).toBeLessThan(2000)
-  expect([replaced[0].replacedBy, replaced.at(-1)?.replacedBy]).toEqual(['gpt-5.19999', undefined])
+  expect([replaced[0].replacedBy, replaced.at(-1)?.replacedBy]).toEqual(['gpt-5.29999', undefined])
 })
 
 test("a tier's newest release is found without naming it", () => {

@@ -1,10 +1,10 @@
 import type { AIGatewayModel } from './model.ts'
-import { compareVersions, readVersion, type ModelVersion } from './model-version.ts'
 import { OUR_MODELS } from './our-models.ts'
 
 /** A model's canonical id read as a point in a release order. */
 export type ModelRelease = {
-  version: ModelVersion
+  /** A decimal: Grok 4.3 came after 4.20. */
+  version: number
   /** A build number or date written after the version. */
   build?: number
   family: string
@@ -25,8 +25,7 @@ export function readModelRelease(canonicalId: string): ModelRelease | undefined 
   const segments = bareId.split('-')
   const at = segments.findIndex((segment) => VERSION_SEGMENT.test(segment))
   const found = at < 0 ? undefined : VERSION_SEGMENT.exec(segments[at])
-  const version = found && readVersion(found[2])
-  if (!version) return undefined
+  if (!found) return undefined
 
   const after = segments.slice(at + 1)
   const unqualified = after.filter((segment) => !QUALIFIER_SEGMENTS.has(segment.toLowerCase()))
@@ -34,7 +33,7 @@ export function readModelRelease(canonicalId: string): ModelRelease | undefined 
   const build = unqualified.slice(tierLength).join('')
   const line = [...segments.slice(0, at), found[1]].filter(Boolean).join('-')
   return {
-    version,
+    version: Number.parseFloat(found[2]),
     ...(build && { build: Number.parseInt(build, 10) }),
     family: familyOf(segments[0]),
     qualifierCount: after.length - unqualified.length + variants.length,
@@ -46,7 +45,7 @@ const familyOf = (segment: string) => segment.replace(/\d.*$/, '') || segment
 
 /** Whether `release` came after `against`, both of one series. */
 export function outranksRelease(release: ModelRelease, against: ModelRelease): boolean {
-  const later = compareVersions(release.version, against.version) || (release.build ?? 0) - (against.build ?? 0)
+  const later = release.version - against.version || (release.build ?? 0) - (against.build ?? 0)
   return later === 0 ? release.qualifierCount < against.qualifierCount : later > 0
 }
 
@@ -72,7 +71,7 @@ export function demoteSupersededModels(models: readonly AIGatewayModel[]): AIGat
     if (!release || !isRankedAgainstTheList(model)) return model
     const latest = newest.get(release.series) ?? release
     const generation = isVersionedOnItsOwn(release) ? undefined : generations.get(release.family)
-    if (!outranksRelease(latest, release) && !(generation !== undefined && release.version.major < generation)) return model
+    if (!outranksRelease(latest, release) && !(generation !== undefined && Math.floor(release.version) < generation)) return model
     return { ...model, tags: model.tags.filter((tag) => tag !== 'recommended' && tag !== 'default') }
   })
 }
@@ -90,7 +89,7 @@ const isVersionedOnItsOwn = ({ family, series }: ModelRelease) => !series.starts
 /** The generation a family has reached: its highest whole version. */
 function readGenerationByFamily(releases: readonly ModelRelease[]): Map<string, number> {
   const generations = new Map<string, number>()
-  for (const { family, version } of releases) generations.set(family, Math.max(version.major, generations.get(family) ?? 0))
+  for (const { family, version } of releases) generations.set(family, Math.max(Math.floor(version), generations.get(family) ?? 0))
   return generations
 }
 
@@ -103,13 +102,13 @@ export function markReplacedModels(models: readonly AIGatewayModel[]): AIGateway
   const bySeries = Map.groupBy(releases, ({ release }) => release?.series)
   /** The latest first; of one version, the one that hedges least. */
   const latestFirst = (one?: ModelRelease, other?: ModelRelease) =>
-    one && other ? compareVersions(other.version, one.version) || one.qualifierCount - other.qualifierCount : 0
+    one && other ? other.version - one.version || one.qualifierCount - other.qualifierCount : 0
   for (const series of bySeries.values()) series.sort((one, other) => latestFirst(one.release, other.release))
 
   return releases.map(({ model, release }) => {
     if (!release) return model
     const latest = bySeries.get(release.series)?.find((other) => other.release && other.release.qualifierCount <= release.qualifierCount)
-    const isReplaced = latest?.release && compareVersions(latest.release.version, release.version) > 0
+    const isReplaced = latest?.release && latest.release.version > release.version
     return isReplaced ? { ...model, replacedBy: latest.model.canonicalId } : model
   })
 }

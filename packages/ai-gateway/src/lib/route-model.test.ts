@@ -41,7 +41,7 @@ test('models whose ids share all before a slash are routed apart', () => {
 })
 
 test.each([
-  ['gpt-5.9', ['gpt-5.8', 'gpt-5.10', 'gpt-5.9'], 'gpt-5.10'],
+  ['gpt-5.8', ['gpt-5.7', 'gpt-5.9', 'gpt-5.8'], 'gpt-5.9'],
   ['gemini-3-pro', ['gemini-4-pro-preview'], undefined],
   ['gemini-3-pro-preview', ['gemini-3-pro', 'gemini-3-pro-beta'], 'gemini-3-pro'],
   ['deepseek-chat', ['deepseek-chat', 'deepseek-v4'], undefined],

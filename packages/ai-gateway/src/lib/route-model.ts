@@ -1,6 +1,5 @@
 import type { AIGatewayModel } from './model.ts'
 import { AIGatewayModelURI, readModelURI } from './model-uri.ts'
-import { compareVersions } from './model-version.ts'
 import type { AIProviderConfig, AIProviderConfigId } from './provider-config.ts'
 import type { AIProviderType } from './provider-type.ts'
 import { readModelRelease, type ModelRelease } from './release-order.ts'
@@ -64,8 +63,8 @@ export function findReplacement(canonicalId: string, candidates: readonly AIGate
   for (const model of candidates) {
     const release = model.restricted || model.canonicalId === canonicalId ? undefined : readModelRelease(model.canonicalId)
     if (!release || release.series !== gone.series || release.qualifierCount > gone.qualifierCount) continue
-    if (compareVersions(release.version, gone.version) < 0) continue
-    if (!best || compareVersions(release.version, best.release.version) > 0) best = { model, release }
+    if (release.version < gone.version) continue
+    if (!best || release.version > best.release.version) best = { model, release }
   }
   return best?.model
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { openScene, sharedScene } from '../../../../tests/browser/open-scene.ts'
 
 test('a press on a field’s words goes to the field, one on its button does not, and the ring is drawn round the whole', async () => {
   const page = await openScene(import.meta.url, 'Search')
@@ -77,4 +77,15 @@ test('single-key shortcuts leave alone what accepts typed text', async () => {
 test('what scrolls inside a window never moves the window itself', async () => {
   const page = await openScene(import.meta.url, 'LongPage')
   expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
+})
+
+test('a title that is cut off keeps its beginning, also in Arabic', async () => {
+  const page = await sharedScene(import.meta.url, 'LongTitle')
+  const isFirstLetterShown = await page.locator('p').evaluate((line) => {
+    const first = document.createRange()
+    first.setStart(line.firstChild!, 0)
+    first.setEnd(line.firstChild!, 1)
+    return first.getBoundingClientRect().right <= line.getBoundingClientRect().right + 1
+  })
+  expect(isFirstLetterShown).toBe(true)
 })

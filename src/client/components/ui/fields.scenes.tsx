@@ -96,3 +96,5 @@ export const LongPage = () => (
     </div>
   </ZoomRoot>
 )
+
+export const LongTitle = () => <p className="w-30 truncate">رحلة الربيع مع الجوقة الكبيرة إلى المدينة القديمة</p>

@@ -8,6 +8,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
+import { readModelRelease } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ModelCache } from '../../base/workspace-config.ts'
 import { aiSDKForProviderConfig, type ModelClient } from '../clients/client-maker.ts'
@@ -77,7 +78,7 @@ export function getWebSearchModel({
 
 function getAISDKWebSearchModel({ callingModel, config, modelCache, workspaceServerURL }: Calling & { config: AIProviderConfig }) {
   const listed = modelCache.read(config.cacheIdentifier)?.filter(({ restricted }) => !restricted) ?? []
-  const quick = newestFirst(listed).find(({ canonicalId }) => QUICK_MODEL.test(canonicalId))
+  const quick = newestFirst(latestFirst(listed)).find(({ canonicalId }) => QUICK_MODEL.test(canonicalId))
   const isGrok = config.type === 'x-ai' || config.type === 'grok-account'
   const own = callingModel.params.providerConfigId === config.id ? callingModel.providerId : undefined
   const id = isGrok
@@ -93,6 +94,10 @@ function getAISDKWebSearchModel({ callingModel, config, modelCache, workspaceSer
   const reasoning = listed.find(({ providerId }) => providerId === id)?.reasoning
   return { config, model, providerOptions: providerOptionsForModel(model, { effort: 'low', reasoning }), tools }
 }
+
+/** Google's list tells no dates, and begins with models that new keys may no longer use. */
+const latestFirst = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => versionOf(other) - versionOf(one))
+const versionOf = ({ canonicalId }: AIGatewayModel) => readModelRelease(canonicalId)?.version ?? 0
 
 /** The tools that a provider runs itself take no input of ours, which their types cannot say. */
 const hosted = (tools: object) => tools as ToolSet

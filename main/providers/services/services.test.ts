@@ -75,6 +75,7 @@ test('a search goes to a quick model of the chat’s connection, else to another
       { canonicalId: 'claude-haiku-6', releasedAt: '2026-05', restricted: { message: 'Not yet' } },
       { canonicalId: 'claude-opus-5', releasedAt: '2026-06' },
     ],
+    google: [{ canonicalId: 'gemini-2.5-flash' }, { canonicalId: 'gemini-3.8-flash' }, { canonicalId: 'gemini-3-flash-preview' }],
   })
   const configs = [connection('ollama'), connection('openrouter'), connection('anthropic'), connection('tesselwick')]
   const search = (id: string, from = configs) => {
@@ -82,6 +83,7 @@ test('a search goes to a quick model of the chat’s connection, else to another
     return found.ok ? [found.value.config.type, found.value.model.modelId, ...Object.keys(found.value.tools)] : found.error.message
   }
   expect(search('anthropic')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
+  expect(search('google', [connection('google')])).toEqual(['google', 'gemini-3.8-flash', 'google_search'])
   expect(search('ollama')).toEqual(['anthropic', 'claude-haiku-5', 'web_search'])
   expect(search('openrouter')).toEqual(['openrouter', 'chosen'])
   expect(search('gone')).toBe('No AI provider found for current model')

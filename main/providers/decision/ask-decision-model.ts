@@ -12,7 +12,7 @@ import { getWorkspaceServerURL } from '../server/server-url.ts'
 
 /** By the kind of connection, in the order in which they are asked: the models to try, and where they answer. */
 const DECISION_MODELS: Partial<Record<AIProviderType, { models: readonly string[]; path: string }>> = {
-  openrouter: { models: ['openrouter/decide', 'openrouter/auto'], path: 'decisions' },
+  openrouter: { models: ['typesafe/jev-1.13', 'typesafe/jev-1.14'], path: 'alpha/decisions' },
   tesselwick: { models: ['tesselwick/decide'], path: 'decisions' },
 }
 const ASKED_FIRST: readonly AIProviderType[] = ['openrouter', 'tesselwick']
@@ -33,7 +33,7 @@ export type DecisionBody = z.infer<typeof DecisionBodySchema>
 export const DecisionResponseSchema = z.object({
   /** `noul` is the probability of yes; `choice` the chosen key. */
   answers: z.record(z.string(), z.looseObject({ noul: z.number().optional(), choice: z.string().optional() })),
-  model: z.string(),
+  model: z.string().optional(),
   usage: z.looseObject({ input_tokens: z.number().optional() }).optional(),
 })
 export type DecisionResponse = z.infer<typeof DecisionResponseSchema>
@@ -104,7 +104,7 @@ export async function askDecisionModel({ activity, body, configs, signal }: Ask)
       const response = DecisionResponseSchema.parse(answer)
       unreachableUntil = 0
       const inputTokens = response.usage?.input_tokens ?? null
-      recordActivity(call, { ...entry(), inputTokens, modelServed: response.model, status: 'finished' })
+      recordActivity(call, { ...entry(), inputTokens, modelServed: response.model ?? null, status: 'finished' })
       return { ms: Math.round(performance.now() - start), provider: config.type, response }
     } catch (thrown) {
       const error = thrown instanceof Error ? thrown.message : String(thrown)

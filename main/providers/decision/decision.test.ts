@@ -30,7 +30,7 @@ let answers: [status: number, body: unknown][]
 let asked: string[]
 
 const server = createServer((request, response) => {
-  asked.push(request.url?.split('/').at(-2) ?? '')
+  asked.push(request.url?.split('/')[2] ?? '')
   const [status, answer] = answers.shift() ?? [500, 'x'.repeat(1000)]
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
 })

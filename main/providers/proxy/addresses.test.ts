@@ -10,6 +10,8 @@ test.each<[AIProviderType, string, string]>([
   ['anthropic', '/v1/messages', '/v1/messages'],
   ['openai', '/responses', '/v1/responses'],
   ['tesselwick', '/chat/completions', '/v1/chat/completions'],
+  ['openrouter', '/chat/completions', '/v1/chat/completions'],
+  ['openrouter', '/alpha/decisions', '/alpha/decisions'],
   ['google', '/v1beta/models', '/models'],
   ['google', '/models/x:generateContent', '/models/x:generateContent'],
   ['minimax', '/chat/completions', '/chat/completions'],

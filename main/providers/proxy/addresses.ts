@@ -15,9 +15,11 @@ export function apiURL({ config, path }: { config: Addressed; path: string }): s
     case 'openai':
     case 'opencode-go':
     case 'opencode-zen':
-    case 'openrouter':
     case 'tesselwick':
       return `${unversioned}/v1${path}`
+    case 'openrouter':
+      // What is not in its first version yet lies beside that.
+      return path.startsWith('/alpha/') ? unversioned + path : `${unversioned}/v1${path}`
     case 'google':
       return base + path.replace(/^\/v1beta/, '')
     case 'minimax':

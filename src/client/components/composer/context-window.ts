@@ -3,9 +3,11 @@ const MODEL_CONTEXT_WINDOW_PREFIXES: readonly (readonly [prefix: string, tokens:
   ['claude-', 200_000],
   ['deepseek-', 128_000],
   ['gemini-', 1_000_000],
-  ['gpt-', 128_000],
+  ['gpt-', 400_000],
+  ['gpt-3', 16_000],
+  ['gpt-4', 128_000],
   ['gpt-4.1', 1_000_000],
-  ['gpt-5', 400_000],
+  ['gpt-oss', 128_000],
   ['grok-', 256_000],
   ['mistral-', 128_000],
 ]

@@ -185,14 +185,26 @@ test('a task of 1.x is there with all its words that can be read, and stays wher
   const rows = conversation('Where to?', 'To the sea', 'When?')
   const keysOf = (kind: string) => Object.keys(rows).filter((key) => key.startsWith(`${kind}:`))
   const damaged = (keys: string[]) => ({ ...rows, ...Object.fromEntries(keys.map((key) => [key, new Raw('{')])) })
+  const long = Array.from({ length: 40 }, (_, index) => `${index}: ${'and on '.repeat(200)}`)
   const { given } = workspace({
     'projects/some/.tesselwick/task.db': damaged([keysOf('messages')[1], keysOf('parts')[2]]),
     'projects/none/.tesselwick/task.db': damaged(keysOf('messages')),
+    'projects/unnamed/.tesselwick/task.db': damaged(keysOf('sessions')),
+    'projects/torn/.tesselwick/task.db': conversation(...long),
   })
+  const torn = path.join(given.rootDir, 'projects/torn/.tesselwick/task.db')
+  const bytes = readFileSync(torn)
+  writeFileSync(torn, bytes.fill(0, bytes.length / 2, bytes.length / 2 + 4096))
   const { legacyTasks } = await migrateWorkspaceLayout(given)
-  expect(legacyTasks).toMatchObject({ adoptedCount: 1, emptyCount: 0, unreadable: [path.join(given.rootDir, 'tasks/none')] })
-  const { messages } = (await readChats(given)).sessions.some!
-  expect(messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text))).toEqual(['Where to?'])
+  expect(legacyTasks).toMatchObject({ adoptedCount: 3, emptyCount: 0, unreadable: [path.join(given.rootDir, 'tasks/none')] })
+  const { sessions } = await readChats(given)
+  const wordsIn = (name: string) =>
+    sessions[name]?.messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text)) ?? []
+  expect(wordsIn('some')).toEqual(['Where to?'])
+  expect(wordsIn('unnamed')).toEqual(['Where to?', 'To the sea', 'When?'])
+  expect(sessions.unnamed?.settings.title?.value).toMatchObject({ text: 'Where to?' })
+  expect(long).toEqual(expect.arrayContaining(wordsIn('torn')))
+  expect(wordsIn('torn').length).toBeGreaterThan(30)
 })
 
 test('a task of 1.x whose conversation can’t take its name yet is no empty one, and comes with the next launch', async () => {

@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import type { Result } from '@tesselwick/shared/result.ts'
+import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage, type SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -65,7 +65,7 @@ export type ChatDbRead = {
 class Unreadable extends Error {}
 
 type Options = {
-  /** Passes over messages and parts that don't read, which would make the whole store unreadable otherwise. */
+  /** Passes over what doesn't read, which would make the whole store unreadable otherwise. */
   skipsDamaged?: boolean
 }
 
@@ -79,7 +79,8 @@ export async function readChatDb(
   options: Options = {},
 ): Promise<({ kind: 'read' } & ChatDbRead) | { kind: 'unreadable'; error: string }> {
   await mkdir(scratch, { recursive: true })
-  const storage = openCopy(await copyStore(file, scratch))
+  const copy = openCopy(await copyStore(file, scratch))
+  const storage = options.skipsDamaged ? passingOverDamage(copy) : copy
   try {
     return { kind: 'read', ...(await readStorage(storage, options)) }
   } catch (error) {
@@ -117,6 +118,25 @@ function openCopy(copy: string): ChatStore {
   }
 }
 
+/** A failing disk takes a few pages of a database, and the rows on them read as if they were missing. */
+function passingOverDamage(store: ChatStore): ChatStore {
+  return {
+    ...store,
+    getItemRaw(key, signal) {
+      const read = store.getItemRaw(key, signal)
+      return !read.ok && isOnDamagedPage(read.error) ? ok(null) : read
+    },
+    setItemRaw(key, value, signal) {
+      const written = store.setItemRaw(key, value, signal)
+      return !written.ok && isOnDamagedPage(written.error) ? ok() : written
+    },
+  }
+}
+
+const SQLITE_CORRUPT = 11
+const isOnDamagedPage = ({ cause }: Error) =>
+  cause instanceof Error && 'errcode' in cause && typeof cause.errcode === 'number' && (cause.errcode & 0xff) === SQLITE_CORRUPT
+
 async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options): Promise<ChatDbRead> {
   const migrated = await runStoreMigrations(storage)
   if (!migrated.ok) throw new Unreadable(`The store's migrations failed: ${migrated.error.message}`, { cause: migrated.error })
@@ -124,13 +144,25 @@ async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options
   const taken = new Set<string>()
   const reading = { skipsDamaged, storage, taken }
   const sessions: ReadSession[] = []
+  const damaged: SessionId[] = []
   for (const id of idsBelow(storage, StorageKey.sessions(), StoreId.SessionSchema)) {
     const key = StorageKey.session(id)
-    const session = need(key, getParsedStorageItem(key, ChatDbSessionSchema, storage))
+    const read = getParsedStorageItem(key, ChatDbSessionSchema, storage)
+    if (skipsDamaged && isDamaged(read)) {
+      damaged.push(id)
+      continue
+    }
+    const session = need(key, read)
     taken.add(key)
     const messages = await readMessages(id, reading)
     const sites = readSites(storage, id, taken)
     sessions.push({ session, messages, ...(sites && { sites }) })
+  }
+  // Of these nobody knows whether they are the chat's own. They are where no other is.
+  for (const id of sessions.some(({ session }) => !session.parentId) ? [] : damaged) {
+    const messages = await readMessages(id, reading)
+    const times = messages.map(({ message }) => message.metadata.createdAt)
+    if (times.length) sessions.push({ session: { id, createdAt: times[0], updatedAt: times.at(-1)!, title: '' }, messages })
   }
   const left = new Map<string, number>()
   for (const key of need('the list of keys', storage.getKeys())) {

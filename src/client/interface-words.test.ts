@@ -45,3 +45,18 @@ test('what a person reads has curly apostrophes and whole ellipses', () => {
   const typed = files.flatMap(textsIn).filter(({ text }) => TYPED.some((mark) => mark.test(text)))
   expect(typed.map(({ at, text }) => `${at} ${text}`)).toEqual([])
 })
+
+/** These would follow the system's language, and put its words and digits into English sentences. */
+const OF_THE_SYSTEM =
+  /\.toLocale(?:Date|Time)?String\((?!displayLocale)|\bIntl\.(?:DateTimeFormat|DisplayNames|NumberFormat)\((?:undefined\b|\))/
+
+test('dates, numbers and names of languages are written in English, by the customs of the person’s region', () => {
+  const lines = globSync('src/client/**/*.{ts,tsx}', { cwd: ROOT })
+    .filter((file) => !ASIDE.test(file))
+    .flatMap((file) =>
+      readFileSync(path.join(ROOT, file), 'utf8')
+        .split('\n')
+        .map((line, index) => ({ at: `${file}:${index + 1}`, line })),
+    )
+  expect(lines.filter(({ line }) => OF_THE_SYSTEM.test(line))).toEqual([])
+})

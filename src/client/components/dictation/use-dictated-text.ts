@@ -1,3 +1,4 @@
+import { formatNumber } from '../../lib/format-number.ts'
 import { toast } from '../ui/toast/index.ts'
 import { appendDictatedText, appendDictatedTextWithin } from './dictated-text.ts'
 import { useDictation, type DictationSession } from './session/use-dictation.ts'
@@ -14,7 +15,7 @@ export const useDictatedText = ({ maxLength, onChange, surface, value }: Dictate
       onChange(text)
       if (trimmed)
         toast.info('Some of what you said didn’t fit', {
-          description: `This box holds up to ${maxLength.toLocaleString('en-US')} characters, so the rest was left out.`,
+          description: `This box holds up to ${formatNumber(maxLength)} characters, so the rest was left out.`,
         })
     },
   })

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
+import { formatNumber } from '../../lib/format-number.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { SetupPage } from '../setup/setup-page.tsx'
 import { Progress } from '../ui/progress.tsx'
@@ -17,7 +18,7 @@ export function UpgradeScreen() {
       >
         <Progress aria-label="Chats brought over" className="mx-auto max-w-64" value={all ? (done / all) * 100 : null} />
         <p aria-hidden className="mt-2 min-h-5 text-center text-sm text-muted-foreground tabular-nums">
-          {all > 0 && `${done.toLocaleString()} of ${all.toLocaleString()}`}
+          {all > 0 && `${formatNumber(done)} of ${formatNumber(all)}`}
         </p>
       </SetupPage>
     </div>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, type DragEvent, type MouseEvent, type PointerEvent } from 'react'
 import { api } from '../bridge-api.ts'
+import { counted } from '../counted.ts'
 import { endOwnFileDrag, trackSelfFileDrag } from './own-drag.ts'
 
 export type DraggedFile = {
@@ -109,7 +110,7 @@ export function useDragGesture({ isRows = false } = {}) {
 function drawCount({ dataTransfer }: DragEvent, count: number): void {
   const picture = document.createElement('div')
   picture.className = 'fixed -top-20 left-0 rounded-md bg-brand px-2.5 py-1 text-sm font-medium text-brand-foreground tabular-nums'
-  picture.textContent = `${count.toLocaleString()} items`
+  picture.textContent = counted(count, 'item')
   document.body.append(picture)
   dataTransfer.setDragImage(picture, -12, -4)
   // Its picture is taken once this event has been handled.

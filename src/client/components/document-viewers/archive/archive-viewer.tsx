@@ -6,6 +6,7 @@ import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.t
 import { IconWithFallback } from '../../../hooks/open-files/open-target-icon.tsx'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
+import { counted } from '../../../lib/counted.ts'
 import { useVirtualWindow } from '../../file-system/model/virtual-window.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
@@ -20,8 +21,6 @@ const ROW_PX = 30
 const INDENT_PX = 16
 /** Deeper folders stand no further in: their names would have no room left. */
 const DEEPEST_INDENT = 12
-
-const countOf = (files: number) => `${files.toLocaleString()} ${files === 1 ? 'file' : 'files'}`
 
 /** An archive as the folders that it unpacks into; `fallback` for one that can't be read. */
 export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: FileRef }) {
@@ -45,7 +44,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
       <ViewerToolbar aria-label="Archive">
         <span className="min-w-0 truncate px-1.5 tabular-nums">
           {isCut && 'The first '}
-          {countOf(top.fileCount)}
+          {counted(top.fileCount, 'file')}
           <span className="text-muted-foreground">{`, ${formatBytes(top.size)} unpacked`}</span>
         </span>
         <ViewerToolbarSpacer />
@@ -181,7 +180,9 @@ function Row({ id, index, isActive, isOpen, onPress, row: { depth, node } }: Row
       <span className="min-w-0 flex-1 truncate" title={node.name}>
         {node.name}
       </span>
-      {isFolder && <span className="hidden shrink-0 text-xs text-muted-foreground tabular-nums @md:inline">{countOf(node.fileCount)}</span>}
+      {isFolder && (
+        <span className="hidden shrink-0 text-xs text-muted-foreground tabular-nums @md:inline">{counted(node.fileCount, 'file')}</span>
+      )}
       <span className="w-16 shrink-0 text-right text-xs text-muted-foreground tabular-nums">
         {formatBytes(isFolder ? node.size : node.entry.uncompressedSize)}
       </span>

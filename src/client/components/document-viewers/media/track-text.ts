@@ -1,3 +1,5 @@
+import { displayLocale } from '../../../lib/display-locale.ts'
+
 // What a player reads along a film: captions, and the pictures of its timeline.
 
 /** What a file's captions are called, if it holds those of the video. */
@@ -8,7 +10,7 @@ export function captionsLabel(video: string, file: string): string | undefined {
   if (!language) return undefined
   if (!language[1]) return 'Captions'
   try {
-    return new Intl.DisplayNames(undefined, { type: 'language' }).of(language[1]) ?? language[1]
+    return new Intl.DisplayNames(displayLocale, { type: 'language' }).of(language[1]) ?? language[1]
   } catch {
     // Not the name of a language.
     return language[1]

@@ -2,6 +2,7 @@ import { startTransition, useContext, useDeferredValue, useEffect, useMemo, useS
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
 import { useElement } from '../../../hooks/use-element.ts'
 import { languageName } from '../../../../shared/syntax-highlight-names.ts'
+import { counted } from '../../../lib/counted.ts'
 import { LinkServicesContext } from '../../links/link-services.ts'
 import { LinkBaseContext } from '../../markdown/contexts.ts'
 import { useTextFind } from '../../markdown/document/use-text-find.ts'
@@ -33,7 +34,7 @@ function NotebookDocument({ notebook }: { notebook: KeyedNotebook }) {
     <div className="absolute inset-0 flex flex-col">
       <ViewerToolbar aria-label="Notebook">
         <span className="min-w-0 truncate px-1.5 tabular-nums">
-          {`${cells.length.toLocaleString()} ${cells.length === 1 ? 'cell' : 'cells'}`}
+          {counted(cells.length, 'cell')}
           <span className="text-muted-foreground">{`, ${languageName(language)}`}</span>
         </span>
         <ViewerToolbarSpacer />

@@ -1,5 +1,6 @@
 import type { XlsxSheetData, XlsxViewerController } from '@extend-ai/react-xlsx'
 import { useEffect, useState } from 'react'
+import { formatNumber } from '../../../lib/format-number.ts'
 import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
 import { scrollerIn } from './use-sheet-place.ts'
@@ -62,7 +63,7 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
     // oxlint-disable-next-line react/exhaustive-deps
   }, [col, grid, row, sheet?.workbookSheetIndex])
 
-  const count = matches.length === MAX_SHEET_MATCHES ? `${MAX_SHEET_MATCHES.toLocaleString()}+` : String(matches.length)
+  const count = matches.length === MAX_SHEET_MATCHES ? `${formatNumber(MAX_SHEET_MATCHES)}+` : String(matches.length)
   return (
     <ViewerFindControl
       found={match ? `${step + 1} of ${count}` : isOver ? 'No matches' : ''}

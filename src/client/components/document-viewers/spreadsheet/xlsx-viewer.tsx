@@ -8,6 +8,7 @@ import { useCallback, useRef, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../lib/find-highlights.ts'
+import { formatNumber } from '../../../lib/format-number.ts'
 import { toClipboard } from '../../data-grid/clipboard-text.ts'
 import { showError, toast } from '../../ui/toast/index.ts'
 import { FileLoading } from '../states/file-loading.tsx'
@@ -57,7 +58,7 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: A
 async function copyRange(controller: XlsxViewerController, range: CellRange): Promise<void> {
   const cells = (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1)
   if (cells > MAX_COPIED_CELLS) {
-    toast.info('Too many cells to copy at once', { description: `Select up to ${MAX_COPIED_CELLS.toLocaleString()} cells.` })
+    toast.info('Too many cells to copy at once', { description: `Select up to ${formatNumber(MAX_COPIED_CELLS)} cells.` })
     return
   }
   try {

@@ -1,4 +1,5 @@
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
+import { displayLocale } from '../../../lib/display-locale.ts'
 import { entryKindLabel, KIND_GROUPS, kindGroupOf } from './kinds.ts'
 import { compareEntryNames, type FileSystemEntry } from './listing-index.ts'
 
@@ -66,7 +67,7 @@ export function groupingFor(group: FileSystemGrouping, now = new Date()): (entry
 }
 
 const DAY_MS = 86_400_000
-const MONTH_FORMAT = new Intl.DateTimeFormat(undefined, { month: 'long' })
+const MONTH_FORMAT = new Intl.DateTimeFormat(displayLocale, { month: 'long' })
 const NO_DATE: FileSystemGroup = { label: 'No Date', rank: Infinity }
 const midnightOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
 

@@ -1,3 +1,5 @@
+import { counted } from '../../../lib/counted.ts'
+import { formatNumber } from '../../../lib/format-number.ts'
 import { Button } from '../../ui/button.tsx'
 import type { FileSystemProps } from '../contracts.ts'
 
@@ -12,7 +14,7 @@ export function FileSystemStatusBar({
   selected: number
   partialFolder?: FileSystemProps['partialFolder']
 }) {
-  const listed = count !== undefined && `${count.toLocaleString()} ${count === 1 ? 'item' : 'items'}`
+  const listed = count !== undefined && counted(count, 'item')
   const isPartial = count !== undefined && !selected && partialFolder
   return (
     <div
@@ -24,9 +26,9 @@ export function FileSystemStatusBar({
         {count === undefined
           ? null
           : selected
-            ? `${selected.toLocaleString()} of ${count.toLocaleString()} selected`
+            ? `${formatNumber(selected)} of ${formatNumber(count)} selected`
             : partialFolder
-              ? `${count.toLocaleString()} most recent of ${partialFolder.total.toLocaleString()} items`
+              ? `${formatNumber(count)} most recent of ${formatNumber(partialFolder.total)} items`
               : listed}
       </span>
       {isPartial && (

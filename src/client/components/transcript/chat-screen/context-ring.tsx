@@ -3,6 +3,7 @@ import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { useAtomValue } from 'jotai'
 import { featuresAtom } from '../../../atoms/features.ts'
+import { formatNumber } from '../../../lib/format-number.ts'
 import { routedModel } from '../../../lib/model-notice/routed-model.ts'
 import { getContextWindowForModel } from '../../composer/context-window.ts'
 import { useCatalog } from '../../model-picker/use-catalog.ts'
@@ -39,8 +40,8 @@ function Ring({ messages, modelURI }: ContextRingProps) {
         </span>
       </TooltipTrigger>
       <TooltipContent>
-        {taken.toLocaleString()} of {estimated && 'about '}
-        {tokens.toLocaleString()} tokens of context
+        {formatNumber(taken)} of {estimated && 'about '}
+        {formatNumber(tokens)} tokens of context
       </TooltipContent>
     </Tooltip>
   )

@@ -1,3 +1,4 @@
+import { formatNumber } from '../../../../lib/format-number.ts'
 import { formatTimestamp } from '../../../../lib/format-time.ts'
 import type { ListingEntry, ListingIndex } from '../../contracts.ts'
 
@@ -13,7 +14,7 @@ export function informationOf({ createdAt, kind, path, updatedAt }: ListingEntry
   const rows: InformationRow[] = [
     ['Created', formatTimestamp(createdAt)],
     ['Modified', formatTimestamp(updatedAt)],
-    ['Items', count === undefined ? '' : count.toLocaleString()],
+    ['Items', count === undefined ? '' : formatNumber(count)],
   ]
   return rows.filter(([, text]) => text)
 }

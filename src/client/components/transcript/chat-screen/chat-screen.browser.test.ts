@@ -4,17 +4,28 @@ import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
 test('the keys that turn pages read the chat from the reply box, and the words there once they are longer than it', async () => {
   const { box, page } = await openChat('LongChat')
-  const top = () => page.getByRole('region', { name: 'Messages' }).evaluate(({ scrollTop }) => scrollTop)
-  const before = await top()
+  /** How many views lie below this one. */
+  const below = () =>
+    page
+      .getByRole('region', { name: 'Messages' })
+      .evaluate(({ clientHeight, scrollHeight, scrollTop }) => (scrollHeight - scrollTop) / clientHeight - 1)
   await page.keyboard.press('PageUp')
-  await expect.poll(top).toBeLessThan(before - 100)
+  await expect.poll(below).toBeGreaterThan(0.5)
   await page.keyboard.press('ControlOrMeta+End')
-  await expect.poll(top).toBeGreaterThan(before - 5)
+  await expect.poll(below).toBeLessThan(0.01)
+  // Held down, it turns one page after the other.
+  for (let time = 0; time < 10; time++) {
+    await page.keyboard.down('PageUp')
+    await page.waitForTimeout(30)
+  }
+  await page.keyboard.up('PageUp')
+  await expect.poll(below).toBeGreaterThan(6)
+  await page.keyboard.press('ControlOrMeta+End')
+  await expect.poll(below).toBeLessThan(0.01)
   await box.fill(Array.from({ length: 40 }, (_, line) => `line ${line}`).join('\n'))
-  const end = await top()
   await page.keyboard.press('PageUp')
   await page.waitForTimeout(300)
-  expect(Math.abs((await top()) - end)).toBeLessThan(5)
+  expect(await below()).toBeLessThan(0.01)
 })
 
 test('a failure that the agent tries again by itself is told only once it has given up', async () => {

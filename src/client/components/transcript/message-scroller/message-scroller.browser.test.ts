@@ -295,6 +295,21 @@ test('a slide that is cut short leaves the content where it was drawn', async ()
   expect(moved.isSliding).toBe(false)
 })
 
+test('a reader who comes back to the end follows it again, however fast the reply grows meanwhile', async () => {
+  const page = await sharedScene(import.meta.url, 'Chat')
+  await page.evaluate(() => window.transcript.running(true))
+  await wheel(page, -700)
+  await page.evaluate(() => {
+    const grow = (frames: number) => {
+      window.transcript.grow('a19', 1)
+      if (frames > 0) requestAnimationFrame(() => grow(frames - 1))
+    }
+    grow(100)
+  })
+  await page.mouse.wheel(0, 50_000)
+  await expect.poll(() => view(page)).toMatchObject({ below: 0, mode: 'follow' })
+})
+
 test('a short chat that is turned back at its top is followed all the same once it grows', async () => {
   const page = await sharedScene(import.meta.url, 'NewChat')
   await page.evaluate(() => window.transcript.running(true))

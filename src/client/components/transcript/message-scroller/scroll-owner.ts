@@ -85,6 +85,8 @@ export class ScrollOwner {
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
+  /** Where the content ended when the reader turned the wheel or pressed a key towards it: a reply may have gone on since. */
+  private soughtEnd = Infinity
   private heldPointer: AbortController | undefined
   private ownMessageUntil = 0
   private slideArmedTimer: ReturnType<typeof setTimeout> | undefined
@@ -461,9 +463,15 @@ export class ScrollOwner {
     if (!geometry) return
     if (this.mode.kind !== 'keep' && isReaders && moved < -1 && !isAtEnd(geometry)) this.takeOver()
     // A first small step away from the end still stands at it: only a move towards it gives the position back.
-    else if (this.mode.kind === 'keep' && isReaders && moved > 0 && isAtEnd(geometry) && keptSpacer(geometry) === 0)
+    else if (this.mode.kind === 'keep' && isReaders && moved > 0 && this.hasCome(geometry) && keptSpacer(geometry) === 0) {
       this.mode = { kind: 'follow' }
+      if (!isAtEnd(geometry)) return this.reconcile()
+    }
     this.afterReaderMoved(geometry)
+  }
+
+  private hasCome(geometry: Geometry): boolean {
+    return isAtEnd({ ...geometry, contentBottom: Math.min(geometry.contentBottom, this.soughtEnd) })
   }
 
   private afterReaderMoved(geometry = this.measure()): void {
@@ -498,7 +506,7 @@ export class ScrollOwner {
   }
 
   private readerScrolls(direction: number): void {
-    this.noteInput()
+    this.noteInput(direction > 0 ? this.lastContentBottom : Infinity)
     const geometry = this.measure()
     if (!geometry) return
     // Nothing moves away: the view stands at that edge already, or follows it, and goes on as it was.
@@ -508,14 +516,16 @@ export class ScrollOwner {
     this.publish()
   }
 
-  private noteInput(): void {
+  private noteInput(soughtEnd = Infinity): void {
     this.lastInputAt = now()
+    this.soughtEnd = soughtEnd
     if (this.pin) this.pin.isRetaken = true
   }
 
   /** A pointer that is held drags the scroll bar or a selection, and may rest for as long as it likes. */
   private onPointerDown = ({ target }: PointerEvent): void => {
     this.lastInputAt = now()
+    this.soughtEnd = Infinity
     this.heldPointer?.abort()
     const held = new AbortController()
     this.heldPointer = held

@@ -154,11 +154,13 @@ test('moves that killed launches noted again and again, there and back, are foll
 test('the files that 1.x handed over are found after the workspace was moved', () => {
   const root = folderIn(tmpdir())
   const [machineDir, old, now] = ['machine', 'old', 'new'].map((name) => path.join(root, name))
-  const output = { chat: 'trip', name: 'output/plan.pdf' }
-  recordMovedOutputs(machineDir, [{ ...output, to: path.join(old, 'Files/Trip/plan.pdf') }])
-  write(now, { 'Files/Trip/plan.pdf': 'plan' })
+  const named = 'Übersicht.pdf'.normalize('NFD')
+  recordMovedOutputs(machineDir, [{ chat: 'trip', name: `output/${named}`, to: path.join(old, 'Files/Trip', named) }])
+  write(now, { [`Files/Trip/${named}`]: 'plan' })
   rewriteStoredPaths({ machineDir, moves: [{ from: old, to: now, isWhole: true }], rootDir: now, rewriteKeptState: () => [] })
-  expect(movedOutputOf({ chatId: output.chat, machineDir, relative: output.name })).toBe(path.join(now, 'Files/Trip/plan.pdf'))
+  // Models type such names in another form than some disks keep.
+  const relative = `output/${named.normalize('NFC')}`
+  expect(movedOutputOf({ chatId: 'trip', machineDir, relative })).toBe(path.join(now, 'Files/Trip', named))
 })
 
 test('a database’s log never comes beside another database', () => {

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import type { Where } from '../stored-paths.ts'
 
@@ -58,6 +59,7 @@ export function movedOutputOf({ chatId, machineDir, relative }: Asked): string |
   if (first !== 'output' || !name || rest.includes('..')) return undefined
   const read = readJsonRecordSync(movedOutputsFile(machineDir))
   const held = read.kind === 'read' && Object.hasOwn(read.record, chatId) ? recordIn(read.record[chatId]) : {}
-  const place = Object.hasOwn(held, `${first}/${name}`) ? held[`${first}/${name}`] : undefined
+  const known = [name, ...nameVariants(name)].map((spelled) => `${first}/${spelled}`).find((output) => Object.hasOwn(held, output))
+  const place = known === undefined ? undefined : held[known]
   return typeof place === 'string' ? path.join(place, ...rest) : undefined
 }

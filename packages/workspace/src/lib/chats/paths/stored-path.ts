@@ -70,7 +70,8 @@ export function relativeOnDisk(given: string, { chatId, folders, services }: Pic
   if (found) return found
   const steps = relative.split(path.sep)
   const handedOver = chatId && steps[0] === 'output' ? services.movedOutputOf(chatId, steps.join('/')) : undefined
-  if (handedOver && existsSync(handedOver)) return handedOver
+  const placed = handedOver && spelledOnDisk(handedOver)
+  if (placed) return placed
   if (steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record) {
     return spelledOnDisk(path.join(folders.record.hostRoot, relative)) ?? inWork
   }

@@ -22,7 +22,7 @@ import { createWindowPages } from './window-pages.ts'
 
 /** How long another window may take to say whether it still has a tab. */
 export const SHOW_TAB_WAIT_MS = 1000
-const FINISH_BEFORE_MERGING_MS = 1000
+const FINISH_BEFORE_JOINING_MS = 1000
 /** A message of the front window that was on its way has come by then. */
 const MERGE_SETTLES_MS = 50
 
@@ -126,6 +126,9 @@ export function createAppWindows(services: AppWindowsServices) {
       .filter(isListening)
       .map((held) => ({ model: keptState.keptTabsOf(held.id), window: held }))
 
+  /** Has a page do what it put off before its tabs go to another window: that may still change what it keeps. */
+  const finish = ({ window }: OpenAppWindow) => settledWithin(FINISH_BEFORE_JOINING_MS, services.bridge.finish(window, 'joining'))
+
   /** A window that a restart keeps out of sight stays there until the person asks for the app. */
   async function bringForward(held: OpenAppWindow | undefined) {
     if (held && !held.isHeld && held.window.isOpen()) await held.window.focus()
@@ -192,8 +195,7 @@ export function createAppWindows(services: AppWindowsServices) {
     const into = front()
     if (!isListening(into)) return
     const others = windows.list().filter((one) => one !== into)
-    // What their pages put off may still change what they keep.
-    await Promise.all(others.map(({ window }) => settledWithin(FINISH_BEFORE_MERGING_MS, services.bridge.finish(window, 'merging'))))
+    await Promise.all(others.map(finish))
     if (!isListening(into)) return
     const merging = others.filter(({ window }) => window.isOpen())
     if (!merging.length) return
@@ -279,6 +281,7 @@ export function createAppWindows(services: AppWindowsServices) {
     placement,
     zoom: () => clampZoom(keptState.getKeptState('view', ZOOM_KEY)),
     openWindow: (kept, bounds) => openWindowWith(kept, bounds ? { bounds } : {}),
+    finish,
     async closeEmptied(held) {
       held.isEmptied = true
       await held.window.close()

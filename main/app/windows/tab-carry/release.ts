@@ -26,6 +26,8 @@ export type ReleaseServices = {
   >
   /** A new window with this in its own file; none while windows may not open. */
   openWindow: (kept: Kept, bounds: Bounds | undefined) => Promise<AppWindow | undefined>
+  /** Has a window's page do what it put off: before the window is read for the last time, since that may change what it keeps. */
+  finish: (window: OpenAppWindow) => Promise<void>
   /** Closes a window that has nothing left to come back with. */
   closeEmptied: (window: OpenAppWindow) => Promise<void>
 }
@@ -34,7 +36,7 @@ export type ReleaseServices = {
  * What happens when a carried tab is let go. A tab that goes to another window is drawn anew there, as after a launch. Live pages of the
  * web cannot be: their window goes along with them, and what it held besides is drawn anew instead.
  */
-export function createRelease({ closeEmptied, keptState, openWindow, pages, windows }: ReleaseServices) {
+export function createRelease({ closeEmptied, finish, keptState, openWindow, pages, windows }: ReleaseServices) {
   const ownKeys = (id: string) => keptState.windowKeptKeys(id).filter((key) => key !== APP_TABS_KEY && !isHostedPageKey(key))
   const keptOf = (id: string): Kept => Object.fromEntries(ownKeys(id).map((key) => [key, keptState.getWindowKeptState(id, key)]))
   const tell = (to: OpenAppWindow, kept: Kept) => {
@@ -90,6 +92,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const hasPages = siteGroupsOf(keptState.keptTabsOf(into.id).tabs.map(({ pathname }) => pathname)).size > 0
     if (isUsed(carry) && !hasPages) return takeStrip(carry, into, landsAt)
 
+    if (isOnlyTab) await finish(from)
     const closed = isOnlyTab ? keptState.keptTabsOf(from.id).recentlyClosed : []
     const index = landsAt === undefined ? {} : { index: landsAt }
     const isTaken = await pages.ask(
@@ -114,6 +117,7 @@ export function createRelease({ closeEmptied, keptState, openWindow, pages, wind
     const floats = keptState.getWindowKeptState(from.id, COMPOSE_KEY)
     if (!isOnlyTab && !(await leaveOthersBehind(carry))) return 'none'
 
+    await finish(other)
     await keepEdits(other, { keptState, pages })
     const taken = keptState.keptTabsOf(other.id)
     const tabs = taken.tabs.filter(({ id }) => id !== moving.tab.id)

@@ -53,6 +53,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
     zoom: () => 1,
     placement: { canPlaceWindows, cascadedBounds: async () => ({ ...SCREEN, width: 500 }), workAreaAt: async () => SCREEN },
     openWindow: async (kept, bounds) => (mayOpen ? openWindow('new', kept, bounds) : undefined),
+    finish: async ({ id }) => keptState.setWindowKeptState(id, 'compose.v2', [`${id}, finished`]),
     async closeEmptied(emptied) {
       open = open.filter((one) => one !== emptied)
       await emptied.window.close()
@@ -142,8 +143,14 @@ test('a window that takes over another’s strip takes its place and what it kep
   const { drag, keptState, windowOf } = await start({ a: ['page'], b: ['z'] })
   expect(await drag('page', [300, 100], OTHER_STRIP)).toBe('takesStrip')
   expect(await windowOf('a').bounds()).toEqual(PLACES.b)
-  expect(keptState.getWindowKeptState('a', 'compose.v2')).toEqual(['a', 'b'])
+  expect(keptState.getWindowKeptState('a', 'compose.v2')).toEqual(['a', 'b, finished'])
   expect(keptState.getWindowKeptState('a', 'inbox-open.v1')).toBe('b')
+})
+
+test('a window that closes with its only tab’s move has done what it put off', async () => {
+  const { drag, keptState } = await start({ a: ['x'], b: ['z'] })
+  expect(await drag('x', [300, 100], OTHER_STRIP)).toBe('closes')
+  expect(keptState.getWindowKeptState('b', 'compose.v2')).toEqual(['b', 'a, finished'])
 })
 
 test('the window beneath shows the tab until it leaves, and says where it lands', async () => {

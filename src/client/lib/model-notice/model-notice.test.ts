@@ -25,6 +25,7 @@ const EXPECTED: Record<keyof typeof modelStatusScenarios, Told> = {
   'its provider refuses': ['Couldn’t load models from Anthropic', 'Switch to OpenRouter', 'Retry'],
   'the lists did not come': ['Couldn’t load models', 'Retry'],
   'none chosen': ['No model chosen', 'Choose a model'],
+  'none chosen, the only provider refuses': ['Couldn’t load models from Anthropic', 'Add a provider', 'Retry'],
   'none chosen, no list came': ['Couldn’t load models', 'Retry'],
   'no models': ['No models available', 'Add a provider'],
 }

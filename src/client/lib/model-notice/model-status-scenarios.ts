@@ -88,6 +88,10 @@ export const modelStatusScenarios = {
   'its provider refuses': scene(opus.uri, { ...withOpus, connections: [anthropic, openrouter], errors: [refused(anthropic)] }),
   'the lists did not come': { hasFailed: true, modelURI: opus.uri },
   'none chosen': scene(null, withOpus),
-  'none chosen, no list came': scene(null, { connections: [anthropic], errors: [refused(anthropic)] }),
+  'none chosen, the only provider refuses': scene(null, { connections: [anthropic], errors: [refused(anthropic)] }),
+  'none chosen, no list came': scene(null, {
+    connections: [anthropic, openrouter],
+    errors: [refused(anthropic), refused(openrouter)],
+  }),
   'no models': scene(null),
 } satisfies Record<string, ModelStatusInput>

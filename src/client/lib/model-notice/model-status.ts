@@ -24,7 +24,11 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
   const { connections, errors, models, waiting } = catalog
   const asked = modelURI === null ? undefined : readModelURI(modelURI)
   if (!modelURI || !asked) {
-    return { kind: models.length ? 'none-chosen' : waiting.length ? 'loading' : errors.length ? 'list-failed' : 'no-models' }
+    if (models.length) return { kind: 'none-chosen' }
+    if (waiting.length) return { kind: 'loading' }
+    const [refused, ...others] = errors
+    if (!refused) return { kind: 'no-models' }
+    return others.length ? { kind: 'list-failed' } : { ...failureOf(refused), nothingListed: true }
   }
 
   const { connectionId: reachedBy, entry } = routedModel(catalog, modelURI)
@@ -44,9 +48,12 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
   const fix = replacementFor(source, models, models.find(isAuto))
   const move = { ...(fix && { fix, fixIsSameModel: fix.canonicalId === asked.canonicalId }), nothingListed: !models.length }
   const failed = errors.find(({ config }) => mayServe(config))
-  if (failed) return { kind: 'provider-failed', provider: failed.config.displayName, message: failed.why ?? failed.message, ...move }
+  if (failed) return { ...failureOf(failed), ...move }
   return { ...move, ...whyGone(catalog, asked, reachedBy), kind: 'gone', name: modelDisplayName(asked.canonicalId), source }
 }
+
+const failureOf = ({ config, message, why }: Catalog['errors'][number]) =>
+  ({ kind: 'provider-failed', provider: config.displayName, message: why ?? message }) as const
 
 type Asked = NonNullable<ReturnType<typeof readModelURI>>
 

@@ -68,7 +68,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
-  await convertChatDatabases({ ...upgrading, onProgress: onConverted })
+  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted })
   await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
@@ -79,7 +79,7 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
     return
   }
   await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, noteMoves, rootDir }))
-  await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device))
+  await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device, !isLaidOut || !areAllConverted))
   await moveFolderOut(upgrading, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, noteMoves, rootDir }))
   const hiddenProjects = path.join(dataDir, PROJECTS_DIR_NAME)
   await moveFolderOut(upgrading, 'Projects', () =>
@@ -120,9 +120,9 @@ async function moveChatFolders(upgrading: Upgrading): Promise<void> {
 
 type Told = Pick<UpgradeReport, 'done' | 'left'>
 
-function moveMemoryFrontMatter(rootDir: string, device: DeviceId): Told {
+function moveMemoryFrontMatter(rootDir: string, device: DeviceId, hasChatsToCome: boolean): Told {
   removeUnfinishedWrites(path.join(rootDir, MEMORY_FOLDER_NAME))
-  const { done, left } = moveMemoryFrontMatterToStore(rootDir, device)
+  const { done, left } = moveMemoryFrontMatterToStore(rootDir, device, { hasChatsToCome })
   return { done, left: left.map(({ file, why }) => ({ where: file, reason: why })) }
 }
 
@@ -196,7 +196,8 @@ const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
     if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
   }, 'workspaceDatabase')
 
-async function convertChatDatabases(upgrading: Upgrading): Promise<void> {
+/** Answers whether no chat is on its database alone any more. */
+async function convertChatDatabases(upgrading: Upgrading): Promise<boolean> {
   const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading
   const report = await guarded(() => convertChatRecords(upgrading, { onProgress }), 'convertChatDatabases')
   if (report) {
@@ -208,6 +209,7 @@ async function convertChatDatabases(upgrading: Upgrading): Promise<void> {
   const waiting = report?.onDatabaseAlone ?? (await guarded(() => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
   await guarded(() => noteChatsLeftBehind(waiting.length))
+  return waiting.length === 0
 }
 
 async function chatsOnDatabaseAlone({ deviceId, rootDir }: Upgrading): Promise<string[]> {

@@ -13,12 +13,20 @@ import type { MemoryRecord } from './memory.ts'
 /** What was done, and which files were left and why. */
 type Moved = { done: string[]; left: { file: string; why: string }[] }
 
-/** Moves what older builds kept in the memories' files into the store. Computers that still run one go on writing it: ask at every start. */
-export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId): Moved {
+/**
+ * Moves what older builds kept in the memories' files into the store. Computers that still run one go on writing it: ask at every start.
+ * With `hasChatsToCome`, not every chat's records are there yet, and a memory of a chat that nobody knows waits for them.
+ */
+export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId, { hasChatsToCome = false } = {}): Moved {
   const dir = path.join(rootDir, MEMORY_FOLDER_NAME)
   const moved: Moved = { done: [], left: [] }
   let chats: Map<string, ChatId> | undefined
-  const chatOf = (session: unknown) => (chats ??= chatsBySession(workspaceLayout(rootDir).chatsDir)).get(String(session))
+  const chatOf = (session: unknown) => {
+    chats ??= chatsBySession(workspaceLayout(rootDir).chatsDir)
+    const chat = chats.get(String(session))
+    if (!chat && hasChatsToCome) throw new Error('its chat may be one that is not brought over yet')
+    return chat
+  }
   for (const file of memoryFilesIn(dir)) {
     try {
       if (moveOne(dir, file, device, chatOf)) moved.done.push(`took ${file}'s front matter into the memory store`)

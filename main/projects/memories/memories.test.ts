@@ -158,6 +158,17 @@ test('front matter of older builds moves into the store once, and the rest of th
   expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
 })
 
+test('a memory whose chat is still to be brought over waits for it, and then names it', async () => {
+  put('a.md', '---\nsession: ses_01\n---\nText')
+  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ file: 'a.md' }] })
+  expect(await listMemories(dir)).toMatchObject([{ name: 'a', text: 'Text' }])
+  const chat = path.join(root, '.tesselwick', 'chats', 'old-chat')
+  mkdirSync(chat, { recursive: true })
+  writeFileSync(path.join(chat, 'ses_01.dev_1.jsonl'), '')
+  moveMemoryFrontMatterToStore(root, device)
+  expect(await listMemories(dir)).toMatchObject([{ name: 'a', chat: 'old-chat' }])
+})
+
 test('other programs’ memories are found by what they leave', async () => {
   mkdirSync(path.join(root, '.codex', 'memories'), { recursive: true })
   mkdirSync(path.join(root, '.claude', 'projects', 'x', 'memory'), { recursive: true })

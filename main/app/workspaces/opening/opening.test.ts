@@ -16,7 +16,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
-import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
 import { readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
@@ -223,6 +224,19 @@ test('a machine folder that another workspace left under the same local id is se
   expect([keyOf(machineDir), keyOf(`${machineDir}.OTHER`)]).toEqual([undefined, 'mine'])
   expect(readOwner(machineDir)).toBe(owner)
   expect(readdirSync(path.dirname(machineDir))).toContain(`${id}.OTHER`)
+})
+
+test.each([
+  ['that this computer writes in, and that got another computer’s id by its sync, keeps its keys', true],
+  ['that nothing on this computer ever wrote in gets none of the one that was there before', false],
+])('a workspace %s', (_, isKnown) => {
+  const { machineDir, path: folder } = openedOnce('mine')
+  const device = newDeviceId()
+  writeFileSync(path.join(userDataDir, 'machine-state.json'), JSON.stringify({ deviceId: device }))
+  if (isKnown) mkdirSync(path.join(workspaceLayout(folder).devicesDir, device), { recursive: true })
+  writeWorkspaceIdentity(folder, { id: 'OTHER' })
+  for (const _launch of [1, 2]) expect(placed(launch()).workspace.machineDir).toBe(machineDir)
+  expect([keyOf(machineDir), readOwner(machineDir)]).toEqual([isKnown ? 'mine' : undefined, 'OTHER'])
 })
 
 test('a damaged owner record costs the workspace none of its keys, and is written anew', () => {

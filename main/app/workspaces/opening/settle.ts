@@ -1,7 +1,13 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { MACHINE_STATE_NAME } from '../../../base/machine-settings-names.ts'
 import { isSamePlace } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity, readWorkspaceIdentityToChange, writeWorkspaceIdentity } from '../identity.ts'
-import { claimMachineDir, workspaceMachineDirOf } from '../machine-folder.ts'
+import { claimMachineDir, readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
 import { changeRegistry, readRegistry, withEntry, withRegistryLock } from '../registry/registry.ts'
 
 /**
@@ -16,19 +22,25 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
     const identity = readWorkspaceIdentityToChange(workspace.path)
     const entry = workspaces.find(({ id }) => id === workspace.id)
     const known = identity.id ?? entry?.workspaceId
-    const isCopy = workspaces.some(
-      (other) =>
-        known !== undefined &&
-        other.id !== workspace.id &&
-        other.workspaceId === known &&
-        !isSamePlace(other.path, workspace.path) &&
-        readWorkspaceIdentity(other.path).id === known,
-    )
+    const namesakes = workspaces.filter((other) => known !== undefined && other.id !== workspace.id && other.workspaceId === known)
+    const isCopy = namesakes.some((other) => !isSamePlace(other.path, workspace.path) && readWorkspaceIdentity(other.path).id === known)
     const workspaceId = known === undefined || isCopy ? newId() : known
     if (identity.id !== workspaceId) writeWorkspaceIdentity(workspace.path, { id: workspaceId })
+    const machineDir = workspaceMachineDirOf(userDataDir, workspace.id)
     if (entry && entry.workspaceId !== workspaceId) {
+      // Two computers that open a shared folder before it has an id each give it one, and its sync service keeps one of them.
+      const isRenamed = entry.workspaceId !== undefined && !namesakes.length && isKnownIn(workspace.path, userDataDir)
+      if (isRenamed && readOwner(machineDir) === entry.workspaceId) writeOwner(machineDir, workspaceId)
       changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, workspaceId }))
     }
-    return claimMachineDir(workspaceMachineDirOf(userDataDir, workspace.id), workspaceId, entry?.workspaceId === workspaceId)
+    return claimMachineDir(machineDir, workspaceId, entry?.workspaceId === workspaceId)
   })
+}
+
+/** Whether this computer has written in the workspace that the folder holds. */
+function isKnownIn(folder: string, userDataDir: string): boolean {
+  const state = readJsonRecordSync(path.join(userDataDir, `${MACHINE_STATE_NAME}.json`))
+  const device = DeviceIdSchema.safeParse(state.kind === 'read' ? state.record.deviceId : undefined)
+  const place = device.success ? path.join(workspaceLayout(folder).devicesDir, device.data) : undefined
+  return place !== undefined && lstatSync(place, { throwIfNoEntry: false })?.isDirectory() === true
 }

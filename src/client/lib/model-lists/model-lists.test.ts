@@ -103,6 +103,8 @@ test('of all that OpenAI serves, what can talk is offered', () => {
     'whisper-1',
     'gpt-4o-mini-tts',
     'gpt-5-codex',
+    'gpt-live-1',
+    'gpt-6-luna-decisions',
   ]
   const listed = ids.map((id) => model(id, { author: 'openai', features: ['outputText'] }))
   expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(['gpt-5', 'gpt-5-codex'])
@@ -110,7 +112,14 @@ test('of all that OpenAI serves, what can talk is offered', () => {
 
 test('of all that other servers hold, what can talk is offered', () => {
   const silent = ['nomic-embed-text:latest', 'BAAI/bge-m3', 'all-minilm:22m', 'black-forest-labs/FLUX.1-schnell', 'distil-whisper', 'veo-3']
-  const talking = ['llama3.2:latest', 'qwen3-coder:30b', 'meta-llama/Llama-5-70B', 'influx', 'gpt-oss:20b']
-  const listed = [...silent, ...talking].map((id) => model(id, { author: 'ollama', features: ['outputText'] }))
+  const silentOfGoogle = [
+    'gemini-3-pro-image-preview',
+    'gemini-2.5-flash-native-audio-latest',
+    'gemini-decision-1',
+    'lyria-3-pro-preview',
+    'aqa',
+  ]
+  const talking = ['llama3.2:latest', 'qwen3-coder:30b', 'meta-llama/Llama-5-70B', 'influx', 'gpt-oss:20b', 'gemini-flash-latest']
+  const listed = [...silent, ...silentOfGoogle, ...talking].map((id) => model(id, { author: 'ollama', features: ['outputText'] }))
   expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(talking)
 })

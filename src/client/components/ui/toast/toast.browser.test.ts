@@ -43,6 +43,27 @@ test('an error shows once, is recorded as it was read, and keeps its cause for d
   expect(await toasts.filter({ hasText: 'Really?' }).allTextContents()).toEqual(['Really?Again.'])
 })
 
+test('a failure that comes again shows for its whole time, also where the pointer has rested on the first', async () => {
+  const page = await openScene(import.meta.url, 'Toasts')
+  const isThere = await page.evaluate(async () => {
+    const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+    const fail = () => toast.error('Couldn’t move', { duration: 1000 })
+    const shown = () => document.querySelector('[data-sonner-toast]')
+    fail()
+    while (!shown()) await wait(10)
+    await wait(600)
+    const pointer = (type: string) => shown()?.dispatchEvent(new MouseEvent(type, { bubbles: true, relatedTarget: document.body }))
+    pointer('mousemove')
+    await wait(50)
+    fail()
+    await wait(50)
+    pointer('mouseout')
+    await wait(800)
+    return shown()?.getAttribute('data-removed')
+  })
+  expect(isThere).toBe('false')
+})
+
 test('one toast follows a piece of work through failure and another try to its end', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const toasts = page.locator('[data-sonner-toast]')

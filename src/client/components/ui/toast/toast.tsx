@@ -54,14 +54,22 @@ const layerIds = new Map<string, string>()
 let layerIdCount = 0
 
 type Shown = { id: string; duration: number; toasterId?: string; onAutoClose?: () => void; onDismiss?: () => void }
-function put(draw: () => ReactElement, { id, onAutoClose, onDismiss, ...options }: Shown): void {
+let putCount = 0
+function put(draw: () => ReactElement, { duration, id, onAutoClose, onDismiss, ...options }: Shown): void {
   const layerId = layerIds.get(id) ?? `${++layerIdCount} ${id}`
   layerIds.set(id, layerId)
   const closing = (tell?: () => void) => () => {
     if (layerIds.get(id) === layerId) layerIds.delete(id)
     tell?.()
   }
-  onLayer((layer) => layer.custom(draw, { ...options, id: layerId, onAutoClose: closing(onAutoClose), onDismiss: closing(onDismiss) }))
+  const own = {
+    id: layerId,
+    // A toast that takes another's place would have what the pointer left of that one's time, were it as long.
+    duration: duration + ++putCount / 1000,
+    onAutoClose: closing(onAutoClose),
+    onDismiss: closing(onDismiss),
+  }
+  onLayer((layer) => layer.custom(draw, { ...options, ...own }))
 }
 
 function dismiss(id: string): void {

@@ -3,6 +3,8 @@
 /** At the workspace's top, 1.x kept a folder for each task: in `projects`, later in `tasks`. */
 export const TASKS_DIR_NAME = 'tasks'
 export const PROJECTS_DIR_NAME = 'projects'
+/** The folders of the app that the betas kept there, and that this build has in the data folder. */
+export const MOVED_ENTRY_NAMES = ['chats', 'drafts', PROJECTS_DIR_NAME, 'skills', 'apps', 'memory', '.pre-chats']
 
 /** In the private folder of a task, a chat or a project. */
 export const SETTINGS_FILE_NAME = 'settings.json'

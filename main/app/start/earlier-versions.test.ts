@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cutSettings, damageStore, holdBackStore, leaveScratch, takeNames } from '../../../tests/old-workspaces/damage.ts'
@@ -7,6 +7,8 @@ import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { launchHere, oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+import { requestMove } from '../workspaces/opening/move.ts'
+import { DEFAULT_WORKSPACE_ID } from '../workspaces/registry/registry.ts'
 
 function computerWith(form: Form, chatCount?: number) {
   const computer = oldComputer(form, oldPerson(1, chatCount))
@@ -51,6 +53,20 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
   const before = standOf(kept.rootDir)
   await computer.launch()
   expect(standOf(kept.rootDir)).toEqual(before)
+})
+
+test('a workspace of 1.x that was moved before all of it could be upgraded is upgraded in its new folder', async () => {
+  const { base, launch, person, place } = computerWith('version-1', 3)
+  const inTheWay = path.join(place.rootDir, '.tesselwick/chats', person.chats[1].id)
+  mkdirSync(inTheWay, { recursive: true })
+  await launch()
+  rmdirSync(inTheWay)
+  const to = path.join(base, 'Picked')
+  mkdirSync(to)
+  requestMove({ id: DEFAULT_WORKSPACE_ID, to, userDataDir: place.userDataDir })
+  const kept = await launch()
+  expect(kept.rootDir).toBe(to)
+  expect((await shownThings(kept)).chats).toMatchObject(thingsOf(person, 'version-1').chats)
 })
 
 test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {

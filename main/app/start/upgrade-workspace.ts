@@ -8,13 +8,15 @@ import { appConnectionsIn } from '../../apps/stores/apps-stores.ts'
 import { logger } from '../../base/logger.ts'
 import { noteChatsLeftBehind } from '../../notices/record.ts'
 import { APP_VERSION } from '../launch/build.ts'
+import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { readWorkspaceIdentity, workspaceLayoutMarks } from '../workspaces/identity.ts'
+import { hasOldLayout } from '../workspaces/opening/move.ts'
 import { getResolvedWorkspace, workspaceInAppData } from '../workspaces/run.ts'
 import { showUpgradeProgress } from './upgrade-progress.ts'
 
 /** Brings what earlier versions left in the workspace into this one's form, before anything of it is open. It never rejects. */
 export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> {
-  const { isFirstTimeHere = false, isTrusted = false, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  const { id, isFirstTimeHere = false, isTrusted = false, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
   const [{ createNotedMoves }, { upgradeWorkspace }, { workspaceUpgrades }] = await Promise.all([
     import('../../upgrades/noted-moves.ts'),
     import('../../upgrades/sequence.ts'),
@@ -29,7 +31,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       connections: connectionsIn(() => connections),
       deviceId,
       filesDir: path.join(rootDir, 'Files'),
-      inAppData: workspaceInAppData(),
+      inAppData: workspaceInAppData() || hasOldLayout(id, getUserDataDir()),
       isFirstTimeHere,
       isTrusted,
       log: logger.scope('upgrades'),

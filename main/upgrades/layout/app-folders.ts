@@ -1,15 +1,11 @@
 import path from 'node:path'
-import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, isDirectorySync, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
-import { PROJECTS_DIR_NAME } from '../old-names.ts'
+import { MOVED_ENTRY_NAMES } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { attempt, entriesToMove, type Mover } from './moving.ts'
-
-const { apps, chats, drafts, memory, setAside, skills } = WORKSPACE_DATA_ENTRIES
-/** The folders of the app that the betas kept at the workspace's top. */
-const MOVED_ENTRY_NAMES = [chats, drafts, PROJECTS_DIR_NAME, skills, apps, memory, setAside]
 
 /** Brings the app's folders from the workspace's top into its data folder. */
 export function moveAppFoldersIntoDataDir(

@@ -1,11 +1,22 @@
+import { readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
+import { MOVED_ENTRY_NAMES, TASKS_DIR_NAME } from '../old-names.ts'
 import type { LegacyTasks } from './tasks/adopt.ts'
 
 /** The layout that this build reads. */
 export const LAYOUT_VERSION = 10
 
 type Marks = { layoutVersion: number; legacyProjectsMigrated: boolean }
+
+export const isLaidOut = ({ layoutVersion, legacyProjectsMigrated }: Marks) => legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION
+
+/**
+ * Whether a workspace that comes into a folder before its sweep was done can be swept there: what the person has in that folder must not
+ * be taken for the app's.
+ */
+export const canLayOutIn = (folder: string, marks: Marks): boolean =>
+  !isLaidOut(marks) && !readEntries(folder).some((name) => name === TASKS_DIR_NAME || MOVED_ENTRY_NAMES.includes(name))
 
 export type Sweeping = Omit<UpgradeFacts, 'appVersion' | 'inAppData' | 'isFirstTimeHere' | 'now' | 'trash'> & {
   /** How far the workspace's folders were brought up to date, and the way to say so. */
@@ -38,8 +49,8 @@ const nothingSwept = (): SweptLayout => ({
  * be cut short anywhere: what is left is found again by the next launch. Once all of it is done, it reads two marks and nothing else.
  */
 export async function migrateWorkspaceLayout(given: Sweeping): Promise<SweptLayout> {
-  const { layoutVersion, legacyProjectsMigrated } = given.marks.read()
-  if (legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION) return nothingSwept()
+  const marks = given.marks.read()
+  if (isLaidOut(marks)) return nothingSwept()
   const { settleLayout } = await import('./settle-layout.ts')
-  return settleLayout(given, !legacyProjectsMigrated)
+  return settleLayout(given, !marks.legacyProjectsMigrated)
 }

@@ -2,6 +2,7 @@ import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
+import { canLayOutIn, isLaidOut } from '../../../upgrades/layout/sweep.ts'
 import { arrivingAt, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
 import { asideIn } from '../../../upgrades/move-the-rest.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
@@ -23,6 +24,14 @@ export function requestMove({ id, to, userDataDir }: { id: string; to: string; u
 
 export function hasPendingMove(id: string, userDataDir: string): boolean {
   return entryOf(userDataDir, id)?.pendingMove !== undefined
+}
+
+/** Whether a workspace that was moved is still to be brought into this build's layout. One that is not all there yet waits. */
+export function hasOldLayout(id: string, userDataDir: string): boolean {
+  const entry = entryOf(userDataDir, id)
+  if (entry?.oldLayoutOf === undefined || entry.pendingMove) return false
+  const identity = readWorkspaceIdentity(entry.path)
+  return identity.id === entry.oldLayoutOf && !isLaidOut(identity)
 }
 
 /** Whether any workspace waits to be moved. */
@@ -71,7 +80,9 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
         onNotMade?.({ to, isFull: problem === NO_ROOM, at: Date.now() })
         return workspace
       }
-      changeEntry(userDataDir, id, (current) => ({ ...current, path: to }))
+      const identity = readWorkspaceIdentity(to)
+      const isOld = isWithin(entry.path, userDataDir) && canLayOutIn(to, identity)
+      changeEntry(userDataDir, id, (current) => ({ ...current, path: to, ...(isOld && { oldLayoutOf: identity.id }) }))
     }
     const moved = { ...workspace, path: to }
     const done: string[] = []

@@ -21,6 +21,8 @@ const EntrySchema = z.looseObject({
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
   /** What a move to another disk copied. It goes to the Trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),
+  /** The workspace that left the app's data before all that earlier versions kept in it was brought over. That goes on in its new folder. */
+  oldLayoutOf: z.string().optional().catch(undefined),
   /** The folder held something before this computer knew it: what it says of rights and programs is not this computer's. */
   isFromElsewhere: z.boolean().optional().catch(undefined),
 })

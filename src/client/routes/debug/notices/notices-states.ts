@@ -31,6 +31,7 @@ const MODEL_NOTICES: Readonly<Record<Scenario, string>> = {
   'its provider refuses': 'refused',
   'the lists did not come': 'lists-failed',
   'none chosen': 'none-chosen',
+  'none chosen, the only provider refuses': 'none-chosen-refused',
   'none chosen, no list came': 'none-chosen-no-list',
   'no models': 'no-models',
 }

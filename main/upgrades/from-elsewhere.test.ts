@@ -44,6 +44,20 @@ test.each([
   expect(Object.values(texts())).toEqual(expect.arrayContaining(Object.values(files).filter((text) => text === 'x')))
 })
 
+test('a link to skills that the person keeps elsewhere holds up neither projects, nor drafts, nor files of chats', async () => {
+  const { at, given, texts } = oldFiles({
+    'Topics/Garden/TOPIC.md': 'Be calm.',
+    'Drafts/2025-03-03/DRAFT.md': '---\nid: d1\n---\n\nNot sent\n',
+    ...TRANSCRIPT,
+    'Chats/Tour/plan.md': 'plan',
+  })
+  symlinkSync(given.machineDir, at('Skills'))
+  await upgrade(given)
+  expect(Object.keys(texts())).toEqual(
+    expect.arrayContaining(['Projects/Garden/AGENTS.md', '.tesselwick/drafts/2025-03-03/DRAFT.md', 'Files/Tour/plan.md']),
+  )
+})
+
 test('what a link in a project leads to is not written into the project', async () => {
   const { at, given, texts } = oldFiles({
     'Projects/Tour/.tesselwick/settings.json': '{"id":"tour"}',

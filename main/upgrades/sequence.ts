@@ -21,8 +21,15 @@ import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
 import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
-import { linkedFolders } from './linked-folders.ts'
-import { CHAT_DB_FILE_NAME, PROJECTS_DIR_NAME } from './old-names.ts'
+import { lookForLinks, type FoundLinks } from './linked-folders.ts'
+import {
+  APPS_FOLDER_NAME,
+  CHAT_DB_FILE_NAME,
+  CHATS_FOLDER_NAME,
+  PROJECTS_DIR_NAME,
+  TOP_LEVEL_DRAFTS_FOLDER_NAME,
+  TOPICS_FOLDER_NAME,
+} from './old-names.ts'
 import { pause } from './pause.ts'
 import { moveOutOfDataDir, type FolderMove } from './persons-folders/move-out.ts'
 import { convertProjectsToProjectFiles } from './persons-folders/project-files.ts'
@@ -63,8 +70,9 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
     guarded(async () => tellReport(log, label, await run()), timing)
 
   await told('Chat databases', undefined, () => nameChatDatabases(upgrading))
-  const linked = linkedFolders(rootDir)
-  if (!linked.length) await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
+  const links = lookForLinks({ isTrusted, rootDir })
+  if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
+    await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
@@ -72,9 +80,9 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
-  if (linked.length) log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${linked.join(', ')}`)
   // Also where the rest waits: from the next launch on the workspace is a known one, and what it grants would be taken for the person's.
-  if (linked.length && !isTrusted) {
+  if (links.areAny && !isTrusted) {
+    tellOfLinks(upgrading, links)
     await moveProjectFolderGrants(upgrading)
     return
   }
@@ -88,18 +96,21 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
-  // An agent writes at the workspace's top: a link of its own could lead its files to where the system starts them.
-  if (!linked.length) {
-    await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
-    await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
-    await told('Drafts', undefined, () => moveTopLevelDrafts(upgrading))
-  }
+  if (links.areNoneAt(APPS_FOLDER_NAME)) await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
+  if (links.areNoneAt(CHATS_FOLDER_NAME, 'Files')) await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
+  if (links.areNoneAt(TOP_LEVEL_DRAFTS_FOLDER_NAME)) await told('Drafts', undefined, () => moveTopLevelDrafts(upgrading))
+  tellOfLinks(upgrading, links)
   await guarded(() => settleDrafts(upgrading), 'settleDrafts')
   // Of moves that a killed launch had made, and no step of this one told of.
   await guarded(() => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
   await guarded(() => {
     if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
   }, 'writeDataDirReadme')
+}
+
+function tellOfLinks({ log }: Upgrading, { inTheWay }: FoundLinks) {
+  if (!inTheWay.size) return
+  log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${Array.from(inTheWay).join(', ')}`)
 }
 
 const convertChatSettings = (upgrading: Upgrading) =>

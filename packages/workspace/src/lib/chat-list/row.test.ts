@@ -10,6 +10,7 @@ import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProje
 import { chatById } from './listed-chats.ts'
 import { openedHostsIn, sentHeld } from './message-facts.ts'
 import { installChatListApps } from './neighbours.ts'
+import { chatStatusOf } from './rows/chat-status.ts'
 import { filesNamedIn, linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
 
 let records: ChatRecords
@@ -90,6 +91,15 @@ test('a question waits in the row until the chat is at work again, which shows i
   expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' } })
   installChatAgents({ isWorking: () => true })
   expect(await row()).toMatchObject({ status: 'working', ownStep: 'Look around', latest: { kind: 'step', text: 'Look around' } })
+})
+
+test.each([
+  ['waiting', 'asks something while its tasks go on', { askedAt: 2, tasksAtWork: true }],
+  ['working', 'was written to since it asked, and whose tasks go on', { askedAt: 0, tasksAtWork: true }],
+  ['working', 'goes on by itself', { askedAt: 2, wakeOnItsWay: true }],
+] as const)('a chat is %s that %s', (status, _, facts) => {
+  const rest = { failed: false, limited: false, ownTurn: false, spokeAt: 1, stopped: false, tasksAtWork: false, wakeOnItsWay: false }
+  expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })
 })
 
 test('what the person does to a chat shows in its row, and each change keeps the others', async () => {

@@ -16,14 +16,19 @@ export type StatusFacts = {
   wakeOnItsWay: boolean
 }
 
-/** How a chat stands. An ask from before the person's last words says less than how the turn since then ended. */
+/**
+ * How a chat stands. What the agent asks since the person last wrote comes before the tasks that go on meanwhile, and an older ask says
+ * less than how the turn since then ended.
+ */
 export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working: boolean; ownWorking: boolean } {
-  const working = facts.ownTurn || facts.tasksAtWork || facts.wakeOnItsWay
-  return { status: working ? 'working' : statusAtRest(facts), working, ownWorking: facts.ownTurn }
+  const { ownTurn, tasksAtWork, wakeOnItsWay } = facts
+  const working = ownTurn || tasksAtWork || wakeOnItsWay
+  return { status: ownTurn || wakeOnItsWay ? 'working' : statusAtRest(facts), working, ownWorking: ownTurn }
 }
 
-function statusAtRest({ askedAt, failed, limited, spokeAt, stopped }: StatusFacts): ChatStatus {
+function statusAtRest({ askedAt, failed, limited, spokeAt, stopped, tasksAtWork }: StatusFacts): ChatStatus {
   if (askedAt !== undefined && askedAt >= spokeAt) return 'waiting'
+  if (tasksAtWork) return 'working'
   if (limited) return 'limited'
   if (failed) return 'failed'
   if (askedAt !== undefined) return 'waiting'

@@ -66,7 +66,7 @@ export function RowPeek({ chat, search }: { chat: ChatListRow; search: string })
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />
-  if (chat.working) return <WorkingPeek chat={chat} />
+  if (chat.status === 'working') return <WorkingPeek chat={chat} />
   const standing = (STANDING as Partial<Record<ChatStatus, string>>)[chat.status]
   return (
     <>

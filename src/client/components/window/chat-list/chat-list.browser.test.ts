@@ -244,6 +244,7 @@ test('the chats that the person stars, or marks as unread, can be listed by them
   }
   await row(page, 'Soup for eleven').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Star' }).click()
+  await row(page, 'Soup for eleven').getByRole('img', { name: 'Starred' }).waitFor()
   await page.getByRole('button', { name: 'Inbox' }).click()
   await page.getByRole('menuitemradio', { name: 'Starred' }).click()
   await expect.poll(() => list(page).getByRole('button').first().textContent()).toContain('Soup for eleven')

@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { Star } from 'lucide-react'
 import { memo, useState, type RefObject } from 'react'
 import type { ClickGestures } from '../../../../hooks/open-files/click-gestures.ts'
 import { useChatRename } from '../../../../lib/chat-actions/rename-chat.ts'
@@ -82,6 +83,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')} dir="auto">
             <Marked search={search} text={chat.title} />
           </span>
+          {chat.starred && <Star aria-label="Starred" className="shrink-0 fill-current text-muted-foreground" role="img" size={12} />}
           <span
             className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
             style={{ minWidth: (canPopOut ? 3 : 2) * CONTROL_PX - 4 }}

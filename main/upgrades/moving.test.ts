@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -151,16 +152,18 @@ test('moves that killed launches noted again and again, there and back, are foll
   expect(follow(path.join(one, 'gone.md'), moves, moves.length)).toEqual({ place: path.join(one, 'gone.md'), isFound: false })
 })
 
-test('the files that 1.x handed over are found after the workspace was moved', () => {
-  const root = folderIn(tmpdir())
-  const [machineDir, old, now] = ['machine', 'old', 'new'].map((name) => path.join(root, name))
+test('the files that 1.x handed over are found wherever the workspace lies, however their accents are written', () => {
+  const [old, now] = [folderIn(tmpdir()), folderIn(tmpdir())]
   const named = 'Übersicht.pdf'.normalize('NFD')
-  recordMovedOutputs(machineDir, [{ chat: 'trip', name: `output/${named}`, to: path.join(old, 'Files/Trip', named) }])
-  write(now, { [`Files/Trip/${named}`]: 'plan' })
-  rewriteStoredPaths({ machineDir, moves: [{ from: old, to: now, isWhole: true }], rootDir: now, rewriteKeptState: () => [] })
-  // Models type such names in another form than some disks keep.
-  const relative = `output/${named.normalize('NFC')}`
-  expect(movedOutputOf({ chatId: 'trip', machineDir, relative })).toBe(path.join(now, 'Files/Trip', named))
+  mkdirSync(path.join(old, '.tesselwick'))
+  recordMovedOutputs(old, [
+    { chat: 'trip', name: `output/${named}`, to: path.join(old, 'Files/Trip', named) },
+    { chat: 'trip', name: 'output/out', to: path.dirname(old) },
+  ])
+  renameSync(path.join(old, '.tesselwick'), path.join(now, '.tesselwick'))
+  const place = (relative: string) => movedOutputOf({ chatId: 'trip', relative, rootDir: now })
+  expect(place(`output/${named.normalize('NFC')}`)).toBe(path.join(now, 'Files/Trip', named))
+  expect(place('output/out')).toBeUndefined()
 })
 
 test('a database’s log never comes beside another database', () => {

@@ -4,7 +4,6 @@ import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
 import { draftFilesIn } from '../projects/draft-files/draft-folders.ts'
-import { rewriteMovedOutputs } from './layout/moved-outputs.ts'
 
 /** One file or folder that went from one place to another, as absolute paths. */
 export type Move = {
@@ -26,8 +25,8 @@ type Rewriting = {
 }
 
 /**
- * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, in what it
- * noted of 1.x's files, and in what windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
+ * Puts the paths that the app stored where their files and folders went: in this computer's permissions, in drafts, and in what
+ * windows keep. Before any of these is open. Answers lines for the log, and never throws for one file.
  */
 export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDir }: Rewriting): string[] {
   const where: Where = (place) => follow(place, moves, moves.length).place
@@ -37,7 +36,7 @@ export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDi
     const draft = readDraftFile(file)
     if (draft) rewriteDraftContext(lines, { draft, file }, where)
   }
-  return [...lines, ...rewriteMovedOutputs(machineDir, where), ...rewriteKeptState(where)]
+  return [...lines, ...rewriteKeptState(where)]
 }
 
 /** Where a path is now, and whether something is there. What still lies at its old place is left there, whatever the moves say. */

@@ -18,7 +18,7 @@ export function chatPathServices(): ChatPathServices {
   let layout: Promise<Layout> | undefined
   return {
     toldEnvironments,
-    movedOutputOf: (chatId, relative) => movedOutputOf({ chatId, machineDir: getWorkspaceConfig().workspaceMachineDir, relative }),
+    movedOutputOf: (chatId, relative) => movedOutputOf({ chatId, relative, rootDir: getWorkspaceConfig().rootDir }),
     filesFolder: filesFolderPath(),
     shellPath,
     hostPathOf,

@@ -38,7 +38,7 @@ function workspace(files: Record<string, string | Rows>) {
   const marks = { layoutVersion: 0, legacyProjectsMigrated: false }
   const given: Sweeping = {
     deviceId: device,
-    filesDir: inBase('files'),
+    filesDir: inBase('w/Files'),
     isTrusted: true,
     machineDir: inBase('machine'),
     marks: { read: () => ({ ...marks }), write: (change) => void Object.assign(marks, change) },
@@ -153,10 +153,10 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
     ['Mine', undefined, 'My own.', expect.any(String)],
     ['Sea', '🌊', 'Be calm.', PROJECT],
   ])
-  expect(list('files')).toEqual(['The trip/plan.pdf', 'The trip/site/index.html'])
+  expect(list('w/Files')).toEqual(['The trip/plan.pdf', 'The trip/site/index.html'])
   expect(list('work')).toEqual(['trip-x1/pnpm-workspace.yaml', 'trip-x1/work/notes.md', 'trip-x1/work/tmp/keep.txt'])
   expect(read('work/trip-x1/pnpm-workspace.yaml')).toContain('- work/skills/*')
-  const moved = { chatId: 'trip-x1', machineDir: given.machineDir }
+  const moved = { chatId: 'trip-x1', rootDir: given.rootDir }
   expect(movedOutputOf({ ...moved, relative: 'output/site/index.html' })).toBe(path.join(given.filesDir, 'The trip/site/index.html'))
   expect(['output', 'work/a', 'output/other'].map((relative) => movedOutputOf({ ...moved, relative }))).toEqual([
     undefined,

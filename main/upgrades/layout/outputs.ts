@@ -14,7 +14,7 @@ import { attempt, entriesToMove, type Mover } from './moving.ts'
 import { legacyTaskRecordsDir } from './set-aside.ts'
 import { readTaskConversation } from './tasks/read-task.ts'
 
-type Moving = Pick<UpgradeFacts, 'filesDir' | 'machineDir' | 'noteMoves' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
+type Moving = Pick<UpgradeFacts, 'filesDir' | 'noteMoves' | 'rewriteStoredPaths' | 'rootDir' | 'workFoldersDir'>
 
 type Output = MovedOutput & { from: string }
 /** So many are written down in one go, before any of them moves. */
@@ -22,14 +22,14 @@ const OUTPUTS_AT_ONCE = 500
 
 /** Brings what each task of 1.x handed the person to their Files, in a folder named after the chat that the task became. */
 export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Promise<UpgradeReport> {
-  const { filesDir, machineDir, rewriteStoredPaths, rootDir, workFoldersDir } = facts
+  const { filesDir, rewriteStoredPaths, rootDir, workFoldersDir } = facts
   const report = emptyReport()
   const moves: Move[] = []
   const taken = new Map<string, Set<string>>()
   let waiting: Output[] = []
   const moveWaiting = () => {
     if (waiting.length) facts.noteMoves(waiting)
-    moves.push(...moveOutputs(waiting, { machineDir, mover, report }))
+    moves.push(...moveOutputs(waiting, { mover, report, rootDir }))
     waiting = []
   }
   for (const chat of readDirs(legacyTaskRecordsDir(rootDir))) {
@@ -59,11 +59,11 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
 
 function moveOutputs(
   outputs: readonly Output[],
-  { machineDir, mover, report }: { machineDir: string; mover: Mover; report: UpgradeReport },
+  { mover, report, rootDir }: { mover: Mover; report: UpgradeReport; rootDir: string },
 ): Move[] {
   const couldNot = (from: string) => (error: string) => `could not move ${from} (${error})`
   // First: the chats' messages name them by their old places, and only this says where they went.
-  const isRecorded = !outputs.length || attempt(report, couldNot(outputs[0].from), () => recordMovedOutputs(machineDir, outputs))
+  const isRecorded = !outputs.length || attempt(report, couldNot(outputs[0].from), () => recordMovedOutputs(rootDir, outputs))
   if (!isRecorded) return []
   const moved = outputs.filter(({ from, to }) => attempt(report, couldNot(from), () => mover.move(from, to)))
   for (const [chat, of] of Map.groupBy(moved, (output) => output.chat)) {

@@ -30,7 +30,10 @@ type TakingIn = {
   workspacePath: string
 }
 
-/** Brings the settings that 1.x kept at the top of the user-data folder into those of the workspace in the app's data. */
+/**
+ * Brings the settings that 1.x kept at the top of the user-data folder into those of the workspace in the app's data. A file that can't be
+ * brought holds up none of the others; it throws for that one at the end, so that the next launch tries again.
+ */
 export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath }: TakingIn): void {
   const settings = workspaceSettingsDirOf(workspacePath)
   const aside = path.join(workspaceLayout(workspacePath).setAsideDir, SETTINGS_DIR_NAME)
@@ -42,37 +45,50 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
     if (overwrite && !isSameFile(source, target)) putAside(target, aside)
     return !entryExists(target)
   }
+  const failures: unknown[] = []
+  const attempt = (run: () => void) => {
+    try {
+      run()
+    } catch (error) {
+      failures.push(error)
+    }
+  }
   // What a killed launch was writing.
   for (const name of readEntries(settings)) if (/\.partial-\d+$|^\.~.*\.tmp$/.test(name)) rmSync(own(name), { force: true })
 
-  const read = readJsonRecordSync(root(LEGACY_PREFERENCES))
-  const chosen = read.kind === 'read' ? chosenOf(read.record, WORKSPACE_PREFERENCE_KEYS) : {}
-  const before = readJsonRecordSync(own('preferences.json'))
-  const isTaken = before.kind === 'read' && isDeepStrictEqual(before.record, chosen)
-  if (Object.keys(chosen).length && !isTaken && isFree(own('preferences.json'), root(LEGACY_PREFERENCES))) {
+  attempt(() => {
+    const read = readJsonRecordSync(root(LEGACY_PREFERENCES))
+    const chosen = read.kind === 'read' ? chosenOf(read.record, WORKSPACE_PREFERENCE_KEYS) : {}
+    const before = readJsonRecordSync(own('preferences.json'))
+    const isTaken = before.kind === 'read' && isDeepStrictEqual(before.record, chosen)
+    if (!Object.keys(chosen).length || isTaken || !isFree(own('preferences.json'), root(LEGACY_PREFERENCES))) return
     writeWholeFile(own('preferences.json'), JSON.stringify(chosen, null, 2))
     done.push(`wrote preferences.json from ${LEGACY_PREFERENCES}`)
-  }
-  for (const name of COPIED_FILES) {
-    if (!lstatSync(root(name), { throwIfNoEntry: false })?.isFile() || !isFree(own(name), root(name))) continue
-    const partial = own(`${name}.partial-${process.pid}`)
-    copyChecked(root(name), partial)
-    renameSync(partial, own(name))
-    done.push(`copied ${name}`)
-  }
-  if (packaged)
-    for (const name of PACKAGED_SECRET_FILES)
+  })
+  for (const name of COPIED_FILES)
+    attempt(() => {
+      if (!lstatSync(root(name), { throwIfNoEntry: false })?.isFile() || !isFree(own(name), root(name))) return
+      const partial = own(`${name}.partial-${process.pid}`)
+      copyChecked(root(name), partial)
+      renameSync(partial, own(name))
+      done.push(`copied ${name}`)
+    })
+  for (const name of packaged ? PACKAGED_SECRET_FILES : [])
+    attempt(() => {
       // Another one under that name is no copy.
       if (entryExists(own(name)) && dropEqual(root(name), own(name))) done.push(`removed the root copy of ${name}`)
+    })
   const moves = [
     ...MOVED_FILES.map((name) => ({ from: root(name), to: own(name) })),
     { from: root(PAGE_THUMBNAILS_DIR_NAME), to: workspaceThumbnailsDirOf(workspacePath) },
   ]
-  for (const { from, to } of moves) {
-    if (!entryExists(from) || dropEqual(from, to)) continue
-    if (isFree(to, from)) {
-      moveEntryWhole(from, to)
-      done.push(`moved ${path.basename(from)}`)
-    } else done.push(`left ${from}: ${to} is already there`)
-  }
+  for (const { from, to } of moves)
+    attempt(() => {
+      if (!entryExists(from) || dropEqual(from, to)) return
+      if (isFree(to, from)) {
+        moveEntryWhole(from, to)
+        done.push(`moved ${path.basename(from)}`)
+      } else done.push(`left ${from}: ${to} is already there`)
+    })
+  if (failures.length) throw failures[0]
 }

@@ -48,7 +48,13 @@ export function migrateWorkspaceSettings(given: Migrating): string[] {
       if (inAppData) {
         const overwrite = entryExists(marker)
         writeWholeFile(marker, JSON.stringify({ pid: process.pid }))
-        takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath })
+        try {
+          takeInLegacyFiles({ done, overwrite, packaged, userDataDir, workspacePath })
+        } catch (error) {
+          // The list of drafts may have come, whatever else did not.
+          moveKeptDrafts({ done, workspacePath })
+          throw error
+        }
       }
       identity.write({
         settingsVersion: 1,

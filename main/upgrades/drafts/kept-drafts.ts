@@ -3,7 +3,7 @@ import path from 'node:path'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
-import { entryExists, freeEntryName, isFolderBelow, moveEntryWhole } from '../entries.ts'
+import { entryExists, freeEntryName, isDirectorySync, isFolderBelow, moveEntryWhole } from '../entries.ts'
 import { freePlace } from '../layout/set-aside.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME, KEPT_DRAFTS_KEY, SETTINGS_DIR_NAME } from '../old-names.ts'
@@ -65,16 +65,21 @@ function moveKeptDraft(workspacePath: string, { attached, createdAt, id, text, t
 
 /** Answers where the item is now. What was pasted lay in a folder of its own, in the draft's. */
 function bringStaged(workspacePath: string, { folder, id, item }: { folder: string; id: string; item: Attached }): string {
-  const isInFolders = (file: string) => isFolderBelow(workspacePath, path.relative(workspacePath, path.dirname(file)).split(path.sep))
-  const staged = stagedFilesOf(workspacePath, id, item.path).find((file) => isInFolders(file) && isPlainFile(file))
-  if (staged === undefined) return item.path
+  const isInFolders = (place: string) => isFolderBelow(workspacePath, path.relative(workspacePath, path.dirname(place)).split(path.sep))
+  const places = stagedFilesOf(workspacePath, id, item.path)
+  const staged = places.find((place) => isInFolders(place) && (isPlainFile(place) || isDirectorySync(place)))
+  if (staged === undefined) {
+    // Brought by a launch that ended before it could write where to.
+    const brought = path.join(folder, path.basename(item.path))
+    return places.length && entryExists(brought) ? brought : item.path
+  }
   const place = path.join(folder, freeEntryName(folder, path.basename(staged)))
   moveEntryWhole(staged, place)
   removeEmptyFolder(path.dirname(staged))
   return place
 }
 
-/** Where a pasted file may lie: the drafts are at the workspace's top until its layout is settled. */
+/** Where a pasted file or folder may lie: the drafts are at the workspace's top until its layout is settled. */
 export function stagedFilesOf(workspacePath: string, id: string, item: string): string[] {
   const top = path.join(workspacePath, WORKSPACE_DATA_ENTRIES.drafts)
   const below = path.relative(path.join(top, id), path.resolve(top, id, item)).split(path.sep)

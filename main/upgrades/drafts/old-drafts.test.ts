@@ -43,6 +43,23 @@ test('drafts of one list are drafts of their own, and no id leads out of their f
   expect(existsSync(at(LIST))).toBe(false)
 })
 
+test('what was pasted into a draft of the list is named where it is, folders too, also where a launch ended as it brought them', () => {
+  const files = { '.tesselwick/drafts/d1/item-1/Photos/one.txt': 'one', '.tesselwick/drafts/d1/a.txt': 'brought' }
+  const { at, given, texts } = oldFiles({ ...files, [LIST]: {} })
+  const attached = [
+    { kind: 'folder', path: at('.tesselwick/drafts/d1/item-1/Photos') },
+    { kind: 'file', path: at('.tesselwick/drafts/d1/item-2/a.txt') },
+  ]
+  writeFileSync(at(LIST), JSON.stringify({ drafts: [{ id: 'd1', text: 'Look', createdAt, attached }] }))
+  moveKeptDraftsToFolders({ done: [], workspacePath: given.rootDir })
+  convertBetaDrafts({ ...given, timeZone: 'UTC' })
+  const [{ file }] = draftFilesIn(given.rootDir)
+  expect(readDraftFile(file)?.context).toEqual(['Photos/', 'a.txt'])
+  expect(Object.keys(texts()).toSorted()).toEqual(
+    ['DRAFT.md', 'Photos/one.txt', 'a.txt'].map((name) => `.tesselwick/drafts/2025-03-03/${name}`),
+  )
+})
+
 test('a conversion that was cut short anywhere is gone on with, and nothing stands twice', () => {
   const record = { createdAt, attached: [{ path: '/elsewhere/drafts/d1/a.txt' }, { path: '/elsewhere/drafts/d1/gone.txt' }] }
   const files = {

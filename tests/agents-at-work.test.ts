@@ -68,8 +68,9 @@ test('a task has a card that tells what it does, and a page beside the chat from
   await stop.click()
   await page(window).getByText('You stopped this task.').waitFor()
   await expect.poll(() => stop.count()).toBe(0)
-  expect(await linesOf(window)).toEqual([
-    'Starting',
+  // The card may be seen before its call has made the task.
+  expect((await linesOf(window)).filter((line) => line !== 'Starting')).toEqual([
+    'Thinking',
     'Reading last year’s letters',
     'Counting the questions',
     'Stopped while counting the questions',

@@ -66,7 +66,7 @@ function ToldTaskCard({ facts, name, sessionId, showsWork, startedAt }: MadeTask
 /** What a task is at, or came to. */
 export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.gone) return 'Belongs to the chat that this one was branched from'
-  if (facts.working) return (showsWork && facts.step) || 'Starting'
+  if (facts.working) return (showsWork && facts.step) || 'Thinking'
   if (facts.ended) return facts.ended
   if (facts.waiting) return 'Waiting for you'
   if (facts.failed) return 'Didn’t finish'

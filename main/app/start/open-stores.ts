@@ -52,9 +52,11 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
   // The app's own programs go in front of the person's.
-  startLoginShellPath({ cacheFile: path.join(config.userDataDir, 'login-shell-path'), log: (words) => logger.info(words) })
+  const { bin: binDir } = runtimeLayout(config.runtimeDir)
+  const cacheFile = path.join(config.userDataDir, 'login-shell-path')
+  startLoginShellPath({ cacheFile, log: (words) => logger.info(words), ownFolder: binDir })
   setupBinDirectory({
-    binDir: runtimeLayout(config.runtimeDir).bin,
+    binDir,
     programs: { node: process.execPath, ...(PNPM_SCRIPT && { pnpm: PNPM_SCRIPT }) },
   })
   for (const { opens } of rooms) opens?.(config)

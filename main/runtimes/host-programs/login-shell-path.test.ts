@@ -19,7 +19,8 @@ function openShell(profile: string) {
     logged,
     start: (launchPath: string, timeoutMs = 10_000) => {
       const environment: Record<string, string | undefined> = { PATH: launchPath }
-      startLoginShellPath({ cacheFile, environment, log: (words) => logged.push(words), platform: 'linux', shell, timeoutMs })
+      const log = (words: string) => logged.push(words)
+      startLoginShellPath({ cacheFile, environment, log, ownFolder: '/app', platform: 'linux', shell, timeoutMs })
       return environment
     },
   }
@@ -35,6 +36,19 @@ test('programs of the person’s terminal are found, after those of the app, and
   expect(logged).toEqual([expect.stringMatching(/^Login shell PATH read from .* in \d+ ms$/)])
   expect(readFileSync(cacheFile, 'utf8')).toBe('/person:/usr/bin')
   expect(start('/usr/bin:/given')['PATH']).toBe('/person:/usr/bin:/given')
+  await shellPathReady()
+})
+
+test('an app that started itself again, or was started by one of its programs, still has its own programs first', async () => {
+  const { cacheFile, start } = openShell('PATH="/person:$PATH"')
+  for (const launchPath of ['/app:/usr/bin', '/usr/bin']) {
+    const environment = start(launchPath)
+    environment['PATH'] = `/app:${environment['PATH']}`
+    await shellPathReady()
+    expect([environment['PATH'], readFileSync(cacheFile, 'utf8')]).toEqual(['/app:/person:/usr/bin', '/person:/usr/bin'])
+  }
+  writeFileSync(cacheFile, '/app:/person')
+  expect(start('/usr/bin')['PATH']).toBe('/person:/usr/bin')
   await shellPathReady()
 })
 

@@ -14,6 +14,8 @@ export type LoginShellPathServices = {
   /** What the shell said at the last launch. */
   cacheFile: string
   log: (words: string) => void
+  /** The app's own programs, which it puts at the front itself. An app that started itself again is given them from before. */
+  ownFolder: string
   shell?: string
   timeoutMs?: number
   environment?: Environment
@@ -33,13 +35,18 @@ export function startLoginShellPath({
   cacheFile,
   environment = process.env,
   log,
+  ownFolder,
   platform = process.platform,
   shell = loginShell(environment, platform),
   timeoutMs = SHELL_PATH_TIMEOUT_MS,
 }: LoginShellPathServices): void {
   if (platform === 'win32') return
-  const launchPath = environment['PATH'] ?? ''
-  const saved = savedPath(cacheFile)
+  const withoutOwn = (list: string) =>
+    foldersOf(list)
+      .filter((folder) => folder !== ownFolder)
+      .join(path.delimiter)
+  const launchPath = withoutOwn(environment['PATH'] ?? '')
+  const saved = withoutOwn(savedPath(cacheFile))
   const first = saved ? joined(saved, launchPath) : joined(launchPath, ...commonProgramDirs(platform))
   environment['PATH'] = first
   ready = (async () => {
@@ -57,12 +64,12 @@ export function startLoginShellPath({
   })()
 }
 
-function savedPath(file: string): string | undefined {
+function savedPath(file: string): string {
   try {
-    return readFileSync(file, 'utf8').trim() || undefined
+    return readFileSync(file, 'utf8').trim()
   } catch {
     // This is the first launch.
-    return undefined
+    return ''
   }
 }
 

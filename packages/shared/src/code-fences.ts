@@ -1,5 +1,5 @@
-/** The marks with which a line opens a code fence, also one in a quote; nothing for any other line. */
-export const fenceMarksOf = (line: string): string | undefined => /^[\s>]*(`{3,}|~{3,})/.exec(line)?.[1]
+/** The marks with which a line opens a code fence, also one in a quote; nothing for any other line, such as one with "```code```". */
+export const fenceMarksOf = (line: string): string | undefined => /^[\s>]*(`{3,}(?![^\n]*`)|~{3,})/.exec(line)?.[1]
 
 /** Whether a line ends the fence that these marks opened: as many of them or more, and nothing else. */
 export function endsFence(line: string, marks: string): boolean {

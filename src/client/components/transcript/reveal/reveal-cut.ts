@@ -1,9 +1,16 @@
+import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
+
 /** The scripts that are written without spaces between words: a text may be cut between any two of their characters. */
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]/u
-/** A row may leave out its first pipe. A long sentence that comes to a pipe, or one that names a command, is no row. */
-const TABLE_LINE = /^ {0,3}(?:\||[^|\s`][^|`]{0,80}(?<!\\)\|)/
-const TABLE_DIVIDER = /^ {0,3}\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*(?:\|\s*)?$/
+/**
+ * Tables stand in quotes and lists too. A row may leave out its first pipe. A long sentence that comes to a pipe, or one that names a
+ * command, is no row.
+ */
+const TABLE_LINE = /^(?:[ \t>]*\|| {0,3}[^|\s`][^|`]{0,80}(?<!\\)\|)/
+const TABLE_DIVIDER = /^[ \t>]*(?:\|\s*)?:?-+:?\s*(?:\|\s*:?-+:?\s*)*(?:\|\s*)?$/
+/** What stands before the words of a line in quotes and lists. */
+const LINE_MARKS = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*/
 
 /** Whether a text that ends at `at` ends on a whole word. */
 export function endsWord(text: string, at: number): boolean {
@@ -32,7 +39,7 @@ export function revealCut(text: string, upTo: number, isStreaming = false): numb
 
 function wholeRows(text: string, cut: number): number {
   const lineStart = startOfLine(text, cut)
-  if (!isTableLine(text, lineStart)) return cut
+  if (!isTableLine(text, lineStart) || isInFence(text, lineStart)) return cut
   let top = lineStart
   let second: number | undefined
   while (top > 0) {
@@ -54,4 +61,15 @@ function lineAt(text: string, start: number): string {
 function isTableLine(text: string, start: number): boolean {
   const line = lineAt(text, start)
   return TABLE_LINE.test(line) || TABLE_DIVIDER.test(line)
+}
+
+/** Code draws no tables: the branches of a folder tree and the columns of a program's output come as they are written. */
+function isInFence(text: string, lineStart: number): boolean {
+  let marks: string | undefined
+  for (const line of text.slice(0, lineStart).split('\n')) {
+    const own = line.replace(LINE_MARKS, '')
+    if (!marks) marks = fenceMarksOf(own)
+    else if (endsFence(own, marks)) marks = undefined
+  }
+  return marks !== undefined
 }

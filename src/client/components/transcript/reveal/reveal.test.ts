@@ -11,6 +11,10 @@ test('a reveal keeps a floor, never slows down once finished, and follows a text
 })
 
 const TABLE = 'See:\n\n| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |'
+const QUOTED_TABLE = TABLE.replaceAll('\n|', '\n> |')
+const NESTED_TABLE = TABLE.replaceAll('\n|', '\n    |')
+const COMMAND = '```ls -la```\n\n'
+const TREE = 'See:\n\n```\n|-- src\n|   |-- index.ts\n```'
 test.each([
   ['a word that may go on', 'hello world', 8, true, 5],
   ['its end, once it is finished', 'hello world', 11, false, 11],
@@ -23,6 +27,10 @@ test.each([
   ['a table whose first row is being written', TABLE, TABLE.indexOf('| 1') + 6, true, TABLE.indexOf('| 1')],
   ['the rows that are whole', TABLE, TABLE.length, true, TABLE.indexOf('| 3')],
   ['the last row of a finished reply', TABLE, TABLE.length, false, TABLE.length],
+  ['the rows of a quoted table', QUOTED_TABLE, QUOTED_TABLE.length, true, QUOTED_TABLE.indexOf('> | 3')],
+  ['the header of a table in a list', NESTED_TABLE, NESTED_TABLE.indexOf(' b |') + 2, true, NESTED_TABLE.indexOf('    | a')],
+  ['a table below a command between three marks', COMMAND + TABLE, (COMMAND + TABLE).length, true, (COMMAND + TABLE).indexOf('| 3')],
+  ['a folder tree in a block of code', TREE, TREE.indexOf(' index') + 3, true, TREE.indexOf(' index')],
   ['a sentence that names a command', 'Run `ls | sort` in it', 12, true, 9],
 ])('a cut through %s', (_, text, upTo, isStreaming, cut) => {
   expect(revealCut(text, upTo, isStreaming)).toBe(cut)

@@ -1,11 +1,11 @@
 // The panel of dialogs and alert dialogs and what stands in it, alike but for their names and how much they dim the window.
 import { Dialog as Primitive } from '@base-ui/react/dialog'
-import { useRef, type ComponentProps } from 'react'
+import { useContext, useRef, type ComponentProps } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { cn } from '../../lib/cn.ts'
-import { useDialogWindowHold, useKeyboardBack, usePanelListeners } from './dialog-window.tsx'
+import { DialogWindowContext, useDialogWindowHold, useKeyboardBack, usePanelListeners } from './dialog-window.tsx'
 import { openness, withAttributes, type PartProps } from './primitive.tsx'
 
 const FADES = 'transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
@@ -22,11 +22,17 @@ type ContentProps = PartProps<typeof Primitive.Popup> & {
 
 export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass: string) {
   const Portal = ({ container, ...props }: Omit<PartProps<typeof Primitive.Portal>, 'container'> & { container?: HTMLElement | null }) => (
-    <Primitive.Portal data-slot={`${slot}-portal`} {...props} container={usePortalContainer(container)} />
+    <Primitive.Portal
+      data-slot={`${slot}-portal`}
+      // What was typed into it is still there when its tab comes up again.
+      keepMounted={useContext(DialogWindowContext)?.hasWaited}
+      {...props}
+      container={usePortalContainer(container)}
+    />
   )
 
   function Overlay({ className, ...props }: PartProps<typeof Primitive.Backdrop>) {
-    useCoversGuests()
+    useCoversGuests(useContext(DialogWindowContext)?.isShown)
     return (
       <Primitive.Backdrop
         data-slot={`${slot}-overlay`}

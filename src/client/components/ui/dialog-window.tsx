@@ -11,6 +11,10 @@ export type DialogWindowState = {
   /** The dialogs that this one is drawn inside, outermost first. */
   ancestors: readonly string[]
   open: boolean
+  /** An open dialog waits out of sight while another tab than its own is up. */
+  isShown: boolean
+  /** It has done so since it was opened. */
+  hasWaited: boolean
   /** The one path by which the dialog opens and closes. */
   onOpenChange: (open: boolean) => void
   /** What the panel on screen wants to hear; the panel gives it anew with each drawing. */
@@ -23,15 +27,21 @@ export type DialogOpenProps = { open?: boolean; defaultOpen?: boolean; onOpenCha
 
 export function useDialogWindowState({ defaultOpen = false, onOpenChange, open: controlledOpen }: DialogOpenProps): DialogWindowState {
   const outer = useContext(DialogWindowContext)
+  const isUp = useIsActiveTab()
   const key = useId()
   const listeners = useRef<PanelListeners>({})
   const [ownOpen, setOwnOpen] = useState(defaultOpen)
   const open = controlledOpen ?? ownOpen
+  const [waited, setWaited] = useState(false)
+  const hasWaited = open && (waited || !isUp)
+  if (hasWaited !== waited) setWaited(hasWaited)
   return useMemo(
     () => ({
       key,
       ancestors: outer ? [...outer.ancestors, outer.key] : [],
       open,
+      isShown: open && isUp,
+      hasWaited,
       onOpenChange(next) {
         if (controlledOpen === undefined) setOwnOpen(next)
         onOpenChange?.(next)
@@ -41,15 +51,14 @@ export function useDialogWindowState({ defaultOpen = false, onOpenChange, open: 
         listeners.current = next
       },
     }),
-    [controlledOpen, key, onOpenChange, open, outer],
+    [controlledOpen, hasWaited, isUp, key, onOpenChange, open, outer],
   )
 }
 
 /** For a dialog's panel: holds the window while the dialog is open in the tab that is up. The close-tab chord does what Escape would. */
 export function useDialogWindowHold(onEscapeKeyDown?: (event: KeyboardEvent) => void): void {
   const dialog = useContext(DialogWindowContext)
-  const isUp = useIsActiveTab()
-  useHoldWindow(Boolean(dialog?.open) && isUp, {
+  useHoldWindow(dialog?.isShown ?? false, {
     key: dialog?.key,
     ancestors: dialog?.ancestors,
     back: false,
@@ -84,12 +93,18 @@ export function useKeyboardBack(room: RefObject<HTMLElement | null>): void {
 export function usePanelListeners(listeners: PanelListeners): void {
   const dialog = useContext(DialogWindowContext)
   useLayoutEffect(() => dialog?.setListeners(listeners))
+  const wasWaiting = useRef(false)
+  useEffect(() => {
+    // One that closes out of sight has no animation whose end would tell.
+    if (wasWaiting.current && !dialog?.open) listeners.onExitComplete?.()
+    wasWaiting.current = dialog !== undefined && dialog.open && !dialog.isShown
+  })
 }
 
 /** How a root is driven: Escape is the panel's to refuse, and everything else goes through the dialog's state. */
-export function rootProps({ listeners, onOpenChange, open }: DialogWindowState) {
+export function rootProps({ isShown, listeners, onOpenChange, open }: DialogWindowState) {
   return {
-    open,
+    open: isShown,
     onOpenChange(next: boolean, change: { reason: string; event: Event; cancel: () => void }) {
       if (!next && change.reason === 'escape-key' && change.event instanceof KeyboardEvent) {
         listeners().onEscapeKeyDown?.(change.event)
@@ -98,7 +113,7 @@ export function rootProps({ listeners, onOpenChange, open }: DialogWindowState) 
       onOpenChange(next)
     },
     onOpenChangeComplete(next: boolean) {
-      if (!next) listeners().onExitComplete?.()
+      if (!next && !open) listeners().onExitComplete?.()
     },
   }
 }

@@ -55,8 +55,10 @@ test('dialogs hold the window outermost first, and only in the tab that is up', 
   await page.getByRole('button', { name: 'Edit' }).click()
   await page.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(holds).toBe('2')
+  // They wait with their tab, and what has come up is not covered.
   await call(page, 'setActive', false)
   await expect.poll(holds).toBe('0')
+  await expect.poll(() => page.locator('[role=alertdialog], [role=dialog], [data-slot$=overlay]').filter({ visible: true }).count()).toBe(0)
   await call(page, 'setActive', true)
   await expect.poll(holds).toBe('2')
 

@@ -7,6 +7,7 @@ import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
 import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
 import type { OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
@@ -80,6 +81,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   }
   let live: LiveMarkdown | undefined
   const askKey = $prose(() => keymap({ 'Mod-Shift-a': (state) => !!onAsk && !state.selection.empty && (ask(), true) }))
+  const named = $prose(() => new Plugin({ props: { attributes: { 'aria-label': nameOf(hostPath), 'aria-multiline': 'true' } } }))
   const changes = $prose(
     () =>
       new Plugin({
@@ -91,7 +93,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       }),
   )
   for (const part of EDITOR_PARTS) part.add?.(crepe, host)
-  crepe.editor.use([agentFlashes, askKey, askMarks, changes])
+  crepe.editor.use([agentFlashes, askKey, askMarks, changes, named])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {

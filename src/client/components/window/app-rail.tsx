@@ -27,35 +27,38 @@ type AppRailProps = {
 
 /** The places of the app, down the window's left edge. */
 export const AppRail = ({ children, current, foot, news = [], onPlace, places = PLACES }: AppRailProps) => (
-  <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center gap-1 pt-1.5 pb-2">
-    {places.map(({ icon: Icon, id, label }) => {
-      const isHere = id === current
-      const go = (event: MouseEvent) => onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
-      return (
-        <button
-          aria-current={isHere ? 'page' : undefined}
-          className={cn(
-            'relative flex h-11.5 w-12 flex-none flex-col items-center justify-center gap-[3px] rounded-md text-2xs',
-            isHere ? 'font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
-          )}
-          key={id}
-          onAuxClick={(event) => event.button === MIDDLE_BUTTON && go(event)}
-          onClick={go}
-          type="button"
-        >
-          <Icon className={isHere ? 'fill-current [fill-opacity:0.22]' : undefined} size={20} />
-          {label}
-          {news.includes(id) && (
-            <span aria-label="Needs a look" className="absolute top-1.5 right-2 size-[7px] rounded-full bg-warning" role="img" />
-          )}
-        </button>
-      )
-    })}
-    {children && (
-      <div className="mt-1.5 flex empty:hidden w-full flex-col items-center gap-2 before:mb-1 before:h-px before:w-6 before:bg-border">
-        {children}
-      </div>
-    )}
-    {foot && <div className="mt-auto flex flex-col items-center gap-1">{foot}</div>}
+  <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center pb-2">
+    {/* Where not all have room, the foot stays in reach. */}
+    <div className="flex min-h-0 w-full flex-col items-center gap-1 overflow-y-auto pt-1.5 pb-1 [scrollbar-width:none]">
+      {places.map(({ icon: Icon, id, label }) => {
+        const isHere = id === current
+        const go = (event: MouseEvent) => onPlace?.(id, { newTab: event.button === MIDDLE_BUTTON || commandKeyHeld(event) })
+        return (
+          <button
+            aria-current={isHere ? 'page' : undefined}
+            className={cn(
+              'relative flex h-11.5 w-12 flex-none flex-col items-center justify-center gap-[3px] rounded-md text-2xs',
+              isHere ? 'font-medium text-foreground' : 'text-muted-foreground hover:bg-accent',
+            )}
+            key={id}
+            onAuxClick={(event) => event.button === MIDDLE_BUTTON && go(event)}
+            onClick={go}
+            type="button"
+          >
+            <Icon className={isHere ? 'fill-current [fill-opacity:0.22]' : undefined} size={20} />
+            {label}
+            {news.includes(id) && (
+              <span aria-label="Needs a look" className="absolute top-1.5 right-2 size-[7px] rounded-full bg-warning" role="img" />
+            )}
+          </button>
+        )
+      })}
+      {children && (
+        <div className="mt-1.5 flex empty:hidden w-full flex-col items-center gap-2 before:mb-1 before:h-px before:w-6 before:bg-border">
+          {children}
+        </div>
+      )}
+    </div>
+    {foot && <div className="mt-auto flex flex-none flex-col items-center gap-1">{foot}</div>}
   </nav>
 )

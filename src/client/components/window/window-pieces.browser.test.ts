@@ -15,6 +15,12 @@ test('the rail goes to places, and its foot to the settings, by the person’s i
   await page.getByText('ML', { exact: true }).waitFor()
   await signIn({ name: '', email: 'robin@example.com' })
   await page.getByText('R', { exact: true }).waitFor()
+
+  // Where the places have no room, they give way to it.
+  await page.setViewportSize({ width: 1300, height: 300 })
+  const { height, y } = (await page.getByRole('button', { name: 'Settings' }).boundingBox())!
+  expect(y + height).toBeLessThan(300)
+  await page.getByRole('button', { name: 'Apps' }).click()
 })
 
 test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open, but not for what stands below it', async () => {

@@ -80,10 +80,15 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
         <RowDot chat={chat} density={density} />
         <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
           {chat.project !== undefined && <RowProject project={chat.project} />}
-          <span className={cn('min-w-0 flex-1 truncate text-sm', chat.unread ? 'font-semibold' : 'font-medium')} dir="auto">
+          <span
+            className={cn('min-w-0 truncate text-sm', !chat.starred && 'flex-1', chat.unread ? 'font-semibold' : 'font-medium')}
+            dir="auto"
+          >
             <Marked search={search} text={chat.title} />
           </span>
-          {chat.starred && <Star aria-label="Starred" className="shrink-0 fill-current text-muted-foreground" role="img" size={12} />}
+          {chat.starred && (
+            <Star aria-label="Starred" className="mr-auto shrink-0 fill-current text-muted-foreground" role="img" size={12} />
+          )}
           <span
             className="text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible"
             style={{ minWidth: (canPopOut ? 3 : 2) * CONTROL_PX - 4 }}

@@ -155,10 +155,10 @@ function NewProjectForm({
         )}
       </DialogBody>
       <DialogFooter>
-        <Button onClick={onClose} type="button" variant="ghost">
+        <Button onClick={onClose} type="button" variant="outline">
           Cancel
         </Button>
-        <Button disabled={isMaking} type="submit" variant="default">
+        <Button disabled={isMaking} type="submit" variant="brand">
           Make project
         </Button>
       </DialogFooter>

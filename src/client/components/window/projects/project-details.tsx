@@ -26,7 +26,7 @@ import { DictatedTextarea } from '../../dictation/dictated-textarea.tsx'
 import { useDictatedText } from '../../dictation/use-dictated-text.ts'
 import { Button } from '../../ui/button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
-import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+import { Dialog, DialogBody, DialogClose, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -46,6 +46,11 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
             <DialogTitle>{project.name}</DialogTitle>
           </DialogHeader>
           <Details key={project.id} onClose={onClose} project={project} />
+          <DialogClose asChild>
+            <Button aria-label="Close" className="absolute top-3 right-3" size="icon" type="button" variant="ghost">
+              <X size={16} />
+            </Button>
+          </DialogClose>
         </DialogContent>
       )}
     </Dialog>

@@ -44,7 +44,7 @@ export function NameForm({ description, initial, isRequired, label, onCancel, on
         value={name}
       />
       <DialogFooter>
-        <Button onClick={onCancel} type="button" variant="ghost">
+        <Button onClick={onCancel} type="button" variant="outline">
           Cancel
         </Button>
         <Button disabled={isMissing} variant="brand">

@@ -32,7 +32,10 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   )
 
   function Overlay({ className, ...props }: PartProps<typeof Primitive.Backdrop>) {
-    useCoversGuests(useContext(DialogWindowContext)?.isShown)
+    const dialog = useContext(DialogWindowContext)
+    const isWaiting = dialog?.open && !dialog.isShown
+    // Also while it fades.
+    useCoversGuests(!isWaiting)
     return (
       <Primitive.Backdrop
         data-slot={`${slot}-overlay`}

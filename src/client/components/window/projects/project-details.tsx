@@ -41,7 +41,7 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
   return (
     <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
       {project && (
-        <DialogContent maxWidth="34rem">
+        <DialogContent className="relative" maxWidth="34rem">
           <DialogHeader className="sr-only">
             <DialogTitle>{project.name}</DialogTitle>
           </DialogHeader>

@@ -6,11 +6,11 @@ import { settledWithin } from '../settled-within.ts'
 export const BRINGS_UP_LIMIT_MS = 3000
 
 /** Waits until a condition holds in a window's page and has been drawn. A page that draws nothing, or is gone, ends the wait too. */
-export async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string, limit = BRINGS_UP_LIMIT_MS): Promise<void> {
+async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string, limit = BRINGS_UP_LIMIT_MS): Promise<void> {
   const inPage = `new Promise((done) => {
     const until = performance.now() + ${limit}
     const look = () => {
-      if (${condition}) requestAnimationFrame(() => requestAnimationFrame(done))
+      if (${condition}) document.hidden ? done() : requestAnimationFrame(() => requestAnimationFrame(done))
       else if (performance.now() < until) requestAnimationFrame(look)
       else done()
     }
@@ -30,4 +30,9 @@ export function drawnHolding(window: Pick<AppWindow, 'run'>, tabs: readonly Pick
       return strip?.dataset.tabCount === '${tabs.length}' && drawn.every(({ dataset }) => ${ids}.includes(dataset.tabKey))
     })()`,
   )
+}
+
+/** Waits until a window's strip shows this tab among others. A window out of sight draws it as it comes up. */
+export function drawnWithTab(window: Pick<AppWindow, 'run'>, { id }: Pick<AppTab, 'id'>): Promise<void> {
+  return drawnOnce(window, `document.hidden || document.querySelector('[data-app-tab-strip] [data-tab-key=${JSON.stringify(id)}]')`)
 }

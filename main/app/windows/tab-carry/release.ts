@@ -8,7 +8,7 @@ import { mergeFloats } from '../merge-strips.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import type { WindowPages } from '../window-pages.ts'
 import type { Carry } from './carry.ts'
-import { drawnHolding, drawnOnce } from './drawn.ts'
+import { drawnHolding, drawnWithTab } from './drawn.ts'
 import { keepEdits, withEdits } from './keep-edits.ts'
 
 /** How long a window may take to take a tab in. */
@@ -101,7 +101,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
       TAKE_TAB_WAIT_MS,
     )
     if (isTaken !== true) return 'none'
-    await drawnOnce(into.window, `document.querySelector('[data-app-tab-strip] [data-tab-key=${JSON.stringify(moving.tab.id)}]')`)
+    await drawnWithTab(into.window, moving.tab)
     await into.window.focus()
     if (!isOnlyTab) return 'losesTab'
     const [floats, own] = [into, from].map(({ id }) => keptState.getWindowKeptState(id, COMPOSE_KEY))

@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { runInNewContext } from 'node:vm'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
@@ -11,6 +12,7 @@ import type { WindowCommand } from '../../../../src/shared/window-commands.ts'
 import { createKeptState } from '../../kept-state/kept-state.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import { createTabCarry, type CarryServices, type CarryStart } from './carry.ts'
+import { drawnWithTab } from './drawn.ts'
 import { boundsAtRelease, phaseAt } from './geometry.ts'
 
 const SCREEN: Bounds = { left: 0, top: 0, width: 2000, height: 1000 }
@@ -190,6 +192,11 @@ test('a tab’s menu moves it as a drag does; without a window to go to it stays
   const closed = await start({ a: ['x', 'y'] }, { mayOpen: false })
   expect(await closed.drag('x', [300, 100], OPEN)).toBe('none')
 })
+
+test('nobody waits for a minimised window to draw the tab that it was given', async () => {
+  const page = { document: { hidden: true, querySelector: () => ({}) }, performance, requestAnimationFrame() {} }
+  await drawnWithTab({ run: async (expression) => runInNewContext(expression, page) as Promise<unknown> }, { id: 'x' })
+}, 1000)
 
 test('a window in front hides the strip behind it, and a new one lies wholly on the screen', () => {
   const at = (window: string, bounds: Partial<Bounds>, reach = 0) => ({ window, reach, bounds: { ...PLACES.a, ...bounds } })

@@ -195,7 +195,8 @@ test('a tab’s menu moves it as a drag does; without a window to go to it stays
 
 test('nobody waits for a minimised window to draw the tab that it was given', async () => {
   const page = { document: { hidden: true, querySelector: () => ({}) }, performance, requestAnimationFrame() {} }
-  await drawnWithTab({ run: async (expression) => runInNewContext(expression, page) as Promise<unknown> }, { id: 'x' })
+  const window = { run: async (expression: string) => runInNewContext(expression, page) as Promise<unknown> }
+  await expect(drawnWithTab(window, { id: 'x' })).resolves.toBeUndefined()
 }, 1000)
 
 test('a window in front hides the strip behind it, and a new one lies wholly on the screen', () => {

@@ -27,6 +27,7 @@ export default defineConfig({
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
         'mac-apps-server': 'main/apps/mac-apps/server/mac-apps-server.ts',
         'feedback-worker': 'main/diagnostics/reports/feedback/feedback-worker.ts',
+        'spelling-process': 'main/spelling/spelling-process.ts',
         'rename-process': 'main/files/actions/exclusive-rename/rename-process.ts',
       },
       output: {
@@ -38,5 +39,5 @@ export default defineConfig({
     },
   },
   // These load or start files of their own folder.
-  ssr: { noExternal: true, external: ['just-bash', 'sharp', 'trash'] },
+  ssr: { noExternal: true, external: ['dictionary-en', 'dictionary-en-gb', 'hunspell-wasm', 'just-bash', 'sharp', 'trash'] },
 })

@@ -1,3 +1,4 @@
+import { globSync, readFileSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -121,7 +122,7 @@ test('a window is worked by keys alone: tabs, the way back and the command menu'
 })
 
 test('a right click offers what can be done to the words under it, and does it to them', async () => {
-  const { window } = await sharedApp()
+  const { app, window } = await sharedApp()
   await window.evaluate(() => {
     const field = document.createElement('input')
     field.value = 'three small words'
@@ -131,7 +132,7 @@ test('a right click offers what can be done to the words under it, and does it t
   const field = window.getByRole('textbox')
   const selected = () => field.evaluate((element: HTMLInputElement) => [element.selectionStart, element.selectionEnd])
   await field.click({ button: 'right' })
-  expect(await window.getByRole('menuitem').allTextContents()).toEqual(['Undo', 'Redo', 'Cut', 'Copy', 'Paste', 'Select all'])
+  await expect.poll(() => window.getByRole('menuitem').allTextContents()).toEqual(['Undo', 'Redo', 'Cut', 'Copy', 'Paste', 'Select all'])
   await window.getByRole('menuitem', { name: 'Select all' }).click()
   await expect.poll(selected).toEqual([0, 17])
   await field.click({ button: 'right' })
@@ -140,6 +141,25 @@ test('a right click offers what can be done to the words under it, and does it t
   await field.click({ button: 'right' })
   await window.getByRole('menuitem', { name: 'Paste' }).click()
   await expect.poll(() => field.inputValue()).toBe('three small words')
+
+  // The dictionaries come as the person writes.
+  await field.fill('recieve')
+  const first = async () => {
+    await window.keyboard.press('Escape')
+    await field.click({ button: 'right', position: { x: 10, y: 10 } })
+    return window.getByRole('menuitem').first().textContent()
+  }
+  await expect.poll(first).toBe('receive')
+  await window.getByRole('menuitem', { name: 'receive' }).click()
+  await expect.poll(() => field.inputValue()).toBe('receive')
+  await window.keyboard.press('Control+z')
+  await expect.poll(() => field.inputValue()).toBe('recieve')
+  await first()
+  await window.getByRole('menuitem', { name: 'Add to dictionary' }).click()
+  await expect.poll(first).toBe('Undo')
+  expect(readFileSync(globSync(path.join(app.home, 'data/browser/*/profile/Default/Custom Dictionary.txt'))[0], 'utf8')).toMatch(
+    /^recieve$/m,
+  )
 })
 
 test('what fails in a window without being caught is recorded with the app’s own errors, observers that resize each other by name', async () => {

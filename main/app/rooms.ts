@@ -22,6 +22,8 @@ import { providersRoom } from '../providers/room.ts'
 import { officeRoom } from '../runtimes/office/room.ts'
 import { skillsRoom } from '../runtimes/skills/room.ts'
 import { shellRoom } from '../shell/room.ts'
+import { spellingRoom } from '../spelling/room.ts'
+import { createSpelling } from '../spelling/spelling.ts'
 import { transcriptRoom } from '../transcript/room.ts'
 import { agentBrowserFromAbove, isChatOfTabWorking } from './agent-browser-from-above.ts'
 import { appViewRule } from './app-view-rule.ts'
@@ -49,6 +51,8 @@ const contentBlocking = createContentBlocking({
   lists: () => workspacePreferences().get('filterLists'),
   logger: logger.scope('content-blocking'),
 })
+
+const spelling = createSpelling({ logger: logger.scope('spelling'), spellchecker: () => runningDesktop()?.capabilities.spellchecker })
 
 /** When agents last worked in each page. The history knows by it which visits are theirs. */
 const agentActivity = createActivity()
@@ -104,6 +108,8 @@ export const ROOMS = [
     browserDir: workspaceBrowserDir,
     desktop: runningDesktop,
     partition: pagePartition,
+    spelling,
     viewRule: appViewRule,
   }),
+  spellingRoom(spelling),
 ] as const

@@ -1,17 +1,18 @@
 import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
 import { expect, test, vi } from 'vitest'
-import { contextMenuTemplate, type PageMenuRow } from './context-menu.ts'
+import { contextMenuTemplate, type PageMenuRow, type PageMenuSpelling } from './context-menu.ts'
 
-const NOTHING: GuestMenu = { x: 0, y: 0, selection: '', isEditable: false, canCopy: false, canCut: false, canPaste: false }
+const NOTHING: GuestMenu = { x: 0, y: 0, selection: '', isEditable: false, canCopy: false, canCut: false, canPaste: false, document: '' }
 
-function open(menu: Partial<GuestMenu>, { address = 'https://site.test/', isDeveloperMode = false } = {}) {
+type Opening = { address?: string; isDeveloperMode?: boolean; spelling?: PageMenuSpelling }
+function open(menu: Partial<GuestMenu>, { address = 'https://site.test/', isDeveloperMode = false, spelling }: Opening = {}) {
   const acted = () => vi.fn<(what: string) => void>()
   const acts = { copyImage: acted(), copyText: acted(), edit: acted(), saveAs: acted() }
   const places = { openInNewTab: acted(), openInNewWindow: acted(), step: acted() }
   const load = vi.fn<(address: string) => Promise<void>>(async () => {})
   const openDeveloperTools = vi.fn<Guest['openDeveloperTools']>()
   const guest = { load, openDeveloperTools, state: () => ({ address, canGoBack: true, canGoForward: false }) } as unknown as Guest
-  const rows = contextMenuTemplate(guest, { ...NOTHING, ...menu }, { acts, isDeveloperMode, places })
+  const rows = contextMenuTemplate(guest, { ...NOTHING, ...menu }, { acts, isDeveloperMode, places, spelling })
   const labelOf = (row: PageMenuRow) => ('type' in row ? '-' : `${row.isDisabled ? '#' : ''}${row.label}`)
   const pick = (label: string) => rows.forEach((row) => 'label' in row && row.label === label && row.click())
   return { acts, labels: rows.map(labelOf).join(', '), load, openDeveloperTools, pick, places }
@@ -43,6 +44,16 @@ test('the app’s own link to a file is copied as it is written and followed as 
   pick('Open Link')
   expect([acts.copyText.mock.lastCall, load.mock.lastCall]).toEqual([[written.address], ['file:///srv/a.html']])
   expect(open({ link: written }, { isDeveloperMode: true }).labels).toBe(`${PAGE}, -, Copy Link, -, #Copy, -, Inspect Element`)
+})
+
+test('a misspelled word comes first, with its corrections or none', () => {
+  const [correct, addWord] = [vi.fn<(by: string) => void>(), vi.fn<() => void>()]
+  const { labels, pick } = open({}, { spelling: { corrections: ['New York', 'new'], correct, addWord } })
+  expect(labels).toBe(`New York, new, -, Add to Dictionary, -, ${PAGE}, -, #Copy`)
+  pick('New York')
+  pick('Add to Dictionary')
+  expect([correct.mock.calls, addWord.mock.calls.length]).toEqual([[['New York']], 1])
+  expect(open({}, { spelling: { corrections: [], correct, addWord } }).labels).toMatch(/^#No Guesses Found, -, Add to Dictionary, -, Back/)
 })
 
 test('developers are shown the element that they clicked', () => {

@@ -3,7 +3,7 @@ import { mayLeadTo } from './links/new-tab-open.ts'
 import { pageAddressOfLink } from './links/page-address-of-link.ts'
 
 /** A row of the menu, as the window's menus take it. */
-export type PageMenuRow = { type: 'separator' } | { label: string; isDisabled?: boolean; click: () => unknown }
+export type PageMenuRow = { type: 'separator' } | { label: string; isDisabled?: boolean; isVerbatim?: boolean; click: () => unknown }
 
 export type GuestPlaces = {
   /** Moves the tab through its own history. */
@@ -21,14 +21,18 @@ export type PageMenuActs = {
   edit: (act: 'cut' | 'copy' | 'paste' | 'selectAll') => unknown
 }
 
+/** For the misspelled word that was clicked. */
+export type PageMenuSpelling = { corrections: readonly string[]; correct: (by: string) => unknown; addWord: () => unknown }
+
 const NOUNS = { image: 'Image', video: 'Video', audio: 'Audio' } as const
 
 /** The menu of a right click in a page: what can be done with the page, then with what lies under the pointer. */
 export function contextMenuTemplate(
   guest: Pick<Guest, 'command' | 'load' | 'openDeveloperTools' | 'state'>,
   menu: GuestMenu,
-  { acts, isDeveloperMode, places }: { acts: PageMenuActs; isDeveloperMode: boolean; places: GuestPlaces },
+  services: { acts: PageMenuActs; isDeveloperMode: boolean; places: GuestPlaces; spelling?: PageMenuSpelling },
 ): PageMenuRow[] {
+  const { acts, isDeveloperMode, places, spelling } = services
   const { canCopy, canCut, canPaste, isEditable, link, media, selection } = menu
   const { address: here, canGoBack, canGoForward } = guest.state()
   const { openInNewTab, openInNewWindow } = places
@@ -39,13 +43,17 @@ export function contextMenuTemplate(
     ...(!isEnabled && { isDisabled: true }),
   })
 
-  const groups: PageMenuRow[][] = [
-    [
-      row('Back', () => places.step('back'), canGoBack),
-      row('Forward', () => places.step('forward'), canGoForward),
-      row('Reload', () => guest.command('Page.reload')),
-    ],
-  ]
+  const groups: PageMenuRow[][] = []
+  if (spelling) {
+    const { addWord, correct, corrections } = spelling
+    const rows = corrections.map((by) => ({ ...row(by, () => correct(by)), isVerbatim: true }))
+    groups.push(rows.length ? rows : [row('No Guesses Found', () => {}, false)], [row('Add to Dictionary', addWord)])
+  }
+  groups.push([
+    row('Back', () => places.step('back'), canGoBack),
+    row('Forward', () => places.step('forward'), canGoForward),
+    row('Reload', () => guest.command('Page.reload')),
+  ])
   if (link) {
     const address = pageAddressOfLink(link.address)
     const isOpenable = canOpen(address)

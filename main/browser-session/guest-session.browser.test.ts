@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { wordAtCaret } from '@tesselwick/desktop/page/word-at-caret.ts'
 import { createTestHome, serveSite, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
@@ -134,10 +135,16 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   })
   onTestFinished(stopSaving)
   let wanted = ''
+  const added: string[] = []
   const menus = createPageMenus({
     askedSaves,
     isDeveloperMode: () => false,
     session: () => session,
+    spelling: {
+      prepare() {},
+      correctionsOf: async (word) => (word === 'recieve' ? ['receive'] : undefined),
+      addWord: async (word) => void added.push(word),
+    },
     async showMenu(_, rows) {
       await rows.flatMap((row) => ('label' in row && row.label === wanted ? row : []))[0]?.click()
     },
@@ -171,6 +178,66 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe(''))
   await pick('Paste', 'input')
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe('words'))
+
+  // The page's own scripts have no say in it, and the person can take it back.
+  const written = () => valueOf(`Array.from(document.querySelectorAll('input, p'), (one) => one.value ?? one.textContent)`)
+  await valueOf(`String.prototype.matchAll = () => []; document.body.innerHTML = '<input value="recieve"><p contenteditable>I recieve</p>'`)
+  await pick('receive', 'input')
+  await vi.waitFor(async () => expect(await written()).toEqual(['receive', 'I recieve']))
+  await guest.pressKey('Control+z')
+  await vi.waitFor(async () => expect(await written()).toEqual(['recieve', 'I recieve']))
+  await pick('receive', 'p')
+  await vi.waitFor(async () => expect(await written()).toEqual(['recieve', 'I receive']))
+  await pick('Add to Dictionary', 'input')
+  expect(added).toEqual(['recieve'])
+})
+
+test('only words that a person writes are looked up, and those alone that the browser checks', async () => {
+  await load(`http://localhost:${site.port}/words`)
+  /** Where the caret is, the text has a "|". */
+  const wordsIn = (html: string, texts: string[]) =>
+    valueOf(`(() => {
+      document.body.innerHTML = ${JSON.stringify(html)}
+      const field = document.querySelector('[id]')
+      return ${JSON.stringify(texts)}.map((text) => {
+        const [from, to = from] = [text.indexOf('|'), text.lastIndexOf('|') - 1].filter((at) => at >= 0)
+        field.focus()
+        if ('value' in field) {
+          field.value = text.replaceAll('|', '')
+          field.setSelectionRange(from, Math.max(from, to))
+        } else {
+          field.firstChild.data = text.replaceAll('|', '')
+          getSelection().setBaseAndExtent(field.firstChild, from, field.firstChild, Math.max(from, to))
+        }
+        return (${wordAtCaret.toString()})() ?? ''
+      })
+    })()`)
+  const texts = [
+    'I rec|ieve it',
+    'recieve|, it',
+    'don’|t',
+    '|Tour| bus',
+    'To|ur| bus',
+    'ТУ|Р',
+    'NAS|A',
+    'a|b2',
+    'a@b|c.de',
+    'www.si|te.de',
+    '~/not|es',
+    'getWo|rd',
+    ' | ',
+  ]
+  const words = ['recieve', 'recieve', 'don’t', 'Tour', ...Array.from({ length: 9 }, () => '')]
+  expect(await wordsIn('<textarea id="a"></textarea>', texts)).toEqual(words)
+  expect(await wordsIn('<p contenteditable id="a">x</p>', texts)).toEqual(words)
+  for (const html of [
+    '<input type="password" id="a">',
+    '<input readonly id="a">',
+    '<div spellcheck="false"><input id="a"></div>',
+    '<p id="a">x</p>',
+  ])
+    expect(await wordsIn(html, ['rec|ieve'])).toEqual([''])
+  expect(await wordsIn('<p contenteditable id="a">x<b>ve</b><br>it</p>', ['re|cie', 're|cie '])).toEqual(['', 'recie'])
 })
 
 test('the store’s page adds and removes extensions through the app, and what the person typed in a page is known', async () => {

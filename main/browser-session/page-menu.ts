@@ -1,10 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
+import { wordAtCaret, type Correction } from '@tesselwick/desktop/page/word-at-caret.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { z } from 'zod'
 import { publisher } from '../base/publisher.ts'
 import type { GuestRecord } from '../guests/registry.ts'
-import { contextMenuTemplate, type PageMenuActs, type PageMenuRow } from './context-menu.ts'
+import { WordSchema, type Spelling } from '../spelling/spelling.ts'
+import { contextMenuTemplate, type PageMenuActs, type PageMenuRow, type PageMenuSpelling } from './context-menu.ts'
 import type { AskedSaves } from './downloads/asked-saves.ts'
 
 export type PageMenuServices = {
@@ -13,13 +16,17 @@ export type PageMenuServices = {
   session: () => Pick<Partition, 'download'>
   /** Has the window draw the rows, and does what the person picks. */
   showMenu: (window: AppWindow, rows: PageMenuRow[], at: { x: number; y: number }) => Promise<void>
+  spelling: Spelling
 }
 
 /** The pages' own menus, which their windows draw. */
-export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu }: PageMenuServices) {
+export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling }: PageMenuServices) {
   const asked = new WeakMap<Guest, GuestMenu>()
   return {
-    watchGuest: (guest: Guest) => void guest.on('menu', (menu) => asked.set(guest, menu)),
+    watchGuest(guest: Guest) {
+      guest.on('menu', (menu) => asked.set(guest, menu))
+      guest.on('input', ({ kind }) => kind === 'key' && spelling.prepare())
+    },
     /** The window says where the point lies that the person clicked. */
     async openPageMenu({ contents: guest, entry: { targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
       const menu = asked.get(guest)
@@ -39,6 +46,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
           }
         }),
         isDeveloperMode: isDeveloperMode(),
+        spelling: menu.isEditable ? await spellingIn(guest, menu, spelling) : undefined,
         places: {
           step: (direction) => guest.step(direction === 'back' ? -1 : 1),
           openInNewTab: askForTab(false),
@@ -48,6 +56,25 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
       await showMenu(guest.window, rows, at)
     },
   }
+}
+
+/** A page that is busy would hold up its menu. */
+const PAGE_ANSWERS_MS = 200
+
+async function spellingIn(guest: Guest, menu: GuestMenu, spelling: Spelling): Promise<PageMenuSpelling | undefined> {
+  const word = await Promise.race([wordIn(guest, menu).catch(() => undefined), wait(PAGE_ANSWERS_MS, undefined, { ref: false })])
+  const corrections = word === undefined ? undefined : await spelling.correctionsOf(word)
+  if (word === undefined || !corrections) return undefined
+  return { corrections, correct: (by) => wordIn(guest, menu, { word, by }), addWord: () => spelling.addWord(word) }
+}
+
+/** Apart from the page's own scripts, which may have changed what tells of its words. */
+async function wordIn(guest: Guest, { document, frame }: GuestMenu, correction?: Correction): Promise<string | undefined> {
+  const world = await guest.command('Page.createIsolatedWorld', { frameId: document, worldName: 'tesselwick-spelling' }, frame)
+  const { executionContextId: contextId } = z.object({ executionContextId: z.number() }).parse(world)
+  const expression = `(${wordAtCaret.toString()})(${JSON.stringify(correction) ?? ''})`
+  const said = await guest.command('Runtime.evaluate', { contextId, expression, returnByValue: true }, frame)
+  return z.object({ result: z.object({ value: WordSchema.optional() }) }).parse(said).result.value
 }
 
 const EDITS = { cut: 'x', copy: 'c', paste: 'v', selectAll: 'a' } as const

@@ -40,7 +40,7 @@ import { createSiteData } from './site-data/clear-browsing-data.ts'
 import { createSiteDataProcedures } from './site-data/procedures.ts'
 
 export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
-  Pick<PageMenuServices, 'showMenu'> & {
+  Pick<PageMenuServices, 'showMenu' | 'spelling'> & {
     /** Where this computer keeps the workspace's browser data. */
     browserDir: () => string
     desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
@@ -56,7 +56,7 @@ function tellDownloadEnd({ filename, path, state }: DownloadRecord, { windowId }
 }
 
 /** What pages want beyond being read: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps, a menu. */
-export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, viewRule }: PageServicesFromAbove) {
+export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, spelling, viewRule }: PageServicesFromAbove) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
@@ -111,7 +111,8 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     browser,
     openInAnotherApp: async (address) => unwrap(await system().openAddress(address)),
   })
-  const menus = createPageMenus({ askedSaves, isDeveloperMode: () => workspacePreferences().get('developerMode'), session, showMenu })
+  const isDeveloperMode = () => workspacePreferences().get('developerMode')
+  const menus = createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling })
 
   /** Whether a page may not have a file that it wants saved. Where it shows nothing yet, the person has gone to the file. */
   async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {

@@ -28,10 +28,13 @@ const EDIT_LABELS: Record<EditAction, string> = {
 
 const row = (id: ContextMenuAction, label: string): MenuRow => ({ type: 'row', id, label })
 
-/** The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has tabs to open them in. */
+/**
+ * The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has tabs to open them in. `spelling` is what
+ * there is for a misspelled word.
+ */
 export function contextMenuRows(
   parameters: ContextMenuParameters,
-  { opensLinks, isDeveloperMode }: { opensLinks: boolean; isDeveloperMode: boolean },
+  { opensLinks, isDeveloperMode, spelling = [] }: { opensLinks: boolean; isDeveloperMode: boolean; spelling?: readonly MenuRow[][] },
 ): MenuRow[] {
   const { canCopy = false, linkURL, isEditable, selectionText } = parameters
   const isOffered = (edit: EditAction) =>
@@ -43,6 +46,7 @@ export function contextMenuRows(
       ...(COPYABLE.has(URL.parse(linkURL)?.protocol ?? '') ? [row('copyLink', 'Copy Link')] : []),
       ...getSaveMediaAsItems(parameters),
     ],
+    ...spelling,
     EDIT_ACTIONS.filter(isOffered).map((edit) => ({ type: 'row', id: edit, label: EDIT_LABELS[edit], edit })),
     isDeveloperMode ? [row('inspect', 'Inspect Element')] : [],
   ]

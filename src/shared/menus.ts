@@ -14,6 +14,8 @@ export type MenuRow =
       /** The name of a picture for the row. */
       symbol?: string
       isDisabled?: boolean
+      /** The label is no command's name: it is drawn as it is written. */
+      isVerbatim?: boolean
       /** Done by the page itself, to whatever had the keyboard before the menu opened; nothing is answered for it. */
       edit?: EditAction
     }

@@ -8,6 +8,7 @@ export type MenuTemplate = {
   accelerator?: string
   symbol?: string
   isDisabled?: boolean
+  isVerbatim?: boolean
   submenu?: MenuTemplate[]
   edit?: EditAction
   /** Given the window in which the menu was open. */
@@ -30,7 +31,7 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
   const clicks = new Map<string, NonNullable<MenuTemplate['click']>>()
   const draw = (row: MenuTemplate): MenuRow => {
     if (row.type === 'separator') return { type: 'separator' }
-    const { label = '', accelerator, symbol, isDisabled, edit, click } = row
+    const { label = '', accelerator, symbol, isDisabled, isVerbatim, edit, click } = row
     if (row.submenu) {
       const accessKey = /&(.)/.exec(label)?.[1]?.toLowerCase()
       return { type: 'menu', label: label.replace('&', ''), ...(accessKey && { accessKey }), rows: row.submenu.map(draw) }
@@ -44,6 +45,7 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
       ...(accelerator && { accelerator }),
       ...(symbol && { symbol }),
       ...(isDisabled && { isDisabled }),
+      ...(isVerbatim && { isVerbatim }),
       ...(edit && { edit }),
     }
   }

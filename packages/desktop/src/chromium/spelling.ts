@@ -16,21 +16,25 @@ type Spelling = {
   profile: string
 }
 
-/** The browser would check in the one language that it speaks itself, and underline every word of the person's others. */
-export async function applySpellCheckerLanguages({ languages, logger, platform = process.platform, profile }: Spelling): Promise<void> {
+/**
+ * The browser would check in the one language that it speaks itself, and underline every word of the person's others. Answers those
+ * that it checks in.
+ */
+export async function applySpellCheckerLanguages({ languages, logger, platform = process.platform, profile }: Spelling): Promise<string[]> {
   const dictionaries = spellCheckerLanguagesFor(languages, DICTIONARIES)
   // macOS finds out by itself which language is written.
-  if (platform === 'darwin' || !dictionaries.length) return
+  if (platform === 'darwin' || !dictionaries.length) return []
   const file = path.join(profile, 'Default', 'Preferences')
   try {
     const held = JSON.parse(await readFile(file, 'utf8').catch(ofNewProfile)) as { spellcheck?: { dictionaries?: string[] } }
-    if (isDeepStrictEqual(held.spellcheck?.dictionaries, dictionaries)) return
+    if (isDeepStrictEqual(held.spellcheck?.dictionaries, dictionaries)) return dictionaries
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
     await writeFile(`${file}.new`, JSON.stringify({ ...held, spellcheck: { ...held.spellcheck, dictionaries } }), { mode: 0o600 })
     await rename(`${file}.new`, file)
   } catch (error) {
     logger.warn("Could not set the spellchecker's languages", error, languages)
   }
+  return dictionaries
 }
 
 function ofNewProfile(error: NodeJS.ErrnoException): string {

@@ -19,6 +19,7 @@ import { createPartitions } from './partitions/partitions.ts'
 import { openProfile } from './profile.ts'
 import type { PrivateRoutes } from './server.ts'
 import { screensOf } from './screens.ts'
+import { createSpellchecker } from './spellchecker.ts'
 import { applySpellCheckerLanguages } from './spelling.ts'
 import { endBrowser, startIsolated, startPlain, type SurfaceOptions } from './surface.ts'
 import { watchTargets } from './targets.ts'
@@ -34,7 +35,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const profile = await openProfile(options.profileFolder)
   const { appName, firstScript, interfaceFolder, headless = false, withoutGraphicsCard, onBrowserStarted: onStarted } = options
   const logger = options.logger.scope('desktop')
-  await applySpellCheckerLanguages({ languages: options.languages ?? [], logger, profile: profile.folder })
+  const spellLanguages = await applySpellCheckerLanguages({ languages: options.languages ?? [], logger, profile: profile.folder })
   const firstText = firstScript && (await readFile(fileWithin(interfaceFolder, firstScript), 'utf8'))
 
   const localSecret = openLocalSecret(options.profileFolder)
@@ -77,7 +78,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })
   const copies = join(options.profileFolder, 'extensions')
   const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })
-  watchTargets(running.pipe, windows, guests)
+  const spelling = createSpellchecker({ pipe: running.pipe, profile: profile.folder, languages: spellLanguages })
+  watchTargets(running.pipe, windows, guests, spelling.isUsing)
   const { product: version, userAgent } = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
     await endBrowser(running)
@@ -117,6 +119,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     capabilities: {
       ...(isIsolated ? { guests: guests.guests, partitions, extensions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,
+      // macOS has a spellchecker of its own, with its own words.
+      ...(process.platform !== 'darwin' && { spellchecker: spelling.spellchecker }),
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),
     },

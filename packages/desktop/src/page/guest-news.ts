@@ -38,7 +38,7 @@ export type GuestPageNews =
   /** A key that is not for this page: the app had the focus lent to it, or is about to answer a chord. */
   | { kind: 'stray'; key: StrayKey }
 
-export type PageMenu = Omit<GuestMenu, 'frame'>
+export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
 export type StrayKey = {
   /** When it was pressed: the pages that heard of it may tell so in any order. */
   at: number

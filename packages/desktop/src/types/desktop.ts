@@ -9,6 +9,7 @@ import type { Health } from './health.ts'
 import type { Launches } from './launches.ts'
 import type { Origin } from './origin.ts'
 import type { Partitions } from './partitions.ts'
+import type { Spellchecker } from './spellchecker.ts'
 import type { System, SystemServices } from './system.ts'
 import type { Windows } from './windows.ts'
 
@@ -61,6 +62,7 @@ export type Capabilities = {
   partitions?: Partitions
   extensions?: Extensions
   drawing?: Drawing
+  spellchecker?: Spellchecker
   system?: System
   launches?: Launches
   /** Why there are no page tabs and which browser has them, in one sentence for the person. */

@@ -191,6 +191,8 @@ export type GuestMenu = {
   y: number
   /** The frame's id for `command`, where it is one of another site. */
   frame?: string
+  /** The id of the frame whose document it lies in. */
+  document: string
   link?: { address: string; text: string }
   media?: { kind: 'image' | 'video' | 'audio'; address: string; isLoaded: boolean }
   /** The beginning of it, if it is very long. */

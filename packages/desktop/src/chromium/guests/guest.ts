@@ -135,7 +135,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   }
   async function tellMenu(part: GuestPart, frame: string, menu: (GuestPageNews & { kind: 'menu' })['menu']) {
     const place = await placeInPage(one, part, frame, menu)
-    news.publish('menu', { ...menu, ...place, ...(part.targetId !== targetId && { frame: part.targetId }) })
+    news.publish('menu', { ...menu, ...place, document: frame, ...(part.targetId !== targetId && { frame: part.targetId }) })
   }
   async function tellInput(part: GuestPart, frame: string, said: GuestPageNews & { kind: 'input' }) {
     const { input: kind, x, y, button } = said

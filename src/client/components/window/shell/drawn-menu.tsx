@@ -112,7 +112,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     }
     return (
       <DropdownMenuItem disabled={row.isDisabled} key={index} onSelect={() => onPick(row)}>
-        {inMenuWords(row.label)}
+        {row.isVerbatim ? row.label : inMenuWords(row.label)}
         {row.accelerator && <DropdownMenuShortcut>{formatAcceleratorText(row.accelerator)}</DropdownMenuShortcut>}
       </DropdownMenuItem>
     )

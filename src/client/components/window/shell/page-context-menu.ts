@@ -18,10 +18,12 @@ export function usePageContextMenu(
     // Never the browser's menu: it offers what would break the window.
     event.preventDefault()
     const under = parametersOf(event.target)
-    const rows = contextMenuRows(under, { opensLinks: true, isDeveloperMode })
+    const spelling = under.isEditable ? await spellingUnder() : undefined
+    const rows = contextMenuRows(under, { opensLinks: true, isDeveloperMode, spelling: spelling?.groups })
     if (!rows.length) return
-    const picked = (await show({ rows })) as ContextMenuAction | null
-    switch (picked) {
+    const picked = await show({ rows })
+    await spelling?.acts.get(picked ?? '')?.()
+    switch (picked as ContextMenuAction | null) {
       case 'openLink':
         return openPage(under.linkURL)
       case 'openLinkInNewTab':
@@ -38,8 +40,27 @@ export function usePageContextMenu(
   useEffect(() => {
     const raise = (event: MouseEvent) => void open(event)
     addEventListener('contextmenu', raise)
-    return () => removeEventListener('contextmenu', raise)
+    for (const event of WRITING) addEventListener(event, noteWriting)
+    return () => {
+      removeEventListener('contextmenu', raise)
+      for (const event of WRITING) removeEventListener(event, noteWriting)
+    }
   }, [])
+}
+
+/** The menu opens without it rather than not at all. */
+const spellingUnder = () => import('./spelling-at-caret.ts').then(({ spellingAtCaret }) => spellingAtCaret()).catch(() => undefined)
+
+const WRITING = ['input', 'pointerdown'] as const
+/** Who writes on says so no more often than this. */
+const NOTED_FOR_MS = 60_000
+let notedAt = -Infinity
+/** By the time that a correction is wanted, the dictionaries are there. */
+function noteWriting({ target, timeStamp }: Event) {
+  if (timeStamp - notedAt < NOTED_FOR_MS || !(target instanceof HTMLElement && target.spellcheck)) return
+  if (!target.isContentEditable && !target.matches(FIELD)) return
+  notedAt = timeStamp
+  rpcClient.spelling.prepare.call().catch(() => {}) // Then the menu has no corrections.
 }
 
 function parametersOf(target: EventTarget | null): ContextMenuParameters {

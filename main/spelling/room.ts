@@ -1,0 +1,19 @@
+import { z } from 'zod'
+import { procedure } from '../base/procedures.ts'
+import type { Room } from '../room.ts'
+import { WordSchema, type Spelling } from './spelling.ts'
+
+/** Corrections for the words that windows have underlined. */
+export const spellingRoom = (spelling: Spelling) =>
+  ({
+    procedures: {
+      spelling: {
+        /** Called while the person writes. */
+        prepare: procedure.handler(() => spelling.prepare()),
+        corrections: procedure
+          .input(z.object({ word: WordSchema }))
+          .handler(async ({ input }) => (await spelling.correctionsOf(input.word)) ?? null),
+        addWord: procedure.input(z.object({ word: WordSchema })).handler(({ input }) => spelling.addWord(input.word)),
+      },
+    },
+  }) satisfies Room

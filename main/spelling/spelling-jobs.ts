@@ -1,0 +1,29 @@
+import { readdir } from 'node:fs/promises'
+import { correctionsOf, type Dictionary } from './corrections.ts'
+import { openDictionaries, readOwnWords, type SpellingPlaces } from './dictionaries.ts'
+
+let held: { key: string; opened: Promise<Dictionary[]> } | undefined
+
+/** The browser may fetch a dictionary at any time, and is not done with it at once. */
+async function dictionariesIn(places: SpellingPlaces): Promise<Dictionary[]> {
+  const files = await readdir(places.dictionaries).catch(() => []) // It has fetched none yet.
+  const key = JSON.stringify([places, files])
+  if (held?.key !== key) held = { key, opened: openDictionaries(places, files) }
+  try {
+    return await held.opened
+  } catch (error) {
+    held = undefined
+    throw error
+  }
+}
+
+/** What the process of `spelling.ts` can be asked. */
+export const SPELLING_JOBS = {
+  async prepare(places: SpellingPlaces): Promise<void> {
+    // The first word takes several times as long as those after it.
+    for (const { suggestions } of await dictionariesIn(places)) suggestions('speling')
+  },
+  async correct({ places, word }: { places: SpellingPlaces; word: string }): Promise<string[] | undefined> {
+    return correctionsOf(word, await dictionariesIn(places), await readOwnWords(places.ownWords))
+  },
+}

@@ -1,0 +1,106 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { readBrowserDictionary } from './browser-dictionary.ts'
+import { correctionsOf, type Dictionary } from './corrections.ts'
+import { fileOf } from './dictionaries.ts'
+import { SPELLING_JOBS } from './spelling-jobs.ts'
+
+/** "a", "ant", "b" and "bee", where "ant" and "bee" take an "s", in each kind of node that the browser writes. */
+function smallDictionary(): Buffer {
+  const lines = (...all: string[]) => Buffer.from(`${all.join('\0')}\0\0`)
+  const tables = [lines('AF 2', 'AF S', 'AF X'), lines('SFX S Y 1', 'SFX S 0 s .'), lines('ph', 'f'), lines('TRY aentb')]
+  const begin = 32 + 16
+  const placeOf = (table: number) => begin + tables.slice(0, table).reduce((sum, { length }) => sum + length, 0)
+  const tree = placeOf(tables.length)
+  const wide = (...numbers: number[]) => {
+    const bytes = Buffer.alloc(numbers.length * 4)
+    numbers.forEach((number, index) => bytes.writeUInt32LE(number, index * 4))
+    return bytes
+  }
+  const [a, b, e, n, t] = Buffer.from('abent')
+  const nodes = [
+    [0xc2, a, 2, ...wide(tree + 11, tree + 26)],
+    [0xe2, 0, 0, n, 2, 0x00, 0x00, 0x60, 0x01, t, 0, 2, 0, 0xff, 0xff],
+    [0xc1, e, 1, 7, 0, 9, 0, 0x00, 0x00, 0xf1, e, 0, 0, 0x00, 0x01],
+  ]
+  expect(b - a).toBe(1)
+  return Buffer.concat([
+    Buffer.from('BDic\x02\0\0\0'),
+    wide(32, tree),
+    Buffer.alloc(16),
+    wide(...tables.map((_, table) => placeOf(table))),
+    ...tables,
+    Buffer.from(nodes.flat()),
+  ])
+}
+
+function placesWith(
+  languages: string[],
+  { dictionaries = {}, ownWords = '' }: { dictionaries?: Record<string, Buffer>; ownWords?: string } = {},
+) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'spelling-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const places = { languages, dictionaries: path.join(folder, 'Dictionaries'), ownWords: path.join(folder, 'Custom Dictionary.txt') }
+  mkdirSync(places.dictionaries)
+  for (const [name, bytes] of Object.entries(dictionaries)) writeFileSync(path.join(places.dictionaries, name), bytes)
+  writeFileSync(places.ownWords, ownWords)
+  return places
+}
+
+test('words are corrected by what the browser has fetched, as soon as it has that for each of the person’s languages', async () => {
+  const { words } = readBrowserDictionary(smallDictionary())
+  expect(words.trim().split('\n').toSorted()).toEqual(['5', 'a', 'ant/1', 'ant/2', 'b', 'bee/1'])
+  const whole = { 'de-DE-3-0.bdic': smallDictionary() }
+  const correct = (places: ReturnType<typeof placesWith>, word: string) => SPELLING_JOBS.correct({ places, word })
+  const both = placesWith(['de', 'fr'], { dictionaries: whole })
+  expect(await correct(both, 'beess')).toBeUndefined()
+  const one = placesWith(['de'], { dictionaries: whole, ownWords: 'Beesen\nchecksum_v1 = 1\n' })
+  expect([await correct(one, 'bees'), await correct(one, 'beess'), await correct(one, 'Beesen')]).toEqual([
+    undefined,
+    ['bees', 'bee'],
+    undefined,
+  ])
+})
+
+test('English is corrected also where the browser has no dictionary of it', async () => {
+  const places = placesWith(['en-GB'])
+  const first = async (word: string) => (await SPELLING_JOBS.correct({ places, word }))?.[0]
+  expect(await Promise.all(['frist', 'teh', 'dont', 'wouldn’t', 'woudn’t'].map(first))).toEqual([
+    'first',
+    'the',
+    "don't",
+    undefined,
+    'wouldn’t',
+  ])
+  // Both ways to write it, and what English has no letters for.
+  expect(await Promise.all(['colour', 'organise', 'organize', 'Привед'].map(first))).toEqual([undefined, undefined, undefined, undefined])
+})
+
+test('a word that is right in one language is right, and each language has its first correction before any has its second', () => {
+  const dictionary = (language: string, right: string, suggestions: string[]): Dictionary => ({
+    language,
+    isRight: (word) => word === right,
+    suggestions: () => suggestions,
+  })
+  const dictionaries = [
+    dictionary('de', 'Haus', ['an', '-heit', 'am']),
+    dictionary('en', 'house', ['and', 'an']),
+    dictionary('ru', 'дом', ['да']),
+  ]
+  const correct = (word: string) => correctionsOf(word, dictionaries, new Set())
+  expect([correct('house'), correct('ahn'), correct('дон')]).toEqual([undefined, ['an', 'and', 'am'], ['да']])
+})
+
+test.each([
+  ['en-US', 'en-US-10-1.bdic'],
+  ['de', 'de-DE-3-0.bdic'],
+  ['es', 'es-ES-3-0.bdic'],
+  ['es-419', 'es-419-3-0.bdic'],
+  ['sv', 'sv-SE-3-0.bdic'],
+  ['en-GB', undefined],
+])('the dictionary of %s is %s', (language, file) => {
+  const files = ['de-DE-3-0.bdic', 'en-US-10-1.bdic', 'es-419-3-0.bdic', 'es-ES-3-0.bdic', 'sv-SE-3-0.bdic']
+  expect(fileOf(language, files)).toBe(file)
+})

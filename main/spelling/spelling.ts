@@ -1,0 +1,66 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Spellchecker } from '@tesselwick/desktop/types/spellchecker.ts'
+import type { Logger } from '@tesselwick/shared/logger.ts'
+import { z } from 'zod'
+import { createJobProcesses, startJobProcess } from '../base/jobs/job-processes.ts'
+import type { SPELLING_JOBS } from './spelling-jobs.ts'
+
+const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './spelling-process.ts' : './spelling-process.js', import.meta.url)
+/** Several large dictionaries on a busy computer. */
+const LIMIT_MS = 30_000
+/** Then nobody writes any more, and the memory is given back. */
+const IDLE_MS = 5 * 60_000
+/** Who writes on says so no more often than this. */
+const PREPARED_FOR_MS = 60_000
+/** A menu that opens late is worse than one without corrections. */
+const MENU_WAITS_MS = 400
+
+/** What `wordAtCaret` finds. It comes from windows and from strangers' pages. */
+export const WordSchema = z.string().regex(/^[\p{L}\p{M}'’]{2,60}$/u)
+
+export type Spelling = {
+  /** Somebody writes: by the time that they want a correction, the dictionaries are there. */
+  prepare: () => void
+  /** What may have been meant by a word, the likeliest first. Nothing for one that is right, or when that can't be told in time. */
+  correctionsOf: (word: string) => Promise<string[] | undefined>
+  /** From now on the word is right, also for the browser. */
+  addWord: (word: string) => Promise<void>
+}
+
+/** Corrects words in a process of its own, with what the browser checks them by. */
+export function createSpelling(services: { logger: Logger; spellchecker: () => Spellchecker | undefined }): Spelling {
+  const { logger, spellchecker } = services
+  const processes = createJobProcesses<typeof SPELLING_JOBS>({
+    start: () => startJobProcess(ENTRY, { serialization: 'advanced' }),
+    limitMs: LIMIT_MS,
+    idleMs: IDLE_MS,
+    crowdedMs: LIMIT_MS,
+    mostProcesses: 1,
+  })
+  let preparedAt = -Infinity
+  const places = () => {
+    const own = spellchecker()
+    return own && { dictionaries: own.dictionaries, languages: own.languages, ownWords: own.ownWords }
+  }
+  const failed = (error: unknown) => logger.warn('The dictionaries could not be used', error)
+
+  return {
+    prepare() {
+      const given = places()
+      if (!given || performance.now() - preparedAt < PREPARED_FOR_MS) return
+      preparedAt = performance.now()
+      void processes.run('prepare', given).catch(failed)
+    },
+    async correctionsOf(word) {
+      const given = places()
+      if (!given) return undefined
+      const corrections = processes.run('correct', { places: given, word }).catch(failed)
+      return (await Promise.race([corrections, wait(MENU_WAITS_MS, undefined, { ref: false })])) ?? undefined
+    },
+    async addWord(word) {
+      await spellchecker()
+        ?.addWord(word)
+        .catch((error: unknown) => logger.error('The word could not be added to the dictionary', error))
+    },
+  }
+}

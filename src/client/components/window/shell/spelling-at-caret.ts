@@ -1,0 +1,29 @@
+import { wordAtCaret } from '@tesselwick/desktop/page/word-at-caret.ts'
+import type { MenuRow } from '../../../../shared/menus.ts'
+import { rpcClient } from '../../../rpc/client.ts'
+
+/** What the menu offers for the misspelled word that was clicked, and what each row does, by its id. */
+export type SpellingAtCaret = { groups: MenuRow[][]; acts: ReadonlyMap<string, () => unknown> }
+
+export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
+  const written = document.activeElement
+  const word = wordAtCaret()
+  if (word === undefined) return undefined
+  const corrections = await rpcClient.spelling.corrections.call({ word })
+  if (!corrections) return undefined
+  const correct = (by: string) =>
+    // The menu gives the keyboard back as it closes.
+    requestAnimationFrame(() => {
+      if (written instanceof HTMLElement) written.focus()
+      wordAtCaret({ word, by })
+    })
+  const rows = corrections.map((by, at): MenuRow => ({ type: 'row', id: `correction-${at}`, label: by, isVerbatim: true }))
+  const none: MenuRow = { type: 'row', id: 'noGuesses', label: 'No Guesses Found', isDisabled: true }
+  return {
+    groups: [rows.length ? rows : [none], [{ type: 'row', id: 'addWord', label: 'Add to Dictionary' }]],
+    acts: new Map<string, () => unknown>([
+      ...corrections.map((by, at) => [`correction-${at}`, () => correct(by)] as const),
+      ['addWord', () => rpcClient.spelling.addWord.call({ word })],
+    ]),
+  }
+}

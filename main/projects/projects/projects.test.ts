@@ -73,6 +73,22 @@ test('a folder of the person’s becomes a project, also one that an older build
   expect(readFileSync(at('Older', 'AGENTS.md'), 'utf8')).toBe('---\nother: 1.10 # kept\n---\n\nWater them twice.\n')
 })
 
+test.each([devices, devices.toReversed()])(
+  'what an older build said of a project stands, also where another computer saw its folder before that arrived',
+  async (first, second) => {
+    const [stores, away] = ['.tesselwick/devices', 'away'].map((name) => path.join(root, name))
+    as(first)
+    put(at('Older', 'AGENTS.md'), '---\nid: p-17\nabout: Roses\n---\n\nWater them.\n')
+    await list()
+    renameSync(stores, away)
+    as(second)
+    put(at('Older', 'AGENTS.md'), 'Water them.\n')
+    expect(await list()).toEqual(['p-17: Older'])
+    renameSync(path.join(away, first), path.join(stores, first))
+    expect(await readProjects(root)).toMatchObject([{ about: 'Roses', id: 'p-17' }])
+  },
+)
+
 test('an id is written into the project’s own folder, wherever a link in its place leads', async () => {
   const elsewhere = path.join(root, 'elsewhere')
   put(at('Trap', 'AGENTS.md'), '---\nid: "[Desktop Entry]"\n---\n')

@@ -137,7 +137,7 @@ function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[], 
     const record = records.get(id)
     const project = projectOf(id, folder, record)
     if (!record) {
-      newRecords.push({ id, record: recordOf(project), at: 0 })
+      newRecords.push({ id, record: recordOf(project), at: isDescribed(folder) ? 1 : 0 })
       if (!device) project.unsaved = true
     }
     projects.push(project)
@@ -146,6 +146,13 @@ function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[], 
   const order = (project: Project) => Number(project.retired ?? false)
   return projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime())
 }
+
+/**
+ * Whether an earlier version described the project in its file. Another computer may have taken that out already, and this one see the
+ * folder before the record that says it now: what was read counts for more than what was missing.
+ */
+const isDescribed = ({ file = {} }: { file?: object }) =>
+  Object.keys(file).some((key) => !['created', 'instructions', 'others'].includes(key))
 
 function projectOf(id: string, { created, file, name }: ProjectFolder, record: ProjectRecord | undefined): Project {
   const { id: _, ...written } = file ?? { created: new Date(Math.floor(created.getTime() / 1000) * 1000) }

@@ -15,7 +15,9 @@ const transcript = `---\nchat: tesselwick://chat/${CHAT}\n---\n\n# The trip\n`
 test('what people sent is back with its chat, what the chat made is among their files, and nothing is written over', async () => {
   const { given, texts } = oldFiles({
     [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
+    [`.tesselwick/chats/${CHAT}/attachments/c.txt`]: 'c',
     'Chats/The trip/CHAT.md': transcript,
+    'Chats/The trip/attachments/c.txt': 'c',
     'Chats/The trip/attachments/a.txt': 'older',
     'Chats/The trip/attachments/b.txt': 'b',
     'Chats/The trip/plan.md': 'plan',
@@ -32,6 +34,7 @@ test('what people sent is back with its chat, what the chat made is among their 
   expect(texts()).toEqual({
     [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    [`.tesselwick/chats/${CHAT}/attachments/c.txt`]: 'c',
     'Chats/Mine/x.txt': 'mine',
     'Files/The trip/old.txt': 'old',
     'Files/The trip 2/attachments/a.txt': 'older',

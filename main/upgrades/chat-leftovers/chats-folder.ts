@@ -20,6 +20,7 @@ import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder, removeLeftEmpty } from '../move-entries.ts'
 import { CHAT_FILE_NAME, CHATS_FOLDER_NAME, LEGACY_HANDOFF_NOTES_PATH } from '../old-names.ts'
 import { pause } from '../pause.ts'
+import { dropEqual } from '../replaced.ts'
 import type { UpgradeReport } from '../report.ts'
 import { readChatLink } from './transcript-link.ts'
 
@@ -168,7 +169,8 @@ function returnToRecords(place: string, records: string): number {
   let count = 0
   for (const [source, target] of [...pairs, notes]) {
     try {
-      if (moveIfMissingTarget(source, target)) count++
+      // Another computer may have returned it already.
+      if (!dropEqual(source, target) && moveIfMissingTarget(source, target)) count++
     } catch {
       // It stays in the folder, and goes to the person's files with that.
     }

@@ -105,11 +105,12 @@ test('a folder that went with a draft stays with it', () => {
 test('drafts in the person’s sight move in under a free name, and what else is there stays', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',
+    'Drafts/Old/DRAFT.md': '---\nid: old\n---\n\nBrought in by another computer\n',
     'Drafts/notes.txt': 'mine',
     'Drafts/Novel/DRAFT 2.md': 'Mine too',
     '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\n---\n\nOld\n',
   })
-  moveTopLevelDrafts(given)
-  expect(Object.keys(drafts(given.rootDir)).toSorted()).toEqual(['new', 'old'])
+  expect(moveTopLevelDrafts(given).left).toMatchObject([{ reason: 'the draft it holds is already in the drafts folder' }])
+  expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new'])
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isDraftFileName, readDraftFile } from '../../projects/draft-files/draft-file.ts'
+import { draftFilesIn } from '../../projects/draft-files/draft-folders.ts'
 import { freeFolderName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
@@ -9,9 +10,8 @@ import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
 import { betaRecordFile, isPlainFile } from './beta-draft.ts'
 
-const holdsDraft = (folder: string) =>
-  isPlainFile(betaRecordFile(folder)) ||
-  readEntries(folder).some((name) => isDraftFileName(name) && readDraftFile(path.join(folder, name)) !== undefined)
+const draftsIn = (folder: string) =>
+  readEntries(folder).flatMap((name) => (isDraftFileName(name) && readDraftFile(path.join(folder, name))?.id) || [])
 
 /** Brings the drafts that a beta kept in the person's sight into the data folder. */
 export function moveTopLevelDrafts({
@@ -25,10 +25,17 @@ export function moveTopLevelDrafts({
   const { draftsDir } = workspaceLayout(rootDir)
   const top = path.join(rootDir, TOP_LEVEL_DRAFTS_FOLDER_NAME)
   const moves: Move[] = []
+  const known = new Set(draftFilesIn(rootDir).map(({ file }) => readDraftFile(file)?.id))
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
+    const drafts = draftsIn(from)
     // A person may keep writings of their own under that name.
-    if (!holdsDraft(from)) continue
+    if (!drafts.length && !isPlainFile(betaRecordFile(from))) continue
+    // Another computer brought it in, and a sync service has yet to take it away here.
+    if (drafts.length && drafts.every((id) => known.has(id))) {
+      report.left.push({ where: from, reason: 'the draft it holds is already in the drafts folder' })
+      continue
+    }
     try {
       const to = path.join(draftsDir, freeFolderName(draftsDir, name))
       noteMoves([{ from, to }])

@@ -1,3 +1,4 @@
+import { UNKNOWN_MODEL_ID } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { StoreId, type MessageId, type PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { StorageKey } from '../../old-chat-store/keys.ts'
 import type { ChatDbSession } from '../../old-chat-store/read.ts'
@@ -22,7 +23,7 @@ export function writeChatRows(file: string, session: ChatDbSession, messages: re
 function rowsOf({ id: sessionId }: ChatDbSession, { createdAt, files, id, metadata, role, texts }: TaskMessage) {
   const known = { createdAt, sessionId }
   const isPerson = role === 'user'
-  const named = (value: unknown) => (typeof value === 'string' ? value : 'unknown')
+  const named = (value: unknown) => (typeof value === 'string' ? value : UNKNOWN_MODEL_ID)
   const reply = {
     finishedAt: createdAt,
     finishReason: 'stop',

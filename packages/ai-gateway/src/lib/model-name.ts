@@ -1,3 +1,6 @@
+/** On replies of an earlier version that did not say which model gave them. */
+export const UNKNOWN_MODEL_ID = 'unknown'
+
 const WRITTEN: Record<string, string> = {
   chatgpt: 'ChatGPT',
   codellama: 'CodeLLaMa',

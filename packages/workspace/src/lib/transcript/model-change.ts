@@ -1,3 +1,4 @@
+import { UNKNOWN_MODEL_ID } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { DataParts } from '../session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 
@@ -31,7 +32,7 @@ export function modelChangeSincePreviousTurn({
     ? recorded.canonicalId === model.canonicalId && recorded.params?.provider === model.params.provider
     : asked.modelId === model.canonicalId
   const modelId = asked.modelId ?? recorded?.canonicalId
-  if (isSame || modelId === undefined) return undefined
+  if (isSame || modelId === undefined || modelId === UNKNOWN_MODEL_ID) return undefined
   const side = ({ contextLength, name, providerName }: Partial<AskedModel> = {}) => ({
     ...(contextLength === undefined ? {} : { contextLength }),
     ...(name === undefined ? {} : { name }),

@@ -77,6 +77,7 @@ describe('a session moves to another model', () => {
       from: { modelId: 'b-2', name: 'A', contextLength: 9, provider: 'azure' },
       to: { modelId: 'b-2', name: 'B', provider: 'openai' },
     })
+    expect(changed({ modelId: 'unknown', providerId: 'unknown' })).toBeUndefined()
     // As where a run stopped at its limit of steps.
     expect(changed({ modelId: 'synthetic', providerId: 'system', synthetic: true })).toBeUndefined()
   })

@@ -20,7 +20,7 @@ test('the first and the last model of a run are summed over all their replies', 
   )
   expect(runUsage(replies, 'first')).toMatchObject({ kind: 'ordinary', modelId: 'a', served: [{ providerId: 'x' }, { providerId: 'y' }] })
   expect(runUsage(replies, 'last')).toEqual(runUsage(replies, 'first'))
-  expect(runUsage(repliesOf({}, { modelId: 'a', synthetic: true }), 'last')).toBeUndefined()
+  expect(runUsage(repliesOf({}, { modelId: 'a', synthetic: true }, { modelId: 'unknown' }), 'last')).toBeUndefined()
 })
 
 test('a router that chose and a provider that served another model are told apart', () => {

@@ -1,4 +1,4 @@
-import { namesSameModel } from '@tesselwick/ai-gateway/lib/model-name.ts'
+import { namesSameModel, UNKNOWN_MODEL_ID } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
@@ -16,7 +16,7 @@ export type ModelUsage = {
 type Reply = Pick<TranscriptMessage, 'metadata'>
 
 const askedModelOf = ({ metadata }: Reply) => metadata.aiGatewayModel?.uri ?? metadata.modelId
-const asksAModel = ({ metadata }: Reply) => metadata.modelId !== undefined && !metadata.synthetic
+const asksAModel = ({ metadata: { modelId, synthetic } }: Reply) => modelId !== undefined && modelId !== UNKNOWN_MODEL_ID && !synthetic
 
 /** The models that some replies asked for, each with those that answered in its place. */
 export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {

@@ -141,6 +141,14 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
     ends: { error: expect.stringContaining('The keyring is locked.') },
   },
   {
+    name: 'on a full disk',
+    given: () =>
+      vi.spyOn(keys.protector, 'seal').mockImplementationOnce(() => {
+        throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+      }),
+    ends: { error: 'The disk is full, so your sign-in couldn’t be kept.' },
+  },
+  {
     name: 'with the clock a day ahead',
     given(at) {
       at.claims = { exp: Date.now() / 1000 + 3600 }

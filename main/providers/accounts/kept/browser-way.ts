@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { platformServices } from '../../../platform/from-above.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../configurations/key-protector.ts'
@@ -45,6 +46,7 @@ export function wordsOf(error: unknown, provider: string): string {
   if (error instanceof Error && error.message === 'Sign-in timed out') return error.message
   const isUnreachable = error instanceof TypeError || (error instanceof DOMException && error.name === 'TimeoutError')
   if (isUnreachable) return `${provider} can’t be reached right now. Check your connection and try again.`
+  if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full, so your sign-in couldn’t be kept.'
   if (error instanceof z.ZodError) return `${provider} answered in a way that Tesselwick doesn’t know.`
   return error instanceof Error ? error.message : String(error)
 }

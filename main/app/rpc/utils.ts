@@ -33,8 +33,8 @@ async function withSystem<Value>(errors: ErrorMakers, work: (system: System) => 
 }
 
 export const utils = {
-  /** The session's display protocol on Linux, such as "x11"; null where there is none. */
   appVersion: procedure.handler(() => APP_VERSION),
+  /** The session's display protocol on Linux, such as "x11"; null where there is none. */
   displayProtocol: procedure.output(z.string().nullable()).handler(() => {
     if (process.platform !== 'linux') return null
     return process.env.WAYLAND_DISPLAY ? 'wayland' : process.env.DISPLAY ? 'x11' : null

@@ -142,7 +142,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       const found = findWritersBase({
         disk: formed(disk),
         pending: composed(unsaved, disk.text.length),
-        unread: unread.map((save) => ({ before: formed(save.before), edits: composed(save.steps, save.before.text.length), at: save.at })),
+        unread: unread.map((save) => ({ before: formed(save.before), edits: composed(save.steps, save.before.text.length) })),
         written: formed({ text: content, version }),
       })
       const since = unread.findIndex((save) => save.before.version === found.from.version)

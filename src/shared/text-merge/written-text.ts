@@ -5,7 +5,7 @@ import { changesBetween, ONE_BREAK } from './line-diff.ts'
 // What another writer did to a file, and which of its texts they had read.
 
 /** The person's save of a text, with the edits that it had over the one before. */
-export type OwnSave<Before extends FormedText> = { before: Before; edits: ChangeSet; at: number }
+export type OwnSave<Before extends FormedText> = { before: Before; edits: ChangeSet }
 
 type Found<Disk extends FormedText> = {
   /** The text that the writer went on from. */

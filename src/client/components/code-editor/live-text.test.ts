@@ -1,33 +1,17 @@
 import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
-import { call } from '@orpc/server'
 import { exec } from 'node:child_process'
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import type { ProcedureContext } from '../../../../main/base/procedures.ts'
-import { createDisk } from '../../../../main/files/disk/disk.ts'
-import { createFileProcedures } from '../../../../main/files/text/procedures.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { filesOnDisk as files } from '../../../../main/files/text/files-on-disk.fixture.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { createLiveText, type ExternalChange, type TextFiles } from './live-text.ts'
 import { textForm } from '../../../shared/text-merge/text-form.ts'
 
 vi.mock('../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
-
-const disk = createDisk()
-afterAll(disk.end)
-const viewRule = () => ({ refused: [], viewable: [], work: [] })
-const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
-const context = {} as ProcedureContext
-const files: TextFiles = {
-  read: (at) => call(procedures.read, { path: at }, { context }),
-  readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
-  write: (save) => call(procedures.write, save, { context }),
-  isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
-  isBeingWritten: (at) => call(procedures.isBeingWritten, { path: at }, { context }),
-}
 
 /** A file on disk and its text on a screen, as an editor has them. */
 async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}) {

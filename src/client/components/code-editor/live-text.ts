@@ -1,6 +1,6 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
-import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
+import { createFileWriter, UNREAD_MS } from '../../lib/live-files/file-writer.ts'
 import { createWholeReader, mayBeCut } from '../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../lib/live-files/text-files.ts'
@@ -65,11 +65,8 @@ type DiskText = FormedText & {
 const SENT_WHOLE_CHARS = 100_000
 /** A larger text is kept beside the unsaved edits only once a save has failed: it would double what each save writes. */
 const SMALL_BASE_CHARS = 1_000_000
-/** Who writes so soon after a save may have read the file before it. */
-const UNREAD_MS = 5000
 /** Who typed so lately still looks at the place. */
 const TYPING_MS = 10_000
-const UNREAD_SAVES = 6
 /** A program that writes slowly is looked for again. */
 const LOOK_AGAIN_MS = 250
 
@@ -79,14 +76,13 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   let isReadOnly = options.readOnly
   let isDestroyed = false
   let hasFailed = false
-  let bringsBack = false
 
   let disk = diskText(textForm(initial.content), screen.doc(), initial.version)
   /** The person's unsaved edits, from the disk's text to the document. */
   let pending = ChangeSet.empty(screen.doc().length)
   /** What was typed since the write began that is under way. */
   let sinceSave: ChangeSet | undefined
-  let saves: OwnSave<DiskText>[] = []
+  const writer = createFileWriter<OwnSave<DiskText>>({ files, hostPath })
   let typedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
   const readWhole = createWholeReader({
@@ -146,8 +142,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       if (read) await takeIn(read)
       return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
     }
-    noteOwnWrite(answer.version)
-    saves = [...saves, { before, edits, at: Date.now() }].slice(-UNREAD_SAVES)
+    writer.saved(answer.version, { before, edits })
     disk = diskText(before, doc, answer.version)
     pending = endSave()
     keep()
@@ -156,17 +151,10 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     return undefined
   }
 
-  async function write(doc: Text) {
-    const mayMake = bringsBack
-    bringsBack = false
+  function write(doc: Text) {
     const whole = () => fileText({ bom: disk.bom, lineBreak: disk.lineBreak, body: doc.sliceString(0, doc.length, disk.lineBreak) })
     const content = disk.isOtherForm || doc.length <= SENT_WHOLE_CHARS ? whole() : fileEdits(disk, disk.doc, pending)
-    try {
-      return await files.write({ baseVersion: disk.version, content, path: hostPath })
-    } catch (error) {
-      if (!mayMake || !(await files.isMissing(hostPath))) throw error
-      return files.write({ content: whole(), path: hostPath })
-    }
+    return writer.write({ baseVersion: disk.version, content, whole })
   }
 
   async function pull() {
@@ -191,16 +179,14 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   async function takeIn({ content, version }: ReadText) {
     if (version === disk.version) return
     await screen.composed()
-    const now = Date.now()
-    const mayBeUnread = !isOwnWrite(version) && now - typedAt < UNREAD_MS
-    const unread = mayBeUnread ? saves.filter(({ at }) => now - at < UNREAD_MS) : []
+    const unread = Date.now() - typedAt < UNREAD_MS ? writer.unreadBy(version) : []
     const inFile = textForm(content)
     const { changes, edits, from, written } = findWritersBase({ disk, pending, unread, written: inFile })
     const { overlaps, theirsOnScreen, unsaved: rebased } = rebase(changes, edits)
     const isNewForm = written.lineBreak !== from.lineBreak
     disk = diskText(written, changes.apply(from.doc), version, written.lineBreak !== inFile.lineBreak)
     pending = rebased
-    saves = []
+    writer.forgetSaves()
     screen.takeIn(theirsOnScreen)
     keep()
     const at = firstChangeOf(theirsOnScreen)
@@ -217,12 +203,12 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       queue.schedule()
     },
     pull({ isChosen } = {}) {
-      if (isChosen) saves = []
+      if (isChosen) writer.forgetSaves()
       return queue.pull(pull)
     },
     flush: queue.flush,
     saveAgain() {
-      bringsBack = true
+      writer.bringBack()
       queue.schedule(0)
     },
     placeLeft: (left) => changesLeft(left, screen.doc(), { text: fileText(disk), version: disk.version }),

@@ -1,5 +1,5 @@
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
-import { isOwnWrite, noteOwnWrite } from '../../lib/live-files/own-writes.ts'
+import { createFileWriter } from '../../lib/live-files/file-writer.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import type { EditKeeper } from '../../lib/live-files/unsaved-edits.ts'
 import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
@@ -68,9 +68,6 @@ export const BUSY_RETRY_MS = 250
 /** Many programs empty a file and then fill it. */
 const CUT_READS = 8
 const READ_AGAIN_MS = 30
-/** Who writes so soon after a save may have read the file before it. */
-const UNREAD_MS = 5000
-const UNREAD_SAVES = 6
 /** A file that is broken now may be whole in a moment, or never. */
 const BROKEN_RETRY_MS = 1000
 const BROKEN_RETRY_MOST_MS = 60_000
@@ -85,9 +82,8 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   /** What both sides last agreed on. */
   let syncedSettings = initial.scene.settings
   let seen = { version: 0, settings: '' }
-  let saves: { before: Scene; at: number }[] = []
+  const writer = createFileWriter<{ before: Scene }>({ files, hostPath })
   let isDestroyed = false
-  let bringsBack = false
   let brokenTries = 0
   let retry: ReturnType<typeof setTimeout> | undefined
   const queue = createSaveQueue({ label: `Drawing of ${hostPath}`, onStatus, save })
@@ -111,16 +107,16 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     onStatus('saving')
     // The canvas goes on changing its own.
     const saved = { elements: drawn.elements.map((element) => ({ ...element })), seen, settings: drawn.settings }
-    const answer = await write(text)
+    const content = [changedStretch(before.text, text)]
+    const answer = await writer.write({ baseVersion: disk.version, content, whole: () => text })
     if (!answer.ok) {
       // Under the person's hand a merge would disturb the stroke.
       if (canvas.isPressed() && !isDestroyed) return queue.schedule(BUSY_RETRY_MS)
       if (!(await takeIn({ ...answer, saveable: true }))) return waitForWhole()
       return queue.schedule(SAVE_AGAIN_MS)
     }
-    noteOwnWrite(answer.version)
+    writer.saved(answer.version, { before })
     brokenTries = 0
-    saves = [...saves, { before, at: Date.now() }].slice(-UNREAD_SAVES)
     syncedSettings = saved.settings
     disk = { scene: reader.readOwn(text, before, saved.elements) ?? before, version: answer.version }
     if (seen === saved.seen) return allSaved()
@@ -132,17 +128,6 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   function allSaved() {
     keeper?.forget()
     onStatus('saved')
-  }
-
-  async function write(text: string) {
-    const mayMake = bringsBack
-    bringsBack = false
-    try {
-      return await files.write({ baseVersion: disk.version, content: [changedStretch(disk.scene.text, text)], path: hostPath })
-    } catch (error) {
-      if (!mayMake || !(await files.isMissing(hostPath))) throw error
-      return files.write({ content: text, path: hostPath })
-    }
   }
 
   function waitForWhole(): never {
@@ -181,7 +166,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     const own = changedSettings(syncedSettings, drawn.settings)
     const settings = Object.fromEntries(Object.entries(changedSettings(base.settings, theirs.settings)).filter(([name]) => !(name in own)))
     disk = { scene: theirs, version }
-    saves = []
+    writer.forgetSaves()
 
     if (added.length) {
       canvas.addFiles(added.map((file) => ({ ...file })))
@@ -208,7 +193,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
 
   /** The drawing that another writer had read: the disk's, or an earlier one that is nearer to what came of it. */
   function writersBase(theirs: Scene, version: string): Scene {
-    const recent = isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)
+    const recent = writer.unreadBy(version)
     let [nearest, least] = [disk.scene, recent.length ? differenceOf(disk.scene, theirs) : 0]
     for (const { before } of recent.toReversed()) {
       const difference = differenceOf(before, theirs)
@@ -243,7 +228,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     },
     flush: queue.flush,
     pull({ isChosen } = {}) {
-      if (isChosen) saves = []
+      if (isChosen) writer.forgetSaves()
       return queue.pull(pull)
     },
     lacks: (left) => drawn !== undefined && !isSaved(unsavedOf(disk.scene, withUnsaved(drawn, left))),
@@ -255,7 +240,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     },
     remeasureTextOnceFontsLoad,
     saveAgain() {
-      bringsBack = true
+      writer.bringBack()
       queue.schedule(0)
     },
     async destroy() {

@@ -5,7 +5,7 @@ import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
 import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
-import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
+import { createFileWriter } from '../../../lib/live-files/file-writer.ts'
 import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
@@ -42,9 +42,6 @@ export type CsvSession = LiveSession & {
   undo: () => void
 }
 
-/** Who writes so soon after a save may have read the file before it. */
-const UNREAD_MS = 5000
-const UNREAD_SAVES = 6
 const MAX_UNDO = 200
 /** A program that writes slowly is looked for again. */
 const LOOK_AGAIN_MS = 250
@@ -58,12 +55,11 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   let doc = options.doc
   let disk = { doc, version: options.initial.version }
   let unsaved: TableEdit[] = []
-  let saves: { before: ParsedCsv; edits: TableEdit[]; at: number }[] = []
+  const writer = createFileWriter<{ before: ParsedCsv; edits: TableEdit[] }>({ files, hostPath })
   let draft: TableEdit | undefined
   let undos: TableEdit[] = []
   let redos: TableEdit[] = []
   let isEnded = false
-  let bringsBack = false
   let editedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
   const readWhole = createWholeReader({
@@ -106,30 +102,19 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     const [saved, before, count] = [doc, disk, unsaved.length]
     if (saved.text !== before.doc.text) {
       onStatus('saving')
-      const answer = await write(saved.text)
+      const content = [changedStretch(before.doc.text, saved.text)]
+      const answer = await writer.write({ baseVersion: before.version, content, whole: () => saved.text })
       if (!answer.ok) {
         const read = await readWhole({ ...answer, saveable: true })
         if (read) await takeIn(read)
         return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
       }
-      noteOwnWrite(answer.version)
-      saves = [...saves, { before: before.doc, edits: unsaved.slice(0, count), at: Date.now() }].slice(-UNREAD_SAVES)
+      writer.saved(answer.version, { before: before.doc, edits: unsaved.slice(0, count) })
       disk = { doc: saved, version: answer.version }
     }
     unsaved = unsaved.slice(count)
     keep()
     return onStatus(unsaved.length ? 'unsaved' : 'saved')
-  }
-
-  async function write(text: string) {
-    const mayMake = bringsBack
-    bringsBack = false
-    try {
-      return await files.write({ baseVersion: disk.version, content: [changedStretch(disk.doc.text, text)], path: hostPath })
-    } catch (error) {
-      if (!mayMake || !(await files.isMissing(hostPath))) throw error
-      return files.write({ content: text, path: hostPath })
-    }
   }
 
   async function pull() {
@@ -152,7 +137,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     const replayed = replayEdits(theirs, [...unreadEdits(theirs, version), ...unsaved])
     doc = replayed.doc
     disk = { doc: theirs, version }
-    saves = []
+    writer.forgetSaves()
     unsaved = doc.text === theirs.text ? [] : replayed.edits
     onChange(doc, changedCells(shown, doc))
     onNotes(replayed.notes)
@@ -163,7 +148,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
 
   /** The saved edits that the other writer had not read, whose text is therefore nearer to an earlier one of the file. */
   function unreadEdits(theirs: ParsedCsv, version: string): TableEdit[] {
-    const recent = isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)
+    const recent = writer.unreadBy(version)
     if (!recent.length) return []
     const written = countRecords(theirs)
     let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
@@ -182,7 +167,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     },
     flush: queue.flush,
     pull({ isChosen } = {}) {
-      if (isChosen) saves = []
+      if (isChosen) writer.forgetSaves()
       return queue.pull(pull)
     },
     lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
@@ -192,7 +177,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
       if (undo) undos = [...undos, undo]
     },
     saveAgain() {
-      bringsBack = true
+      writer.bringBack()
       queue.schedule(0)
     },
     undo() {

@@ -1,13 +1,10 @@
 import { TextSelection } from '@milkdown/kit/prose/state'
-import { call } from '@orpc/server'
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import type { ProcedureContext } from '../../../../../main/base/procedures.ts'
-import { createDisk } from '../../../../../main/files/disk/disk.ts'
-import { createFileProcedures } from '../../../../../main/files/text/procedures.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { filesOnDisk as files } from '../../../../../main/files/text/files-on-disk.fixture.ts'
 import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { TextFiles } from '../../../lib/live-files/text-files.ts'
 import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
@@ -16,19 +13,6 @@ import { headlessEditor } from '../sync/headless-editor.fixture.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
 vi.mock('../../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
-
-const disk = createDisk()
-afterAll(disk.end)
-const viewRule = () => ({ refused: [], viewable: [], work: [] })
-const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
-const context = {} as ProcedureContext
-const files: TextFiles = {
-  read: (at) => call(procedures.read, { path: at }, { context }),
-  readNewer: (at, version) => call(procedures.readNewer, { path: at, version }, { context }),
-  write: (save) => call(procedures.write, save, { context }),
-  isMissing: async (at) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
-  isBeingWritten: (at) => call(procedures.isBeingWritten, { path: at }, { context }),
-}
 
 /** A Markdown file on disk and the document that the editor makes of it, without a page. */
 async function open(content: string, given: Partial<TextFiles> = {}) {

@@ -1,7 +1,7 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import type { Node } from '@milkdown/kit/prose/model'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
-import { isOwnWrite, noteOwnWrite } from '../../../lib/live-files/own-writes.ts'
+import { createFileWriter, UNREAD_MS } from '../../../lib/live-files/file-writer.ts'
 import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
@@ -76,9 +76,6 @@ type FileForm = FormedText & { state: DiskState }
 
 /** Of a longer text only what changed is sent: the whole would hold up the typing at every save. */
 const SENT_WHOLE_CHARS = 100_000
-/** Who writes so soon after a save may have read the file before it. */
-const UNREAD_MS = 5000
-const UNREAD_SAVES = 6
 /** Who typed so lately still looks at the place. */
 const TYPING_MS = 10_000
 /** A program that writes slowly is looked for again. */
@@ -95,10 +92,9 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
   let isMerging = false
   let isReadOnly = false
   let isDestroyed = false
-  let bringsBack = false
   /** The version that could not be read, and why. */
   let unreadable: { version: string; detail: string } | undefined
-  let saves: OwnSave<FileForm>[] = []
+  const writer = createFileWriter<OwnSave<FileForm>>({ files, hostPath })
   let typedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
   let keeping: ReturnType<typeof setTimeout> | undefined
@@ -163,8 +159,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
       if (read && !(await takeIn(read))) return undefined
       return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
     }
-    noteOwnWrite(answer.version)
-    saves = [...saves, { before: formOf(base), edits: changesOf(base.text, next), at: Date.now() }].slice(-UNREAD_SAVES)
+    writer.saved(answer.version, { before: formOf(base), edits: changesOf(base.text, next) })
     disk = sync.diskAfterSave(base, next, answer.version)
     if (ownFrontMatter === disk.fm) ownFrontMatter = undefined
     if (screen.doc() === doc && ownFrontMatter === undefined) {
@@ -180,16 +175,9 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     return undefined
   }
 
-  async function write(base: DiskState, next: string) {
-    const mayMake = bringsBack
-    bringsBack = false
+  function write(base: DiskState, next: string) {
     const content = next.length <= SENT_WHOLE_CHARS ? next : [editBetween(base.text, next)]
-    try {
-      return await files.write({ baseVersion: base.version, content, path: hostPath })
-    } catch (error) {
-      if (!mayMake || !(await files.isMissing(hostPath))) throw error
-      return files.write({ content: next, path: hostPath })
-    }
+    return writer.write({ baseVersion: base.version, content, whole: () => next })
   }
 
   async function pull() {
@@ -224,8 +212,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
 
   /** What the writer went on from: a program that reads the file, changes it and writes it takes back what was saved in between. */
   function writersBase(content: string, version: string): DiskState {
-    const now = Date.now()
-    const unread = isOwnWrite(version) || now - typedAt > UNREAD_MS ? [] : saves.filter(({ at }) => now - at < UNREAD_MS)
+    const unread = Date.now() - typedAt > UNREAD_MS ? [] : writer.unreadBy(version)
     const last = unread.at(-1)
     if (!last) return disk
     const pending = ChangeSet.empty(last.edits.newLength)
@@ -248,7 +235,7 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
       isMerging = false
     }
     unreadable = undefined
-    saves = []
+    writer.forgetSaves()
     disk = merged.next
     let { result } = merged
     let keptYours = merged.conflicts > 0
@@ -290,11 +277,11 @@ export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
     edited,
     flush: queue.flush,
     pull({ isChosen } = {}) {
-      if (isChosen) saves = []
+      if (isChosen) writer.forgetSaves()
       return queue.pull(pull)
     },
     saveAgain() {
-      bringsBack = true
+      writer.bringBack()
       queue.schedule(0)
     },
     setFrontMatter(frontMatter) {

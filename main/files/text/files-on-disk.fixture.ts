@@ -1,0 +1,23 @@
+import { call } from '@orpc/server'
+import { afterAll } from 'vitest'
+import type { TextEdit } from '../../../src/shared/text-edits.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { createDisk } from '../disk/disk.ts'
+import { createFileProcedures } from './procedures.ts'
+
+type Save = { path: string; content: string | TextEdit[]; baseVersion?: string }
+
+const disk = createDisk()
+afterAll(disk.end)
+const viewRule = () => ({ refused: [], viewable: [], work: [] })
+const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
+const context = {} as ProcedureContext
+
+/** What an editor asks of the main process, answered in the test's own. */
+export const filesOnDisk = {
+  read: (at: string) => call(procedures.read, { path: at }, { context }),
+  readNewer: (at: string, version: string) => call(procedures.readNewer, { path: at, version }, { context }),
+  write: (save: Save) => call(procedures.write, save, { context }),
+  isMissing: async (at: string) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
+  isBeingWritten: (at: string) => call(procedures.isBeingWritten, { path: at }, { context }),
+}

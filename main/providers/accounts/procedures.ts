@@ -35,6 +35,8 @@ async function* chatGPTStatus(signal?: AbortSignal): AsyncGenerator<{ accounts: 
 
 async function* grokStatus(signal?: AbortSignal): AsyncGenerator<GrokAccountsStatus, void, void> {
   await grokRegistrations.readable()
+  // Whoever looks at them wants to see a plan that was taken out, or ended, since.
+  checkGrokSubscriptions({ recent: true }).catch(captureFor('ai-gateway'))
   yield* liveRead({ changes: [(onChange) => publisher.subscribe('grok-account.updated', onChange)], read: liveGrokStatus, signal })
 }
 

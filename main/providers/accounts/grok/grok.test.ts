@@ -1,8 +1,11 @@
+import { call } from '@orpc/server'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProcedureContext } from '../../../base/procedures.ts'
 import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
 import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
 import { startIssuer } from '../issuer.fixture.ts'
 import { MAX_REFRESH_BACKOFF_MS, refreshDelayMs } from '../kept/grant.ts'
+import { grokAccount } from '../procedures.ts'
 import { checkGrokSubscriptions, grokAccountProviderConfigs, grokAccountsStatus, grokRegistrations, verifyGrokAccount } from './accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './sign-in.ts'
 import { spellTier } from './subscription.ts'
@@ -116,6 +119,18 @@ test('an account without a plan has no models until xAI names one; an answer tha
   const lapsed = first().accessToken
   await checkGrokSubscriptions()
   expect(issuer.asked('/xai/user').at(-1)?.headers.authorization).not.toBe(`Bearer ${lapsed}`)
+})
+
+test('whoever looks at the accounts sees a plan that was taken out since', async () => {
+  issuer.answer('/xai/user', { body: { subscriptionTier: null } })
+  await signInToGrok()
+  issuer.answer('/xai/user', { body: { subscriptionTier: 'SuperGrok' } })
+  const states: string[] = []
+  for await (const { accounts } of await call(grokAccount.live.status, undefined, { context: {} as ProcedureContext })) {
+    states.push(accounts[0].state)
+    if (states.at(-1) === 'signed-in') break
+  }
+  expect(states).toEqual(['no-subscription', 'signed-in'])
 })
 
 test('a plan that is read while a token is replaced is kept, and so is the token', async () => {

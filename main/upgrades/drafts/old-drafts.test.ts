@@ -102,15 +102,28 @@ test('a folder that went with a draft stays with it', () => {
   expect(texts()['.tesselwick/drafts/2025-03-03/DRAFT.md']).toContain('"Photos/"')
 })
 
+test('a draft of which another computer’s upgrade has brought a part stands once', () => {
+  const { given, texts } = oldFiles({
+    'Drafts/2025-03-03/DRAFT.md': '---\nid: d1\n---\n\nWords\n',
+    'Drafts/2025-03-03/a.txt': 'a',
+    'Drafts/2025-03-03/b.txt': 'b',
+    '.tesselwick/drafts/2025-03-03/a.txt': 'a',
+  })
+  moveTopLevelDrafts(given)
+  expect(Object.keys(texts()).toSorted()).toEqual(['DRAFT.md', 'a.txt', 'b.txt'].map((name) => `.tesselwick/drafts/2025-03-03/${name}`))
+})
+
 test('drafts in the person’s sight move in under a free name, and what else is there stays', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',
-    'Drafts/Old/DRAFT.md': '---\nid: old\n---\n\nBrought in by another computer\n',
+    'Drafts/Old/DRAFT.md': '---\nid: old\nupdated: 2025-03-03T09:30:00Z\n---\n\nBrought in by another computer\n',
     'Drafts/notes.txt': 'mine',
     'Drafts/Novel/DRAFT 2.md': 'Mine too',
-    '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\n---\n\nOld\n',
+    'Drafts/Changed/DRAFT.md': '---\nid: changed\nupdated: 2025-03-05T09:30:00Z\n---\n\nWritten on with the earlier version\n',
+    '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\nupdated: 2025-03-03T09:30:00Z\n---\n\nOld\n',
+    '.tesselwick/drafts/2025-03-04/DRAFT.md': '---\nid: changed\nupdated: 2025-03-04T09:30:00Z\n---\n\nOld\n',
   })
   expect(moveTopLevelDrafts(given).left).toMatchObject([{ reason: 'the draft it holds is already in the drafts folder' }])
-  expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new'])
+  expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new', 'changed', 'changed'])
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })

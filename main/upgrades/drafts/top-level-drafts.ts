@@ -1,17 +1,25 @@
+import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isDraftFileName, readDraftFile } from '../../projects/draft-files/draft-file.ts'
 import { draftFilesIn } from '../../projects/draft-files/draft-folders.ts'
-import { freeFolderName, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
+import { freeFolderName, isDirectorySync, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
+import { isSameFile } from '../replaced.ts'
 import type { Move } from '../stored-paths.ts'
 import { betaRecordFile, isPlainFile } from './beta-draft.ts'
 
 const draftsIn = (folder: string) =>
-  readEntries(folder).flatMap((name) => (isDraftFileName(name) && readDraftFile(path.join(folder, name))?.id) || [])
+  readEntries(folder).flatMap((name) => (isDraftFileName(name) && readDraftFile(path.join(folder, name))) || [])
+
+/** Whether a folder holds nothing but copies of what another one holds: a sync service has begun to bring it from another computer. */
+const isPartOf = (folder: string, whole: string) =>
+  isDirectorySync(folder) &&
+  readEntries(folder).every((name) => isFileManagerRecord(name) || isSameFile(path.join(folder, name), path.join(whole, name)))
 
 /** Brings the drafts that a beta kept in the person's sight into the data folder. */
 export function moveTopLevelDrafts({
@@ -25,18 +33,20 @@ export function moveTopLevelDrafts({
   const { draftsDir } = workspaceLayout(rootDir)
   const top = path.join(rootDir, TOP_LEVEL_DRAFTS_FOLDER_NAME)
   const moves: Move[] = []
-  const known = new Set(draftFilesIn(rootDir).map(({ file }) => readDraftFile(file)?.id))
+  const known = draftFilesIn(rootDir).flatMap(({ file }) => readDraftFile(file) ?? [])
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
     const drafts = draftsIn(from)
     // A person may keep writings of their own under that name.
     if (!drafts.length && !isPlainFile(betaRecordFile(from))) continue
-    // Another computer brought it in, and a sync service has yet to take it away here.
-    if (drafts.length && drafts.every((id) => known.has(id))) {
+    // Another computer brought it in, and a sync service has yet to take it away here. Of two with one id, the newer words stand.
+    if (drafts.length && drafts.every((draft) => known.some(({ id, updated }) => id === draft.id && updated >= draft.updated))) {
       report.left.push({ where: from, reason: 'the draft it holds is already in the drafts folder' })
       continue
     }
     try {
+      const arriving = path.join(draftsDir, name)
+      if (isPartOf(arriving, from)) rmSync(arriving, { recursive: true })
       const to = path.join(draftsDir, freeFolderName(draftsDir, name))
       noteMoves([{ from, to }])
       moveEntryWhole(from, to)

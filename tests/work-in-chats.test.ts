@@ -19,7 +19,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
 
   // Made from the chat that goes into it.
   await window.locator('header').getByRole('button', { name: 'Project', exact: true }).press('Enter')
-  await window.getByPlaceholder('Find or make a project').fill('Spring: tour')
+  await window.getByRole('combobox', { name: 'Find or make a project' }).fill('Spring: tour')
   await window.keyboard.press('Enter')
   await window
     .getByText('A project name can’t contain any of', { exact: false })

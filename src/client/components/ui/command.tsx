@@ -5,8 +5,8 @@ import { cn } from '../../lib/cn.ts'
 
 const ListContext = createContext<RefObject<HTMLDivElement | null>>({ current: null })
 
-/** A list of commands or places with a search field over it. */
-export function Command({ className, ...props }: ComponentProps<typeof Primitive>) {
+/** A list of commands or places with a search field over it. `label` is what screen readers call that field. */
+export function Command({ className, ...props }: ComponentProps<typeof Primitive> & { label: string }) {
   const list = useRef<HTMLDivElement>(null)
   return (
     <ListContext value={list}>

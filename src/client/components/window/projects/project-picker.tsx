@@ -60,7 +60,7 @@ export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListP
   const [search, setSearch] = useState('')
   const words = search.trim()
   return (
-    <Command loop>
+    <Command label="Find or make a project" loop>
       <CommandInput autoFocus onValueChange={setSearch} placeholder="Find or make a project" value={search} />
       <CommandList className="p-1">
         {projects.map((project) => {

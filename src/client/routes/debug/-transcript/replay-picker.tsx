@@ -31,7 +31,7 @@ export function ReplayPicker({ id, name }: { id: string; name: string }) {
           </Button>
         </PopoverTrigger>
         <PopoverContent align="start" className="w-88 p-0" maxHeight="30rem">
-          <Command filter={matchesWords}>
+          <Command filter={matchesWords} label="Find a scenario or a chat">
             <CommandInput autoFocus placeholder="Find a scenario or a chat" />
             <CommandList className="max-h-100">
               <CommandEmpty>Nothing to play has these words.</CommandEmpty>

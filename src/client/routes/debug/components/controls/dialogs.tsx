@@ -152,8 +152,8 @@ export const Layout = () => (
         <AccordionContent>You, and whoever you share the folder with.</AccordionContent>
       </AccordionItem>
     </Accordion>
-    <Command className="h-56 shadow-float-sm">
-      <CommandInput aria-label="Search" placeholder="Search" />
+    <Command className="h-56 shadow-float-sm" label="Search">
+      <CommandInput placeholder="Search" />
       <CommandList>
         <CommandEmpty>Nothing matches</CommandEmpty>
         <CommandGroup heading="Lines">

@@ -46,7 +46,7 @@ test('what a document holds is drawn, and nothing in it runs or asks another com
 test('the language of code is changed by keys, and its fence keeps the rest', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   const before = await fileOf(page)
-  await page.getByText('const seats').first().click()
+  await page.getByRole('textbox', { name: 'Code' }).getByText('const seats').click()
   await page.keyboard.press('Control+Alt+KeyC')
   await page.keyboard.type('py')
   await page.keyboard.press('Enter')

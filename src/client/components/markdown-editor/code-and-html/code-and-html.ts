@@ -52,6 +52,7 @@ export const codeAndHtml: EditorPart = {
 }
 
 const CODE = [
+  CodeView.contentAttributes.of({ 'aria-label': 'Code' }),
   keymap.of([...closeBracketsKeymap, ...defaultKeymap, indentWithTab]),
   closeBrackets(),
   bracketMatching(),

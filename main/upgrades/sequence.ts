@@ -74,9 +74,9 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
     await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
-  const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
+  const { isLaidOut, leftTasks } = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
-  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted })
+  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, leftTasks)
   await convertChatSettings(upgrading)
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
@@ -187,17 +187,17 @@ async function guarded<Answer>(run: () => Answer | Promise<Answer>, timing?: str
   }
 }
 
-/** Answers whether every folder of the app is where this version reads it. */
-async function upgradeAppDataLayout(upgrading: Upgrading): Promise<boolean> {
+/** Answers whether every folder of the app is where this version reads it, and how many tasks of 1.x are still to become chats. */
+async function upgradeAppDataLayout(upgrading: Upgrading): Promise<{ isLaidOut: boolean; leftTasks: number }> {
   const { inAppData, log } = upgrading
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
-    return true
+    return { isLaidOut: true, leftTasks: 0 }
   }
   const began = performance.now()
   const swept = await guarded(() => migrateWorkspaceLayout(upgrading))
   if (swept) logSweptLayout(swept, performance.now() - began, log)
-  return swept !== undefined && !swept.appFolders.failed
+  return { isLaidOut: swept !== undefined && !swept.appFolders.failed, leftTasks: swept?.legacyTasks.leftTasks ?? 0 }
 }
 
 const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
@@ -208,7 +208,7 @@ const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
   }, 'workspaceDatabase')
 
 /** Answers whether no chat is on its database alone any more. */
-async function convertChatDatabases(upgrading: Upgrading): Promise<boolean> {
+async function convertChatDatabases(upgrading: Upgrading, leftTasks: number): Promise<boolean> {
   const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading
   const report = await guarded(() => convertChatRecords(upgrading, { onProgress }), 'convertChatDatabases')
   if (report) {
@@ -219,7 +219,7 @@ async function convertChatDatabases(upgrading: Upgrading): Promise<boolean> {
   // A chat that shows empty would take a message, and then never get its history back.
   const waiting = report?.onDatabaseAlone ?? (await guarded(() => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
-  await guarded(() => noteChatsLeftBehind(waiting.length))
+  await guarded(() => noteChatsLeftBehind(waiting.length + leftTasks))
   return waiting.length === 0
 }
 

@@ -7,6 +7,7 @@ import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { launchHere, oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
+import { getNoticesStore } from '../../notices/store.ts'
 import { requestMove } from '../workspaces/opening/move.ts'
 import { DEFAULT_WORKSPACE_ID } from '../workspaces/registry/registry.ts'
 
@@ -60,6 +61,7 @@ test('a workspace of 1.x that was moved before all of it could be upgraded is up
   const inTheWay = path.join(place.rootDir, '.tesselwick/chats', person.chats[1].id)
   mkdirSync(inTheWay, { recursive: true })
   await launch()
+  expect(getNoticesStore().get('chatsLeftBehind')).toMatchObject({ count: 1 })
   rmdirSync(inTheWay)
   const to = path.join(base, 'Picked')
   mkdirSync(to)
@@ -67,6 +69,7 @@ test('a workspace of 1.x that was moved before all of it could be upgraded is up
   const kept = await launch()
   expect(kept.rootDir).toBe(to)
   expect((await shownThings(kept)).chats).toMatchObject(thingsOf(person, 'version-1').chats)
+  expect(getNoticesStore().get('chatsLeftBehind')).toBeUndefined()
 })
 
 test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {

@@ -40,7 +40,7 @@ const nothingSwept = (): SweptLayout => ({
   conflictedTaskIds: [],
   removedBrowserProfileCloneCount: 0,
   appFolders: emptyReport(),
-  legacyTasks: { adoptedCount: 0, emptyCount: 0, leftOver: 0, projectCount: 0, unreadable: [], done: [] },
+  legacyTasks: { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] },
   chatRecords: emptyReport(),
 })
 

@@ -41,6 +41,8 @@ export type LegacyTasks = {
   emptyCount: number
   /** Tasks and projects that the next launch tries again. */
   leftOver: number
+  /** How many of these were tasks. */
+  leftTasks: number
   projectCount: number
   /** The folders of tasks whose database is damaged. They stay as they are. */
   unreadable: string[]
@@ -64,10 +66,14 @@ type Adopting = Pick<UpgradeFacts, 'deviceId' | 'isTrusted' | 'machineDir' | 'ro
 /** Makes a chat of every task of 1.x, and a project of this build of every project of 1.x. */
 export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
   const { rootDir } = facts
-  const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, projectCount: 0, unreadable: [], done: [] }
+  const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] }
   const leave = (place: string, error: unknown) => {
     result.leftOver++
     result.done.push(`left ${place} for the next launch (${error instanceof Error ? error.message : String(error)})`)
+  }
+  const leaveTask: typeof leave = (place, error) => {
+    result.leftTasks++
+    leave(place, error)
   }
   const { chatsDir } = workspaceLayout(rootDir)
   // What an earlier launch was making.
@@ -76,7 +82,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
       finishStagedChat(path.join(chatsDir, name), rootDir, mover)
       result.adoptedCount++
     } catch (error) {
-      leave(path.join(chatsDir, name), error)
+      leaveTask(path.join(chatsDir, name), error)
     }
   }
 
@@ -119,7 +125,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
         result.adoptedCount++
       }
     } catch (error) {
-      leave(folder, error)
+      leaveTask(folder, error)
     }
   }
   return result

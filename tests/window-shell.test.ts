@@ -142,7 +142,6 @@ test('a right click offers what can be done to the words under it, and does it t
   await window.getByRole('menuitem', { name: 'Paste' }).click()
   await expect.poll(() => field.inputValue()).toBe('three small words')
 
-  // The dictionaries come as the person writes.
   await field.fill('recieve')
   const first = async () => {
     await window.keyboard.press('Escape')

@@ -25,7 +25,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
   return {
     watchGuest(guest: Guest) {
       guest.on('menu', (menu) => asked.set(guest, menu))
-      guest.on('input', ({ kind }) => kind === 'key' && spelling.prepare())
+      guest.on('input', ({ isWriting }) => isWriting && spelling.prepare())
     },
     /** The window says where the point lies that the person clicked. */
     async openPageMenu({ contents: guest, entry: { targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {

@@ -10,8 +10,10 @@ const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './spelling-process
 const LIMIT_MS = 30_000
 /** Then nobody writes any more, and the memory is given back. */
 const IDLE_MS = 5 * 60_000
-/** Who writes on says so no more often than this. */
-const PREPARED_FOR_MS = 60_000
+/** Whoever writes only a few words seldom corrects any, and then waits for the dictionaries. */
+const WRITING_MS = 3000
+/** After a pause of this length, writing begins anew, and the dictionaries may be gone. */
+const PAUSE_MS = 60_000
 /** A menu that opens late is worse than one without corrections. */
 const MENU_WAITS_MS = 400
 
@@ -19,7 +21,7 @@ const MENU_WAITS_MS = 400
 export const WordSchema = z.string().regex(/^[\p{L}\p{M}'’]{2,60}$/u)
 
 export type Spelling = {
-  /** Somebody writes: by the time that they want a correction, the dictionaries are there. */
+  /** Called while somebody writes: by the time that they want a correction, the dictionaries are there. */
   prepare: () => void
   /** What may have been meant by a word, the likeliest first. Nothing for one that is right, or when that can't be told in time. */
   correctionsOf: (word: string) => Promise<string[] | undefined>
@@ -37,7 +39,7 @@ export function createSpelling(services: { logger: Logger; spellchecker: () => S
     crowdedMs: LIMIT_MS,
     mostProcesses: 1,
   })
-  let preparedAt = -Infinity
+  const writing = { since: 0, lately: -Infinity, preparedAt: -Infinity }
   const places = () => {
     const own = spellchecker()
     return own && { dictionaries: own.dictionaries, languages: own.languages, ownWords: own.ownWords }
@@ -46,9 +48,12 @@ export function createSpelling(services: { logger: Logger; spellchecker: () => S
 
   return {
     prepare() {
+      const now = performance.now()
+      if (now - writing.lately > PAUSE_MS) writing.since = now
+      writing.lately = now
       const given = places()
-      if (!given || performance.now() - preparedAt < PREPARED_FOR_MS) return
-      preparedAt = performance.now()
+      if (!given || now - writing.since < WRITING_MS || now - writing.preparedAt < PAUSE_MS) return
+      writing.preparedAt = now
       void processes.run('prepare', given).catch(failed)
     },
     async correctionsOf(word) {

@@ -31,7 +31,7 @@ export type GuestPageNews =
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
   | { kind: 'escape' }
-  | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number }
+  | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; isWriting?: boolean }
   | { kind: 'menu'; menu: PageMenu }
   /** The person pressed a chord, and their next keys are kept. Which one it is comes by the page's console. */
   | { kind: 'chord' }

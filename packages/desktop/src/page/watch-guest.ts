@@ -68,10 +68,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
 
   let toldAt = -Infinity
   /** Keys and turns of the wheel come by the dozen. */
-  function tellInput(input: 'key' | 'wheel', event: Event, place?: { x: number; y: number }) {
+  function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | { isWriting?: boolean }) {
     if (event.timeStamp - toldAt < 100) return
     toldAt = event.timeStamp
-    tell({ kind: 'input', input, ...place })
+    tell({ kind: 'input', input, ...more })
   }
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
@@ -90,7 +90,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       // What an input method makes of its keys, all of them 229, comes to the page anyway.
     } else if (!isOwn && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
-      tellInput('key', event)
+      const [into] = event.composedPath()
+      const isWriting = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
+      tellInput('key', event, isWriting ? { isWriting } : {})
       if (chord === 'Escape') tellEscape(event)
     }
   }

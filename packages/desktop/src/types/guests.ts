@@ -180,8 +180,8 @@ export type GuestEvents = {
   gone: void
 }
 
-/** Places are in the page's own pixels, from the upper left corner of what it shows. */
-export type GuestInput = { kind: 'key' | 'press' | 'wheel'; at: number; x?: number; y?: number; button?: GuestButton }
+/** Places are in the page's own pixels, from the upper left corner of what it shows. `isWriting`: a key goes into a text. */
+export type GuestInput = { kind: 'key' | 'press' | 'wheel'; at: number; x?: number; y?: number; button?: GuestButton; isWriting?: boolean }
 /** The last two are the thumb's. The browser does not step by them. */
 export type GuestButton = 'left' | 'middle' | 'right' | 'back' | 'forward'
 

@@ -138,10 +138,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     news.publish('menu', { ...menu, ...place, document: frame, ...(part.targetId !== targetId && { frame: part.targetId }) })
   }
   async function tellInput(part: GuestPart, frame: string, said: GuestPageNews & { kind: 'input' }) {
-    const { input: kind, x, y, button } = said
+    const { input: kind, x, y, button, isWriting } = said
     const at = Date.now()
     const place = x === undefined || y === undefined ? {} : await placeInPage(one, part, frame, { x, y })
-    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }) })
+    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }), ...(isWriting && { isWriting }) })
   }
 
   return {

@@ -40,10 +40,10 @@ export function usePageContextMenu(
   useEffect(() => {
     const raise = (event: MouseEvent) => void open(event)
     addEventListener('contextmenu', raise)
-    for (const event of WRITING) addEventListener(event, noteWriting)
+    addEventListener('input', noteWriting)
     return () => {
       removeEventListener('contextmenu', raise)
-      for (const event of WRITING) removeEventListener(event, noteWriting)
+      removeEventListener('input', noteWriting)
     }
   }, [])
 }
@@ -51,14 +51,12 @@ export function usePageContextMenu(
 /** The menu opens without it rather than not at all. */
 const spellingUnder = () => import('./spelling-at-caret.ts').then(({ spellingAtCaret }) => spellingAtCaret()).catch(() => undefined)
 
-const WRITING = ['input', 'pointerdown'] as const
 /** Who writes on says so no more often than this. */
-const NOTED_FOR_MS = 60_000
+const NOTED_FOR_MS = 3000
 let notedAt = -Infinity
 /** By the time that a correction is wanted, the dictionaries are there. */
 function noteWriting({ target, timeStamp }: Event) {
   if (timeStamp - notedAt < NOTED_FOR_MS || !(target instanceof HTMLElement && target.spellcheck)) return
-  if (!target.isContentEditable && !target.matches(FIELD)) return
   notedAt = timeStamp
   rpcClient.spelling.prepare.call().catch(() => {}) // Then the menu has no corrections.
 }

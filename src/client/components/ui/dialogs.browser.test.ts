@@ -99,6 +99,20 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await expect.poll(() => dialog.count()).toBe(0)
   await expect.poll(() => focused(page)).toBe('More')
 
+  // Done while another tab is up, it is gone when its own comes back, and the next can be left again.
+  await ask()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByText('Deleting…').waitFor()
+  await call(page, 'setActive', false)
+  await dialog.waitFor({ state: 'hidden' })
+  await call(page, 'finish')
+  await expect.poll(() => page.getByText('Deleting…').count()).toBe(0)
+  await call(page, 'setActive', true)
+  await ask()
+  await dialog.waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+
   await ask()
   await page.getByRole('button', { name: 'Archive instead' }).click()
   await page.getByText('Archived').waitFor()

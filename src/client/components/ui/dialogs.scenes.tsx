@@ -70,6 +70,8 @@ export function Nested() {
 export function Deletion() {
   const [isOpen, setOpen] = useState(false)
   const [isArchived, setArchived] = useState(false)
+  const [isActive, setActive] = useState(true)
+  Object.assign(window, { setActive })
   const remove = () =>
     new Promise((resolve, reject) => {
       Object.assign(window, { finish: resolve, fail: () => reject(new Error('The disk is gone')) })
@@ -84,14 +86,16 @@ export function Deletion() {
           <DropdownMenuItem onSelect={() => setOpen(true)}>Delete…</DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      <DeleteWithProgressDialog
-        alternative={{ label: 'Archive instead', onSelect: () => setArchived(true) }}
-        items={['One', 'Two']}
-        onDelete={remove}
-        onOpenChange={setOpen}
-        open={isOpen}
-        title="Delete 2 chats?"
-      />
+      <ActiveTabProvider value={{ id: 'one', isActive }}>
+        <DeleteWithProgressDialog
+          alternative={{ label: 'Archive instead', onSelect: () => setArchived(true) }}
+          items={['One', 'Two']}
+          onDelete={remove}
+          onOpenChange={setOpen}
+          open={isOpen}
+          title="Delete 2 chats?"
+        />
+      </ActiveTabProvider>
       <output>{isArchived && 'Archived'}</output>
     </Provider>
   )

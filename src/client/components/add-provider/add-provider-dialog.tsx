@@ -2,6 +2,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { useState } from 'react'
 import type { NewConnection } from '../../lib/provider-connect/connect-providers.ts'
 import { late } from '../late.tsx'
+import { DialogCloseButton } from '../ui/dialog-close-button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
 import { SheetFrame } from './sheet/sheet-frame.tsx'
 
@@ -24,6 +25,7 @@ export const AddProviderDialog = ({ onOpenChange, onSuccess, open, providers = N
       <DialogTitle className="sr-only">Add provider</DialogTitle>
       <DialogDescription className="sr-only">Select a provider to add for AI model usage.</DialogDescription>
       <Steps onDone={onSuccess} providers={providers} />
+      <DialogCloseButton />
     </DialogContent>
   </Dialog>
 )

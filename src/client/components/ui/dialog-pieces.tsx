@@ -62,7 +62,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
             initialFocus={() => longText(room.current) ?? true}
             {...props}
             className={cn(
-              'grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
+              'relative grid max-h-full w-full gap-5 overflow-y-auto overscroll-contain rounded-2xl bg-popover p-6 text-popover-foreground shadow-lg outline-none',
               'has-data-dialog-body:flex has-data-dialog-body:flex-col',
               // The ring of a body that scrolls: on the body itself its fading ends would cut it.
               'has-[[data-dialog-body]:focus-visible]:outline-3 has-[[data-dialog-body]:focus-visible]:outline-solid has-[[data-dialog-body]:focus-visible]:outline-ring/50',

@@ -1,12 +1,11 @@
 import { useAtomValue, useStore } from 'jotai'
-import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { loginModalAtom, type LoginModalState } from '../../../atoms/login-modal.ts'
 import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
-import { Button } from '../../ui/button.tsx'
-import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { SignInFromPage } from './sign-in-from-page.tsx'
 
 /** Where the person signs in, or adds a way to models, from anywhere in the window (`openLogin`). */
@@ -35,7 +34,7 @@ export function LoginModal() {
       {content && (
         <DialogContent
           aria-describedby={undefined}
-          className="relative flex flex-col gap-0 p-0"
+          className="flex flex-col gap-0 p-0"
           maxWidth={tesselwickOnly ? '28rem' : '32rem'}
           onExitComplete={onExitComplete}
         >
@@ -53,11 +52,7 @@ export function LoginModal() {
             }}
             tesselwickOnly={tesselwickOnly}
           />
-          <DialogClose asChild>
-            <Button aria-label="Close" className="absolute top-3 right-3" size="icon" type="button" variant="ghost">
-              <X size={16} />
-            </Button>
-          </DialogClose>
+          <DialogCloseButton />
         </DialogContent>
       )}
     </Dialog>

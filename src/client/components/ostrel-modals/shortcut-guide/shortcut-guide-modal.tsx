@@ -7,6 +7,7 @@ import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.t
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
 import { useModalBack } from '../../../hooks/use-hold-window.ts'
 import { formatAccelerator } from '../../../lib/format-accelerator.ts'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
 import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 import { useWindowCommand } from '../../window/shell/command-stream.ts'
@@ -34,6 +35,7 @@ export function ShortcutGuideModal() {
           onExitComplete={onExitComplete}
         >
           <Guide field={field} key={openKey} />
+          <DialogCloseButton />
         </DialogContent>
       )}
     </Dialog>

@@ -4,6 +4,7 @@ import { useId, useState } from 'react'
 import { rpcClient } from '../../../rpc/client.ts'
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../../ui/button.tsx'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
 import { Dialog, DialogBody, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
@@ -20,7 +21,10 @@ type ImportDialogProps = {
 /** Where memories can be brought from. Each choice leads to a message that is ready to send. */
 export const ImportDialog = ({ isOpen, onAsk, onOpenChange }: ImportDialogProps) => (
   <Dialog onOpenChange={onOpenChange} open={isOpen}>
-    <DialogContent maxWidth="34rem">{isOpen && <ImportSteps onAsk={onAsk} />}</DialogContent>
+    <DialogContent maxWidth="34rem">
+      {isOpen && <ImportSteps onAsk={onAsk} />}
+      <DialogCloseButton />
+    </DialogContent>
   </Dialog>
 )
 

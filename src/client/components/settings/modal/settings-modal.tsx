@@ -1,5 +1,5 @@
 import { useSetAtom } from 'jotai'
-import { Search, X } from 'lucide-react'
+import { Search } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import type { SettingsTab } from '../../../lib/settings-tabs.ts'
 import type { SettingsMatch, SettingsTarget } from '../../../lib/settings-links.ts'
@@ -8,8 +8,8 @@ import { cn } from '../../../lib/cn.ts'
 import { openSettings, shownSettingsTabAtom } from '../../../atoms/settings-modal.ts'
 import { useSettingsTabs } from '../../command-menu/use-settings-tabs.ts'
 import { Rehearsal } from '../../rehearsal.tsx'
-import { Button } from '../../ui/button.tsx'
-import { Dialog, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 import { useWindowCommand } from '../../window/shell/command-stream.ts'
 import { useSettingsSearch } from '../search/use-settings-search.ts'
@@ -36,7 +36,7 @@ export function SettingsModal({ onClose, target }: SettingsModalProps) {
       {content && (
         <DialogContent
           aria-describedby={undefined}
-          className="relative flex h-full flex-row gap-0 overflow-hidden p-0 @max-[44rem]:flex-col"
+          className="flex h-full flex-row gap-0 overflow-hidden p-0 @max-[44rem]:flex-col"
           initialFocus={field}
           maxHeight="40.5rem"
           maxWidth="54rem"
@@ -168,11 +168,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
           <SettingsSectionBody mark={place.jump?.mark} tab={tab} />
         </div>
       </div>
-      <DialogClose asChild>
-        <Button aria-label="Close" className="absolute top-3 right-3" size="icon" type="button" variant="ghost">
-          <X size={16} />
-        </Button>
-      </DialogClose>
+      <DialogCloseButton />
     </>
   )
 }

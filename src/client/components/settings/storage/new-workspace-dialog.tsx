@@ -5,6 +5,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/checkbox.tsx'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
 import { Dialog, DialogBody, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
@@ -107,6 +108,7 @@ export function NewWorkspaceDialog({ isOpen, onClose }: NewWorkspaceDialogProps)
             </Button>
           </DialogFooter>
         </form>
+        <DialogCloseButton />
       </DialogContent>
     </Dialog>
   )

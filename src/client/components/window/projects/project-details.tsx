@@ -26,7 +26,8 @@ import { DictatedTextarea } from '../../dictation/dictated-textarea.tsx'
 import { useDictatedText } from '../../dictation/use-dictated-text.ts'
 import { Button } from '../../ui/button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
-import { Dialog, DialogBody, DialogClose, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
+import { Dialog, DialogBody, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -41,16 +42,12 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
   return (
     <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
       {project && (
-        <DialogContent className="relative" maxWidth="34rem">
+        <DialogContent maxWidth="34rem">
           <DialogHeader className="sr-only">
             <DialogTitle>{project.name}</DialogTitle>
           </DialogHeader>
           <Details key={project.id} onClose={onClose} project={project} />
-          <DialogClose asChild>
-            <Button aria-label="Close" className="absolute top-3 right-3" size="icon" type="button" variant="ghost">
-              <X size={16} />
-            </Button>
-          </DialogClose>
+          <DialogCloseButton />
         </DialogContent>
       )}
     </Dialog>

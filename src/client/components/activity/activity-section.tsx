@@ -34,7 +34,7 @@ export function ActivitySection() {
           anchor="see-activity"
           end={button('Open Activity', () => {
             getDefaultStore().set(settingsModalAtom, null)
-            openScreen(SCREEN_ROUTES.activity)
+            openScreen(SCREEN_ROUTES.activity, { newTab: true })
           })}
           line="What you did in the app and what models were asked. Only you can see it, and it stays on this computer."
           title="See your activity"

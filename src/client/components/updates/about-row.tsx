@@ -58,7 +58,7 @@ function ReleaseNotesButton() {
   if (!window) return null
   const open = () => {
     setSettings(null)
-    window.openScreen(SCREEN_ROUTES.releaseNotes)
+    window.openScreen(SCREEN_ROUTES.releaseNotes, { newTab: true })
   }
   return (
     <Button onClick={open} size="sm" type="button" variant="ghost">

@@ -7,6 +7,7 @@ import { markup } from '../vendor-mark.tsx'
 import { getInitials } from './avatar.tsx'
 import { Button } from './button.tsx'
 import { FuzzyHighlight } from './fuzzy-highlight.tsx'
+import { withShortNames } from './toast/toast-card.tsx'
 
 test.each([
   ['Sea Otter', 'SO'],
@@ -35,6 +36,11 @@ test('a button draws itself as its one child, and submits unless told otherwise'
   expect(link).toMatch(/^<a [^>]*data-slot="button"[^>]*>Home<\/a>$/)
   expect(link).toContain('data-size="sm"')
   expect(renderToStaticMarkup(createElement(Button, {}, 'Go'))).not.toContain('type=')
+})
+
+test('a long name in a notice is cut in its middle, so that what happened to it can be read', () => {
+  expect(withShortNames('Moved “notes.md” to the Trash')).toBe('Moved “notes.md” to the Trash')
+  expect(withShortNames(`Moved “${'a'.repeat(200)}.md” to the Trash`)).toBe(`Moved “${'a'.repeat(36)}…${'a'.repeat(17)}.md” to the Trash`)
 })
 
 test('a dialog that comes back holds the window outside the ones in it', () => {

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Info, SquareTerminal, X } from 'lucide-react'
 import { useRef, type MouseEvent, type ReactNode } from 'react'
 import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
+import { graphemes } from '../../name-fit/fit-name.ts'
 import { Button } from '../button.tsx'
 import { Spinner } from '../spinner.tsx'
 
@@ -61,7 +62,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       {/* Buttons that would leave the words no room stand below them. */}
       <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5 gap-y-2">
         <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
-          <div className="line-clamp-3 font-medium">{wordsOf(title)}</div>
+          <div className="line-clamp-3 font-medium">{withShortNames(wordsOf(title))}</div>
           {/* A name in them can be thousands of letters long. */}
           {words && <div className="mt-0.5 max-h-28 overflow-y-auto text-muted-foreground">{words}</div>}
         </div>
@@ -95,6 +96,19 @@ export function giveBackFocus(element: Element) {
 }
 
 export const wordsOf = (words: ToastWords): ReactNode => (typeof words === 'function' ? words() : words)
+
+const LONGEST_NAME = 60
+const [NAME_START, NAME_END] = [36, 20]
+
+/** A name that fills the title would leave no room for what is said of it. */
+export function withShortNames(title: ReactNode): ReactNode {
+  if (typeof title !== 'string') return title
+  return title.replace(/“([^”]+)”/g, (quoted, name: string) => {
+    const letters = graphemes(name)
+    if (letters.length <= LONGEST_NAME) return quoted
+    return `“${letters.slice(0, NAME_START).join('')}…${letters.slice(-NAME_END).join('')}”`
+  })
+}
 
 /** What only developer mode adds to an error: the cause's own words. */
 export const DeveloperDetail = ({ children }: { children: string }) => (

@@ -30,9 +30,24 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
 }
 
 /** A picture that shows once all of it is there, so that a large one does not fill in from the top. */
-export function ArrivingImage({ alt, className, src, ...props }: ComponentProps<'img'>) {
+export function ArrivingImage({ alt, className, onError, src, ...props }: ComponentProps<'img'>) {
   const { attach, className: arriving, onLoad } = useImageArrival(src)
-  return <img {...props} alt={alt} className={cn(arriving, className)} onLoad={onLoad} ref={attach} src={src} />
+  const [hasFailed, setFailed] = useState(false)
+  return (
+    <img
+      {...props}
+      alt={alt}
+      // What it would show is read in its place.
+      className={cn(!hasFailed && arriving, className)}
+      onError={(event) => {
+        setFailed(true)
+        onError?.(event)
+      }}
+      onLoad={onLoad}
+      ref={attach}
+      src={src}
+    />
+  )
 }
 
 /** One that opens large when it is pressed. In a link, it belongs to that. */

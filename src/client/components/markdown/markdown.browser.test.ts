@@ -170,6 +170,10 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   expect(await page.evaluate(() => document.activeElement?.localName)).not.toBe('h1')
   await page.getByAltText('Bruges').click()
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('h1')
+
+  // One that can't be drawn says what it would show.
+  await write(page, '![Antwerp](data:image/png;base64,AAAA)', false)
+  await expect.poll(() => page.getByAltText('Antwerp').evaluate((picture) => getComputedStyle(picture).opacity)).toBe('1')
 })
 
 test('what nests thousands deep, and what fails as it is drawn, leave all around them on the page', async () => {

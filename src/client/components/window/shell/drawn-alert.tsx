@@ -1,17 +1,8 @@
 import { useState } from 'react'
 import type { AlertAnswer, ShownAlert } from '../../../../shared/window-commands.ts'
 import { late } from '../../late.tsx'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../ui/alert-dialog.tsx'
 
-const Checkbox = late(async () => (await import('../../ui/checkbox.tsx')).Checkbox)
+const AskedAlert = late(async () => (await import('./asked-alert.tsx')).AskedAlert)
 
 type Answer = string | AlertAnswer
 type OpenAlert = ShownAlert & { id: string; answer: (answer: Answer) => void }
@@ -32,42 +23,5 @@ export function useDrawnAlert() {
     alert?.answer(answer)
     setAlerts((open) => open.filter((one) => one !== alert))
   }
-  return { show, drawn: alert && <DrawnAlert alert={alert} choose={choose} key={alert.id} /> }
-}
-
-function DrawnAlert({ alert, choose: answer }: { alert: OpenAlert; choose: (answer: Answer) => void }) {
-  const [isChecked, setChecked] = useState(false)
-  const choose = (button: string) => answer(alert.checkbox === undefined ? button : { button, isChecked })
-  return (
-    <AlertDialog onOpenChange={(isOpen) => !isOpen && choose(alert.dismissedAs)} open>
-      <AlertDialogContent initialFocus={() => document.querySelector<HTMLElement>('[data-default-answer]') ?? true}>
-        <AlertDialogHeader>
-          <AlertDialogTitle>{alert.message}</AlertDialogTitle>
-          {alert.detail && <AlertDialogDescription className="whitespace-pre-line">{alert.detail}</AlertDialogDescription>}
-        </AlertDialogHeader>
-        {alert.checkbox !== undefined && (
-          <label className="flex items-start gap-2 text-sm">
-            <Checkbox checked={isChecked} className="mt-px" onCheckedChange={(next) => setChecked(next === true)} />
-            {alert.checkbox}
-          </label>
-        )}
-        <AlertDialogFooter>
-          {alert.buttons.map((label) => (
-            <AlertDialogAction
-              data-default-answer={label === alert.defaultButton || undefined}
-              key={label}
-              onClick={(event) => {
-                event.preventDefault()
-                choose(label)
-              }}
-              // What Return chooses may be the harmless way back, which is never the filled one.
-              variant={label === alert.dismissedAs ? 'outline' : 'default'}
-            >
-              {label}
-            </AlertDialogAction>
-          ))}
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
-  )
+  return { show, drawn: alert && <AskedAlert alert={alert} answer={choose} key={alert.id} /> }
 }

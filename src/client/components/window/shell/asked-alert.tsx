@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import type { AlertAnswer, ShownAlert } from '../../../../shared/window-commands.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../../ui/alert-dialog.tsx'
+import { Checkbox } from '../../ui/checkbox.tsx'
+
+type AskedAlertProps = {
+  alert: ShownAlert
+  /** The label of the chosen button, and with a box whether it is ticked. */
+  answer: (answer: string | AlertAnswer) => void
+}
+
+/** One question of the main process. */
+export function AskedAlert({ alert, answer }: AskedAlertProps) {
+  const [isChecked, setChecked] = useState(false)
+  const choose = (button: string) => answer(alert.checkbox === undefined ? button : { button, isChecked })
+  return (
+    <AlertDialog onOpenChange={(isOpen) => !isOpen && choose(alert.dismissedAs)} open>
+      <AlertDialogContent initialFocus={() => document.querySelector<HTMLElement>('[data-default-answer]') ?? true}>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{alert.message}</AlertDialogTitle>
+          {alert.detail && <AlertDialogDescription className="whitespace-pre-line">{alert.detail}</AlertDialogDescription>}
+        </AlertDialogHeader>
+        {alert.checkbox !== undefined && (
+          <label className="flex items-start gap-2 text-sm">
+            <Checkbox checked={isChecked} className="mt-px" onCheckedChange={(next) => setChecked(next === true)} />
+            {alert.checkbox}
+          </label>
+        )}
+        <AlertDialogFooter>
+          {alert.buttons.map((label) => (
+            <AlertDialogAction
+              data-default-answer={label === alert.defaultButton || undefined}
+              key={label}
+              onClick={(event) => {
+                event.preventDefault()
+                choose(label)
+              }}
+              // What Return chooses may be the harmless way back, which is never the filled one.
+              variant={label === alert.dismissedAs ? 'outline' : 'default'}
+            >
+              {label}
+            </AlertDialogAction>
+          ))}
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}

@@ -1,11 +1,10 @@
 import { useState, type ReactNode } from 'react'
 import { getDefaultStore } from 'jotai'
-import { SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openSettings, settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings/settings-section.tsx'
 import { useLivePreferences } from '../settings/use-choice.ts'
 import { Button } from '../ui/button.tsx'
-import { useWindow } from '../window/context.ts'
+import { useShowActivity } from '../window/activity-button.tsx'
 import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
 import { exportActivity } from './export-activity.ts'
 
@@ -20,7 +19,7 @@ export const Row = ({ anchor, end, line, title }: RowProps) => (
 /** The Activity page of Settings. */
 export function ActivitySection() {
   const [isClearing, setClearing] = useState(false)
-  const { openScreen } = useWindow()
+  const showActivity = useShowActivity()
   const canChatsRead = useLivePreferences()?.shareActionsWithChats !== false
   const button = (label: string, onClick: () => void) => (
     <Button onClick={onClick} size="sm" type="button" variant="outline">
@@ -34,7 +33,7 @@ export function ActivitySection() {
           anchor="see-activity"
           end={button('Open Activity', () => {
             getDefaultStore().set(settingsModalAtom, null)
-            openScreen(SCREEN_ROUTES.activity, { newTab: true })
+            showActivity()
           })}
           line="What you did in the app and what models were asked. Only you can see it, and it stays on this computer."
           title="See your activity"

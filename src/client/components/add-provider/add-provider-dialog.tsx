@@ -1,5 +1,5 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { NewConnection } from '../../lib/provider-connect/connect-providers.ts'
 import { late } from '../late.tsx'
 import { DialogCloseButton } from '../ui/dialog-close-button.tsx'
@@ -19,16 +19,20 @@ type AddProviderDialogProps = {
 const NONE: never[] = []
 
 /** A key or a server, and then the main model. Each opening begins anew. */
-export const AddProviderDialog = ({ onOpenChange, onSuccess, open, providers = NONE }: AddProviderDialogProps) => (
-  <Dialog onOpenChange={onOpenChange} open={open}>
-    <DialogContent className="flex flex-col gap-0 p-0" maxWidth="32rem">
-      <DialogTitle className="sr-only">Add provider</DialogTitle>
-      <DialogDescription className="sr-only">Select a provider to add for AI model usage.</DialogDescription>
-      <Steps onDone={onSuccess} providers={providers} />
-      <DialogCloseButton />
-    </DialogContent>
-  </Dialog>
-)
+export function AddProviderDialog({ onOpenChange, onSuccess, open, providers = NONE }: AddProviderDialogProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  return (
+    <Dialog onOpenChange={onOpenChange} open={open}>
+      {/* The form may come a moment later: the keyboard waits for it at the top. */}
+      <DialogContent className="flex flex-col gap-0 p-0" initialFocus={panel} maxWidth="32rem" ref={panel}>
+        <DialogTitle className="sr-only">Add provider</DialogTitle>
+        <DialogDescription className="sr-only">Select a provider to add for AI model usage.</DialogDescription>
+        <Steps onDone={onSuccess} providers={providers} />
+        <DialogCloseButton />
+      </DialogContent>
+    </Dialog>
+  )
+}
 
 function Steps({ onDone, providers }: { onDone: () => void; providers: readonly { type: AIProviderType }[] }) {
   const [connection, setConnection] = useState<NewConnection>()

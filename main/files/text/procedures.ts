@@ -12,13 +12,15 @@ import { watchHostFile } from '../watch-host-file.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
-import { reach, readText, TextFileError, writeText } from './text-files.ts'
+import { reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
-const reading = procedure.errors({ FORBIDDEN })
+const TOO_LARGE = { message: 'This file is too large to be opened whole' }
+const reading = procedure.errors({ FORBIDDEN, TOO_LARGE })
 const writing = procedure.errors({
   ...PROTECTION_ERRORS,
   FORBIDDEN,
+  TOO_LARGE,
   BEING_WRITTEN: { message: 'Another program is still writing this file.' },
   UNSAVEABLE_ENCODING: { message: 'Tesselwick can’t save files in this text format' },
   CANNOT_WRITE: { message: 'This file couldn’t be saved' },
@@ -47,11 +49,12 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     throw errors.CANNOT_WRITE({ message: error instanceof Error ? error.message : String(error), cause: error })
   }
 
-  async function read(at: string, errors: ReadingErrors) {
+  /** Tells a window why a file couldn't be read. */
+  async function of<Answer>(at: string, errors: ReadingErrors, read: () => Promise<Answer>): Promise<Answer> {
     try {
-      return await readText(at, textServices())
+      return await read()
     } catch (error) {
-      if (error instanceof TextFileError) throw errors.FORBIDDEN({ cause: error })
+      if (error instanceof TextFileError) throw errors[error.code === 'TOO_LARGE' ? 'TOO_LARGE' : 'FORBIDDEN']({ cause: error })
       const why = whyFailed(error, at)
       throw errors[codeOf(error) === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({
         message: `“${path.basename(at)}” couldn’t be read: ${why}.`,
@@ -61,11 +64,10 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
   }
 
   return {
-    read: reading.input(ofPath).handler(({ errors, input }) => read(input.path, errors)),
-    /** The same for whoever has a version of the text: nothing when it is still that one. */
+    read: reading.input(ofPath).handler(({ errors, input: { path: at } }) => of(at, errors, () => readText(at, textServices()))),
     readNewer: reading
       .input(ofPath.extend({ version: z.string() }))
-      .handler(({ errors, input }) => read(input.path, errors).then((text) => (text.version === input.version ? null : text))),
+      .handler(({ errors, input: { path: at, version } }) => of(at, errors, () => readNewerText(at, version, textServices()))),
     write: writing
       .input(ofPath.extend({ content: z.union([z.string(), z.array(textEdit)]), baseVersion: z.string().optional() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),

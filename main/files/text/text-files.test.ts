@@ -21,7 +21,7 @@ import { afterAll, expect, onTestFinished, test } from 'vitest'
 import { encodeFileText } from '../../../src/shared/file-text.ts'
 import { temporaryFolder } from '../actions/file-actions.fixture.ts'
 import { createDisk } from '../disk/disk.ts'
-import { readText, versionOf, writeText, type TextServices } from './text-files.ts'
+import { readNewerText, readText, versionOf, writeText, type TextServices } from './text-files.ts'
 
 const disk = createDisk()
 afterAll(disk.end)
@@ -43,6 +43,9 @@ test('a UTF-16 file is read, changed elsewhere, refused, merged and saved as it 
   const saved = await save(at, merged, refused.version)
   expect(readFileSync(at)).toEqual(Buffer.from(encodeFileText(merged, 'utf-16be')))
   expect(await readText(at, services)).toMatchObject({ version: saved.version })
+  expect(await readNewerText(at, saved.version, services)).toBeNull()
+  writeFileSync(at, 'vier')
+  expect(await readNewerText(at, saved.version, services)).toEqual({ content: 'vier', saveable: true, version: versionOf('vier') })
 })
 
 test('fifty saves at once through a link and the real path leave whole bytes, the link and the permissions', async () => {
@@ -81,7 +84,7 @@ test('of two saves that build on one text the first stands, and an emptied file 
   expect(readFileSync(path.join(path.dirname(at), 'later.txt'), 'utf8')).toBe('made')
 })
 
-test('a file in an older encoding, a pipe and the app’s own data are left as they are', async () => {
+test('a file in an older encoding, a pipe, a huge log and the app’s own data are left as they are', async () => {
   const folder = temporaryFolder()
   const [old, pipe, own] = ['old.txt', 'pipe', 'own'].map((name) => path.join(folder, name))
   writeFileSync(old, Buffer.from('Gr\xfc\xdfe', 'latin1'))
@@ -92,6 +95,9 @@ test('a file in an older encoding, a pipe and the app’s own data are left as t
   spawnSync('mkfifo', [pipe])
   await expect(save(pipe, 'x')).rejects.toThrow('not a file')
   await expect(readText(pipe, services)).rejects.toThrow('not a file')
+  writeFileSync(path.join(folder, 'log'), '')
+  truncateSync(path.join(folder, 'log'), 200_000_000)
+  await expect(readText(path.join(folder, 'log'), services)).rejects.toMatchObject({ code: 'TOO_LARGE' })
   mkdirSync(own)
   symlinkSync(own, path.join(folder, 'way'))
   const guarded = { ...services, viewRule: () => ({ refused: [own], viewable: [], work: [] }) }

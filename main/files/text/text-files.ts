@@ -34,7 +34,7 @@ export type WrittenText =
 /** Why a file's text is not for this app to read or to write. */
 export class TextFileError extends Error {
   override readonly name = 'TextFileError'
-  readonly code: 'BEING_WRITTEN' | 'FORBIDDEN' | 'UNSAVEABLE_ENCODING'
+  readonly code: 'BEING_WRITTEN' | 'FORBIDDEN' | 'TOO_LARGE' | 'UNSAVEABLE_ENCODING'
 
   constructor(code: TextFileError['code']) {
     super(code)
@@ -52,16 +52,29 @@ const LOOK_AGAIN_MS = 100
 const ownStamps = new Set<string>()
 const KEPT_STAMPS = 500
 
-/** Larger files would fill the memory of whoever shows them. */
-const MAX_TEXT_BYTES = 256 * 1024 * 1024
+/** A larger file would hold up the whole app while it is handed over: it is shown in part, by its address. */
+const MAX_TEXT_BYTES = 50 * 1024 * 1024
 
 /** Equal texts have equal versions. Bytes have that of the text that they are in UTF-8. */
 export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
 export async function readText(given: string, services: TextServices): Promise<ReadText> {
+  return textOf(await bytesOf(await reach(given, services)))
+}
+
+/** The same for whoever has a version of the text: nothing when it is still that one. */
+export async function readNewerText(given: string, known: string, services: TextServices): Promise<ReadText | null> {
+  const bytes = await bytesOf(await reach(given, services))
+  // The usual file is known again by its very bytes, long before it is read as text.
+  if (versionOf(bytes) === known) return null
+  const read = await textOf(bytes)
+  return read.version === known ? null : read
+}
+
+async function textOf(bytes: Uint8Array): Promise<ReadText> {
   const { decodeFileText } = await encodings()
-  const { saveable, text } = decodeFileText(await bytesOf(await reach(given, services)))
-  return { content: text, version: versionOf(text), saveable }
+  const { encoding, saveable, text } = decodeFileText(bytes)
+  return { content: text, version: versionOf(saveable && encoding === 'utf-8' ? bytes : text), saveable }
 }
 
 type Save = {
@@ -136,7 +149,7 @@ export async function reach(given: string, services: TextServices): Promise<stri
 export async function bytesOf(at: string): Promise<Uint8Array> {
   const file = await openToRead(at)
   try {
-    if ((await file.stat()).size > MAX_TEXT_BYTES) throw new Error('This file is too large to be read as text')
+    if ((await file.stat()).size > MAX_TEXT_BYTES) throw new TextFileError('TOO_LARGE')
     return await file.readFile()
   } finally {
     await file.close()

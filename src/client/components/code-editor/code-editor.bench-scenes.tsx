@@ -47,7 +47,7 @@ Object.assign(globalThis, { type })
 export const LiveFile = () => (
   <QueryClientProvider client={sharedQueryClient}>
     <div className="relative h-150 w-200">
-      <CodeFileEditor filename="tour.ts" hostPath="/home/ann/tour.ts" variant="code" wrapLines />
+      <CodeFileEditor beginning={null} filename="tour.ts" hostPath="/home/ann/tour.ts" variant="code" wrapLines />
     </div>
   </QueryClientProvider>
 )

@@ -72,7 +72,7 @@ function File({ filename, variant = 'code' }: { filename: string; variant?: 'cod
           {isOpen ? 'Close' : 'Open'}
         </button>
         <div className="relative h-130 w-200 border border-border bg-background">
-          {isOpen && <CodeFileEditor filename={filename} hostPath={`/home/ann/${filename}`} variant={variant} wrapLines />}
+          {isOpen && <CodeFileEditor beginning={null} filename={filename} hostPath={`/home/ann/${filename}`} variant={variant} wrapLines />}
         </div>
       </WindowContext>
       <Toaster />

@@ -2,7 +2,7 @@ import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
 import { EditorView } from '@codemirror/view'
 import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
@@ -32,6 +32,8 @@ import { readOnlyReason } from './read-only-reason.ts'
 export type CodeFileEditorProps = {
   filename: string
   hostPath: string
+  /** What is shown of a file that is too large to be opened whole. */
+  beginning: ReactNode
   /** Where the name does not tell it. */
   language?: string | undefined
   variant: CodeVariant
@@ -39,7 +41,7 @@ export type CodeFileEditorProps = {
 }
 
 /** A file of code or text in its own place, where it is edited. Callers key it by the file. */
-export function CodeFileEditor(props: CodeFileEditorProps) {
+export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
   // Each editor reads the file anew: what another one had read may be old by now.
   const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
@@ -53,6 +55,7 @@ export function CodeFileEditor(props: CodeFileEditorProps) {
     }),
   )
   if (!isFetchedAfterMount) return <FileLoading />
+  if (isDefinedError(error) && error.code === 'TOO_LARGE') return beginning
   if (!data)
     return (
       <>
@@ -64,7 +67,14 @@ export function CodeFileEditor(props: CodeFileEditorProps) {
 }
 
 /** The text as it was first read: from then on, the editor follows the file itself. */
-function LiveCodeDocument({ filename, hostPath, initial, language, variant, wrapLines }: CodeFileEditorProps & { initial: ReadText }) {
+function LiveCodeDocument({
+  filename,
+  hostPath,
+  initial,
+  language,
+  variant,
+  wrapLines,
+}: Omit<CodeFileEditorProps, 'beginning'> & { initial: ReadText }) {
   const root = useRef<HTMLDivElement>(null)
   const parent = useRef<HTMLDivElement>(null)
   const [findHost] = useState(() => document.createElement('div'))

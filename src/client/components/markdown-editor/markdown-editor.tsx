@@ -22,7 +22,7 @@ const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*](?=[ \t])|\d{1,9}[.)](?=[ \t]))){100}/m
 type MarkdownEditorProps = {
   filename: string
   hostPath: string
-  /** The document as it is only read, for a file that cannot be saved. */
+  /** The document as it is only read, for a file that cannot be saved or is too large to be opened whole. */
   readOnlyView: ReactNode
 }
 
@@ -46,6 +46,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   const [isWritingMessage, setWritingMessage] = useState(false)
   const markUpdated = useMarkUpdated()
   if (!isFetchedAfterMount) return <FileLoading />
+  if (isDefinedError(error) && error.code === 'TOO_LARGE') return readOnlyView
   if (!data)
     return (
       <>
@@ -54,7 +55,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
       </>
     )
   if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data || isWritingMessage)
-    return <CodeFileEditor filename={filename} hostPath={hostPath} variant="text" wrapLines />
+    return <CodeFileEditor beginning={readOnlyView} filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)
     return (
       <ReadOnlyDocument hostPath={hostPath} note={UNSAVEABLE_TEXT_NOTE} readAgain={refetch} version={data.version}>

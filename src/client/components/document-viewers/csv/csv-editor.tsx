@@ -1,3 +1,4 @@
+import { isDefinedError } from '@orpc/client'
 import { useQuery } from '@tanstack/react-query'
 import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
@@ -54,8 +55,9 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
     }),
   )
   if (!isFetchedAfterMount) return <FileLoading />
+  if (isDefinedError(error) && error.code === 'TOO_LARGE') return <CsvReader filename={filename} isGlance url={url} />
   const isTooLarge = data && data.content.length > MAX_EDITABLE_CHARS
-  // A text that is too large to be handed over whole can still be read, version by version.
+  // A text that is too large to be written in can still be read, version by version.
   if (!data || isTooLarge)
     return (
       <div className="absolute inset-0 flex flex-col">

@@ -145,22 +145,36 @@ const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
 )
 
 /** The text of a file that its own view draws as something else. */
-export const renderSource = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, fileType: FileType) => (
-  <CodeFileEditor
-    filename={filename}
-    hostPath={hostPath}
-    key={hostPath}
-    language={WRITTEN_IN_JSON.has(fileType) ? 'json' : undefined}
-    variant="code"
-    wrapLines={wrapLines}
-  />
-)
+export const renderSource = (context: ViewerContext, fileType: FileType) => {
+  const {
+    file: { filename, hostPath },
+    wrapLines,
+  } = context
+  return (
+    <CodeFileEditor
+      beginning={renderCode(context)}
+      filename={filename}
+      hostPath={hostPath}
+      key={hostPath}
+      language={WRITTEN_IN_JSON.has(fileType) ? 'json' : undefined}
+      variant="code"
+      wrapLines={wrapLines}
+    />
+  )
+}
 const WRITTEN_IN_JSON: ReadonlySet<FileType> = new Set(['excalidraw', 'jsonl', 'notebook'])
 
 /** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
-export const renderCodeEditor = ({ file: { filename, hostPath }, wrapLines }: ViewerContext, variant: 'code' | 'text') => (
-  <CodeFileEditor filename={filename} hostPath={hostPath} key={hostPath} variant={variant} wrapLines={wrapLines} />
-)
+export const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
+  const {
+    file: { filename, hostPath },
+    wrapLines,
+  } = context
+  const beginning = variant === 'code' ? renderCode(context) : renderText(context)
+  return (
+    <CodeFileEditor beginning={beginning} filename={filename} hostPath={hostPath} key={hostPath} variant={variant} wrapLines={wrapLines} />
+  )
+}
 
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
   const version = URL.parse(file.url, location.href)?.searchParams.get('version') ?? undefined

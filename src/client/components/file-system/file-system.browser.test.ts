@@ -35,6 +35,18 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
   expect(await focused(page)).toBe('Scores/Alto.pdf')
   await page.keyboard.press('Alt+ArrowUp')
   expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
+  // What the first letter leads to may keep the window busy.
+  await page.evaluate(() =>
+    window.addEventListener(
+      'keydown',
+      () => {
+        for (const until = performance.now() + 1100; performance.now() < until;);
+      },
+      { once: true },
+    ),
+  )
+  await Promise.all([page.keyboard.press('d'), page.keyboard.press('a')])
+  expect(await selected(page)).toEqual(['damson.md'])
   await page.keyboard.type('ba')
   expect(await selected(page)).toEqual(['banana.txt'])
   // A space belongs to the name while one is typed.
@@ -217,6 +229,23 @@ test('the keyboard stays in a listing whose row is scrolled away or deleted', as
   await page.evaluate(() => window.change((items) => items.filter(({ path }) => path !== 'note 00004.txt')))
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => focused(page)).toBe('note 00005.txt')
+  // What the host selects, such as a file that an undo brought back, is where the keys go on.
+  await page.evaluate(() => window.listing.select(['note 00007.txt']))
+  await expect.poll(() => focused(page)).toBe('note 00007.txt')
+})
+
+test('what is selected is in sight in the next view', async () => {
+  const page = await open('Many')
+  await page.evaluate(() => window.listing.select(['note 15000.txt']))
+  for (const view of ['icons', 'columns', 'gallery', 'table']) {
+    await page.getByRole('button', { name: view, exact: true }).click()
+    await expect.poll(() => page.locator('[data-file-system-item="note 15000.txt"]').count(), { message: view }).toBeGreaterThan(0)
+    const [row, listing] = await Promise.all(
+      ['[data-file-system-item="note 15000.txt"]', '[data-file-system-listing]'].map((at) => page.locator(at).first().boundingBox()),
+    )
+    expect(row!.y).toBeGreaterThanOrEqual(listing!.y)
+    expect(row!.y + row!.height).toBeLessThanOrEqual(listing!.y + listing!.height)
+  }
 })
 
 test('beside an open file one click walks, and the second of a habitual double click reaches nothing', async () => {

@@ -258,7 +258,11 @@ function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
         listing.nav.rows.map(({ path }) => path),
         paths,
       ),
-    select: listing.selectPaths,
+    select(paths) {
+      listing.selectPaths(paths)
+      const { rename, selection } = listing.getState()
+      if (selection.lead !== null && listing.hasKeyboard && rename.phase === 'idle') listing.drawn.focusRow(selection.lead)
+    },
     focus: listing.focus,
     folderOnScreen: () => listing.folderOnScreen,
   }

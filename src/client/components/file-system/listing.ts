@@ -140,7 +140,7 @@ export class Listing {
       const select = drawn.props.select ?? null
       this.#awaited = select
       this.update({ columnsFrom: this.#columnsAt(drawn, select), selection: selectOnly(select) })
-    }
+    } else if (before && before.view !== drawn.view) this.#awaited = this.#state.selection.lead
     // A folder that is selected in columns is on screen, and those before it stay as they are.
     const place = drawn.view === 'columns' ? drawn.columnsFrom : drawn.folder
     this.nav.standIn(`${drawn.view}:${place}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })

@@ -15,8 +15,9 @@ const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable=
 export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls) {
   let typed = NO_TYPE_AHEAD
 
-  function type(char: string): boolean {
-    const next = typeAhead({ char, entries: listing.nav.rows, now: performance.now(), state: typed })
+  /** `pressedAt`: by the press, since a busy window hears of it late. */
+  function type(char: string, pressedAt: number): boolean {
+    const next = typeAhead({ char, entries: listing.nav.rows, now: pressedAt, state: typed })
     typed = next.state
     if (next.match) moveTo(next.match)
     return true
@@ -88,7 +89,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     return true
   }
 
-  function run(command: ListingCommand): boolean {
+  function run(command: ListingCommand, pressedAt: number): boolean {
     const { props, showsHidden } = listing.drawn
     const lead = listing.leadRow
     switch (command.type) {
@@ -102,7 +103,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       case 'leap':
         return leap(command.to, command.extend)
       case 'type-ahead':
-        return type(command.char)
+        return type(command.char, pressedAt)
       case 'open':
         if (lead) listing.open(lead)
         return lead !== undefined
@@ -145,13 +146,13 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     const { target } = event
     if (event.defaultPrevented || !(target instanceof Element) || listing.root.current?.contains(target) || target.closest(OTHERS)) return
     const command = listingCommandOf(event, currentOs())
-    if (command?.type === 'move' && run(command)) event.preventDefault()
+    if (command?.type === 'move' && run(command, event.timeStamp)) event.preventDefault()
   }
 
   function onKeyDown(event: ListingKeyboardEvent): void {
     const { target } = event
     const root = listing.root.current
-    const isRunning = isTypingAhead(typed, performance.now())
+    const isRunning = isTypingAhead(typed, event.timeStamp)
     const command = listingCommandOf(event, currentOs())
     const typesOn = command?.type === 'type-ahead' || (command?.type === 'space' && isRunning)
     if (!typesOn && !isModifier(event)) typed = NO_TYPE_AHEAD
@@ -168,8 +169,8 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       // Nothing around the listing takes it for a wish to look or to play.
       event.stopPropagation()
       event.preventDefault()
-      type(' ')
-    } else if (run(command)) event.preventDefault()
+      type(' ', event.timeStamp)
+    } else if (run(command, event.timeStamp)) event.preventDefault()
   }
   return { onKeyDown, onLookKey }
 }

@@ -61,7 +61,10 @@ export function FileSystemIconsView(props: ListingViewProps) {
     move,
     reveal(path) {
       const index = entries.findIndex((entry) => entry.path === path)
-      if (index >= 0) revealSpan(viewportRef.current, { start: grid.stack[lineOf(grid, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
+      if (index < 0) return
+      // What was measured is in the grid only from the next drawing on.
+      const drawn = viewport ? grid : iconGridOf(entries, iconColumnsOf(viewportRef.current?.clientWidth ?? 0), groupOf)
+      revealSpan(viewportRef.current, { start: drawn.stack[lineOf(drawn, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
     },
     topOf: (index) => PADDING + grid.stack[lineOf(grid, index)],
   })

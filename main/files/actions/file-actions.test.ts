@@ -177,8 +177,8 @@ test('the home folder, the workspace and the app’s own data stay where they ar
   // A link is only a link.
   expect((await actions.rename({ path: at('Documents/link'), name: 'Work' })).path).toBe(at('Documents/Work'))
   await undo()
-  for (const name of ['..', '.', '', 'a/b', 'a\0'])
-    await expect(actions.rename({ path: at('Work/notes.md'), name })).rejects.toThrow('can’t be a name')
+  for (const [name, why] of [...['..', '.', '', 'a\0'].map((bad) => [bad, 'can’t be a name']), ['a/b', 'A name can’t have “/” in it.']])
+    await expect(actions.rename({ path: at('Work/notes.md'), name })).rejects.toThrow(why)
 })
 
 test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('what an account may not read or change costs it nothing else', () => {

@@ -168,7 +168,9 @@ function absolute(given: string): string {
 
 /** A name is one name: it leads neither up nor down. */
 export function refuseNoName(name: string, platform: NodeJS.Platform): void {
-  const isBad = !name.trim() || name === '.' || name === '..' || (platform === 'win32' ? /[<>:"/\\|?*\0]|[. ]$/ : /[/\0]/).test(name)
+  const [kept] = (platform === 'win32' ? /[<>:"/\\|?*]/ : /\//).exec(name) ?? []
+  if (kept) throw new FileActionError('FILE_SYSTEM_ERROR', `A name can’t have “${kept}” in it.`)
+  const isBad = !name.trim() || name === '.' || name === '..' || name.includes('\0') || (platform === 'win32' && /[. ]$/.test(name))
   if (isBad) throw new FileActionError('FILE_SYSTEM_ERROR', 'This can’t be a name here.')
 }
 

@@ -127,7 +127,13 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       </div>
       <div className="sticky bottom-0 z-10">
         {isUnsaved ? (
-          <SaveFailedPill onRetry={() => session?.saveAgain()} />
+          <SaveFailedPill
+            onRetry={() => {
+              // Who asks wants to hear, also when the reason is still the same.
+              told.current = undefined
+              session?.saveAgain()
+            }}
+          />
         ) : (
           changed?.element && scroller && <OffscreenChange element={changed.element} scroller={scroller} />
         )}

@@ -119,6 +119,12 @@ test('what a full disk refuses stays on the page, and is offered when the file i
   await set({ refusal: 'ENOSPC: no space left on device' })
   await typeAtEndOf(page, 'one', ' and a half')
   await page.getByText('Your changes aren’t saved.').waitFor()
+  // Who tries again is told again.
+  const reason = page.getByText('Couldn’t save your changes')
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await reason.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await reason.waitFor()
   await toggle.click()
   await editor.waitFor({ state: 'detached' })
   await set({ refusal: '', text: 'zero\n\none\n\ntwo\n' })

@@ -30,6 +30,18 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
 
   await page.evaluate(() => window.handbook.write('# Alone\n\nA note.'))
   await expect.poll(() => page.getByRole('navigation', { name: 'Outline' }).count()).toBe(0)
+
+  // While the person writes, an outline that comes moves no word.
+  await page.evaluate(() => window.handbook.zoom(1))
+  const alone = page.getByRole('heading', { name: 'Alone' })
+  await alone.evaluate(({ parentElement }) => {
+    parentElement!.tabIndex = -1
+    parentElement!.focus()
+  })
+  const before = await alone.boundingBox()
+  await page.evaluate(() => window.handbook.write('# Alone\n\nA note.\n\n## No more'))
+  await entry(page, 'No more').waitFor()
+  expect(await alone.boundingBox()).toEqual(before)
 })
 
 test('find walks through a document’s text, and leaves its outline out', async () => {

@@ -60,6 +60,14 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
   const isWide = width >= WIDE_MIN_WIDTH
   const shape: Shape = isWide && !isPutAway ? 'column' : pinned || isPointed ? 'words' : 'bars'
 
+  const hasOutline = headings.length >= MIN_HEADINGS
+  const [hadOutline, setHadOutline] = useState(hasOutline)
+  if (hasOutline !== hadOutline) {
+    setHadOutline(hasOutline)
+    // A column that comes with a heading just written would push the words aside under the person's hands.
+    setPutAway(row.contains(document.activeElement))
+  }
+
   useEffect(() => {
     if (!pinned) return undefined
     const onPress = ({ target }: PointerEvent) => {
@@ -88,7 +96,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     flashJumpTarget(heading.element)
   }
 
-  if (headings.length < MIN_HEADINGS || !height) return null
+  if (!hasOutline || !height) return null
   const depths = outlineDepths(headings.map(({ level }) => level))
   return (
     <div className={cn('in-[[inert]]:hidden', shape === 'column' ? 'flex-none' : 'absolute inset-y-0 right-0')}>

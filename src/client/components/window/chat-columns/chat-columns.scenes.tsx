@@ -35,7 +35,7 @@ export function Columns() {
                 </button>
                 <ChatTabsToggle group={CHAT} />
               </main>
-              {row && <ChatTabs group={CHAT} row={row} />}
+              {row && <ChatTabs coversHead group={CHAT} row={row} />}
             </div>
           </div>
         </TooltipProvider>

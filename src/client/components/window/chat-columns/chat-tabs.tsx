@@ -36,13 +36,20 @@ export function ChatTabsToggle({ group: given }: { group: string | (() => string
   return <PaneToggle isOpen={isShowing} onToggle={toggle} />
 }
 
+type ChatTabsProps = {
+  group: string
+  row: HTMLElement
+  /** Where the row has no room for both, they cover the head of the conversation too, and with it the button that shuts them. */
+  coversHead?: boolean
+}
+
 /** The tabs of a chat or draft beside its conversation. */
-export function ChatTabs({ group, row }: { group: string; row: HTMLElement }) {
+export function ChatTabs({ coversHead = false, group, row }: ChatTabsProps) {
   const { isShowing, tabs, up } = useGroupTabs(group)
   const fills = useFillsRow(row)
   return (
     <RightPane fills={fills} isOpen={isShowing} paneKey={group} row={row}>
-      <PaneTabs group={group} tabs={tabs} up={up} />
+      <PaneTabs end={coversHead && fills && isShowing && <ChatTabsToggle group={group} />} group={group} tabs={tabs} up={up} />
       {up && <GroupItem up={up} />}
     </RightPane>
   )

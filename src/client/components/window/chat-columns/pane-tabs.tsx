@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { useAtomValue } from 'jotai'
-import { useContext, useState } from 'react'
+import { useContext, useState, type ReactNode } from 'react'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
@@ -71,8 +71,10 @@ function useTabsInUse(group: string, tabs: readonly WindowTab[]): (tab: WindowTa
   return (tab) => inUse.has(pageOf(tab) ?? '')
 }
 
+type PaneTabsProps = { group: string; tabs: readonly WindowTab[]; up?: WindowTab; end?: ReactNode }
+
 /** The tabs beside a chat, as a strip over the one that is up. */
-export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly WindowTab[]; up?: WindowTab }) {
+export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
   const names = {
     appsBySlug: useAppsBySlug(),
@@ -93,7 +95,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
   }
   return (
     <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
-      <div className="relative w-full">
+      <div className="relative min-w-0 flex-1">
         <TabStrip
           label="Tabs of this chat"
           newTab={<NewTabButton onClick={openNew} />}
@@ -117,6 +119,7 @@ export function PaneTabs({ group, tabs, up }: { group: string; tabs: readonly Wi
         <StripTooltip tab={hovered} tooltipOf={tooltipOf} />
         <TabMenuAtPoint at={menu?.at} onDismiss={() => setMenu(undefined)} rows={menu?.rows ?? []} />
       </div>
+      {end}
     </div>
   )
 }

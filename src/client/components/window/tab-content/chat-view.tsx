@@ -34,7 +34,7 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
           )}
         </div>
       </div>
-      {row && group !== undefined && <ChatTabs group={group} row={row} />}
+      {row && group !== undefined && <ChatTabs coversHead group={group} row={row} />}
     </div>
   )
 }

@@ -9,7 +9,7 @@ import { locateBrowser } from './chromium/locate.ts'
 import { createTestHome, programOf, serveSite, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { Guest } from './types/guests.ts'
-import type { Download, GuestRequest, Partition, PermissionAsk } from './types/partitions.ts'
+import type { GuestRequest, Partition, PermissionAsk } from './types/partitions.ts'
 import type { AppWindow } from './types/windows.ts'
 
 let home: TestHome
@@ -145,20 +145,16 @@ test('a site’s policies stay as they are beside the app’s, and pages see the
   )
 })
 
-test('a download that its server breaks off waits to be resumed, or given up', async () => {
+test('a download that its server breaks off again and again has failed, and leaves nothing', async () => {
   const own = partition('broken')
   const states: string[] = []
-  let last: Download | undefined
   own.onDownload((download) => {
-    last = download
     download.onProgress(({ state }) => state !== states.at(-1) && states.push(state))
     return path.join(home.folder, 'broken.bin')
   })
   const guest = await openGuest(own, `${site.address}/page`)
   void guest.load(`${site.address}/broken`).catch(() => {})
-  await vi.waitFor(() => expect(states.at(-1)).toBe('interrupted'))
-  await last?.cancel()
-  expect(states.at(-1)).toBe('canceled')
+  await vi.waitFor(() => expect(states.at(-1)).toBe('failed'))
   await expect(readFile(path.join(home.folder, 'broken.bin'))).rejects.toThrow('ENOENT')
 })
 

@@ -9,7 +9,7 @@ import type { Session } from '../pipe.ts'
 import { shownAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
-/** An interrupted download is looked at: the browser tells no more of it. */
+/** A download that the browser called off, though it goes on, is looked at: the browser tells no more of it. */
 const LOOK_MS = 500
 /** What an extension hears of a download, as far as it is used here. */
 type Item = {
@@ -17,7 +17,6 @@ type Item = {
   url: string
   state: 'in_progress' | 'interrupted' | 'complete'
   paused: boolean
-  canResume: boolean
   error?: string
   bytesReceived: number
   totalBytes: number
@@ -103,11 +102,10 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       for (;;) {
         const item = await itemOf(guid).catch(() => undefined)
         if (isCanceled || isOver) return end('canceled')
-        if (!item || (item.state === 'interrupted' && !item.canResume))
-          return end(!item || item.error?.startsWith('USER_') ? 'canceled' : 'failed')
+        // It has tried again by itself, and does so no more.
+        if (!item || item.state === 'interrupted') return end(!item || item.error?.startsWith('USER_') ? 'canceled' : 'failed')
         if (item.state === 'complete') return end('completed')
-        const state = item.state === 'interrupted' ? 'interrupted' : 'progressing'
-        move({ state, isPaused: item.paused, receivedBytes: item.bytesReceived })
+        move({ state: 'progressing', isPaused: item.paused, receivedBytes: item.bytesReceived })
         await wait(LOOK_MS, undefined, { ref: false })
       }
     }

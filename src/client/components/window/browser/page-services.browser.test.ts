@@ -27,10 +27,10 @@ test('the person answers what pages ask, each over its own page, and finds what 
     .nth(2)
     .getByRole('button', { name: /^Download .* again$/ })
     .click()
-  await rows.nth(1).getByText('Bill.pdf').click()
+  await rows.nth(1).getByText('Bill-2.pdf').click()
   await expect.poll(calls).toEqual([
     ['stop', { id: 'film' }],
     ['retry', { id: 'lost', targetId: 'tab' }],
-    ['openScreen', '/files?file=%2Fd%2FBill.pdf'],
+    ['openScreen', '/files?file=%2Fd%2FBill-2.pdf'],
   ])
 })

@@ -11,7 +11,7 @@ import { WindowContext } from '../context.ts'
 const file = { receivedBytes: 400_000, startedAt: 1, totalBytes: 1_000_000, exists: true }
 const downloads: ListedDownload[] = [
   { ...file, id: 'film', filename: 'Film.mp4', path: '/d/Film.mp4', url: 'https://film.test/', state: 'progressing' },
-  { ...file, id: 'bill', filename: 'Bill.pdf', path: '/d/Bill.pdf', url: 'https://shop.test/bill', state: 'completed' },
+  { ...file, id: 'bill', filename: 'Bill.pdf', path: '/d/Bill-2.pdf', url: 'https://shop.test/bill', state: 'completed' },
   {
     ...file,
     id: 'lost',

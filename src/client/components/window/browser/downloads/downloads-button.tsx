@@ -3,6 +3,7 @@ import { Download, FolderOpen, RotateCw, X } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { isRunning, type ListedDownload } from '../../../../../shared/browser/downloads.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { nameOf } from '../../../../../shared/host-path.ts'
 import { fileHref } from '../../../../../shared/screen-routes.ts'
 import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 import { FileTypeGlyph } from '../../../file-visuals/file-type-icon.tsx'
@@ -67,7 +68,9 @@ const act = (doing: Promise<unknown>) => void doing.catch((cause: unknown) => to
 type RowProps = { download: ListedDownload; onOpened: () => void; targetId: BrowserTargetId }
 
 function DownloadRow({ download, onOpened, targetId }: RowProps) {
-  const { exists, filename, id, path, state, url } = download
+  const { exists, id, path, state, url } = download
+  // Its file may have got another name than was proposed, beside one that was there.
+  const filename = path === null ? download.filename : nameOf(path)
   const isThere = state === 'completed' && exists && path !== null
   const canRetry = (state === 'failed' || state === 'canceled') && /^https?:/i.test(url)
   const { openScreen } = useWindow()

@@ -16,7 +16,8 @@ export function LargePicture({ hostPath, name }: { hostPath: string; name: strin
   const [loaded, setLoaded] = useState<string>()
   const [failed, setFailed] = useState<string>()
   return (
-    <div className="flex h-52 shrink-0 items-center justify-center overflow-hidden border-b border-border bg-muted p-4">
+    // In a low window it leaves the room to the facts below it.
+    <div className="flex h-52 min-h-24 shrink-[99] items-center justify-center overflow-hidden border-b border-border bg-muted p-4">
       {url && failed !== url ? (
         <img
           alt=""

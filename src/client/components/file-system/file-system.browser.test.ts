@@ -310,6 +310,12 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   await page.keyboard.press('Escape')
   await expect.poll(() => focused(page)).toBe('banana.txt')
   expect(await page.getByRole('status').textContent()).toBe('1 of 6 selected')
+
+  await page.getByRole('button', { name: 'Search this folder' }).click()
+  await page.keyboard.type('alto')
+  await expect.poll(() => rows(page).count()).toBe(2)
+  await page.keyboard.press('ArrowDown')
+  expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
 })
 
 test('the find command opens the search of the folder', async () => {

@@ -189,6 +189,7 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
         isExpanded={isSearchOpen}
         kinds={kinds}
         value={text}
+        onDown={controls.goToFound}
         onExpandedChange={controls.setSearchOpen}
         onKindsChange={controls.setKinds}
         onValueChange={controls.setSearchText}

@@ -67,6 +67,14 @@ export function createLookControls(listing: Listing) {
     },
     setSearchText,
     clearSearch,
+    /** Brings the keyboard from the search to the rows. */
+    goToFound: (): boolean => {
+      const row = listing.leadRow ?? listing.nav.rows[0]
+      if (!row) return false
+      listing.selectAndPrefetchEntry(row)
+      listing.standOn(row.path)
+      return true
+    },
     setKinds: (kinds: readonly KindGroup[]): void => {
       listing.update({ search: { ...listing.getState().search, kinds } })
     },

@@ -7,6 +7,8 @@ import { KIND_GROUPS, type KindGroup } from '../model/kinds.ts'
 
 type SearchFieldProps = {
   kinds: readonly KindGroup[]
+  /** Leads on from the words to what they found. */
+  onDown: () => boolean
   onExpandedChange: (isExpanded: boolean) => void
   onKindsChange: (kinds: readonly KindGroup[]) => void
   onValueChange: (text: string) => void
@@ -16,7 +18,7 @@ type SearchFieldProps = {
 const tokenOf = (kind: KindGroup) => ({ id: kind, label: kind })
 
 /** Searches the folder on screen by words and by kinds. A kind is offered once its name is begun. */
-export function FileSystemSearchField({ kinds, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
+export function FileSystemSearchField({ kinds, onDown, onExpandedChange, onKindsChange, onValueChange, value }: SearchFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.focus(), [])
   const words = value.trim().toLowerCase()
@@ -29,6 +31,7 @@ export function FileSystemSearchField({ kinds, onExpandedChange, onKindsChange, 
       suggestions={KIND_GROUPS.filter((kind) => !kinds.includes(kind) && kind.toLowerCase().startsWith(words)).map(tokenOf)}
       suggestsAsTyped
       tokens={kinds.map(tokenOf)}
+      onDown={onDown}
       onLeave={() => onExpandedChange(false)}
       onSearch={onValueChange}
       onTokens={(tokens) => {

@@ -1,5 +1,4 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
-import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { ChevronRight } from 'lucide-react'
 import { useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useFileOpenControl } from '../../../hooks/open-files/file-open-target.ts'
@@ -7,6 +6,7 @@ import { IconWithFallback } from '../../../hooks/open-files/open-target-icon.tsx
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../lib/cn.ts'
 import { counted } from '../../../lib/counted.ts'
+import { formatByteSize } from '../../file-system/model/sorting.ts'
 import { useVirtualWindow } from '../../file-system/model/virtual-window.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
@@ -45,7 +45,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
         <span className="min-w-0 truncate px-1.5 tabular-nums">
           {isCut && 'The first '}
           {counted(top.fileCount, 'file')}
-          <span className="text-muted-foreground">{`, ${formatBytes(top.size)} unpacked`}</span>
+          <span className="text-muted-foreground">{`, ${formatByteSize(top.size)} unpacked`}</span>
         </span>
         <ViewerToolbarSpacer />
         <ExtractButton file={file} />
@@ -184,7 +184,7 @@ function Row({ id, index, isActive, isOpen, onPress, row: { depth, node } }: Row
         <span className="hidden shrink-0 text-xs text-muted-foreground tabular-nums @md:inline">{counted(node.fileCount, 'file')}</span>
       )}
       <span className="w-16 shrink-0 text-right text-xs text-muted-foreground tabular-nums">
-        {formatBytes(isFolder ? node.size : node.entry.uncompressedSize)}
+        {formatByteSize(isFolder ? node.size : node.entry.uncompressedSize)}
       </span>
     </div>
   )

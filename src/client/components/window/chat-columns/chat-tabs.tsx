@@ -36,6 +36,13 @@ export function ChatTabsToggle({ group: given }: { group: string | (() => string
   return <PaneToggle isOpen={isShowing} onToggle={toggle} />
 }
 
+/** Whether the tabs of a chat or draft hide its conversation, since the row has room for one of both only. */
+export function useIsCovered(group: string | undefined, row: HTMLElement | null): boolean {
+  const { isShowing } = useGroupTabs(group)
+  const fills = useFillsRow(row)
+  return isShowing && fills
+}
+
 type ChatTabsProps = {
   group: string
   row: HTMLElement
@@ -55,14 +62,14 @@ export function ChatTabs({ coversHead = false, group, row }: ChatTabsProps) {
   )
 }
 
-function useFillsRow(row: HTMLElement): boolean {
+function useFillsRow(row: HTMLElement | null): boolean {
   const subscribe = useCallback(
     (onChange: () => void) => {
       const observer = new ResizeObserver(onChange)
-      observer.observe(row)
+      if (row) observer.observe(row)
       return () => observer.disconnect()
     },
     [row],
   )
-  return useSyncExternalStore(subscribe, () => row.clientWidth > 0 && paneFillsRow(row.clientWidth))
+  return useSyncExternalStore(subscribe, () => row !== null && row.clientWidth > 0 && paneFillsRow(row.clientWidth))
 }

@@ -1,12 +1,12 @@
 import { useRouter } from '@tanstack/react-router'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useAtomValue } from 'jotai'
-import type { KeyboardEvent } from 'react'
+import type { KeyboardEvent, ReactNode } from 'react'
 import { INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../../hooks/active-tab.ts'
 import { useElement } from '../../../hooks/use-element.ts'
-import { ChatTabs } from '../chat-columns/chat-tabs.tsx'
+import { ChatTabs, useIsCovered } from '../chat-columns/chat-tabs.tsx'
 import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 import { OutPlace } from '../compose-windows/late-compose.ts'
 import { NewChatView } from '../new-chat/new-chat-view.tsx'
@@ -24,7 +24,7 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
   if (isOut) return <OutPlace chat={chat} draft={draft} />
   return (
     <div className="flex h-full min-h-0" ref={rowRef}>
-      <div className="flex min-w-0 flex-1 flex-col" onKeyDownCapture={leaveEmptyComposer}>
+      <Conversation group={group} row={row}>
         <ChatHead chat={chat} group={group} />
         <div className="min-h-0 flex-1">
           {chat === undefined ? (
@@ -33,8 +33,19 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
             <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
           )}
         </div>
-      </div>
+      </Conversation>
       {row && group !== undefined && <ChatTabs coversHead group={group} row={row} />}
+    </div>
+  )
+}
+
+type ConversationProps = { children: ReactNode; group?: string; row: HTMLElement | null }
+
+/** Nobody writes into a box that they don’t see. By itself, so that a page beside the chat draws none of it anew. */
+function Conversation({ children, group, row }: ConversationProps) {
+  return (
+    <div className="flex min-w-0 flex-1 flex-col" inert={useIsCovered(group, row)} onKeyDownCapture={leaveEmptyComposer}>
+      {children}
     </div>
   )
 }

@@ -28,7 +28,10 @@ export function useFootRoom(width: number): number {
         watched.add(element)
         observer.observe(element)
       }
-      const covered = columns.filter(({ box }) => isAtFoot(box.getBoundingClientRect(), width))
+      const covered = columns.filter(
+        // In a narrow window, tabs beside a chat leave it no width.
+        ({ box, column }) => column.getBoundingClientRect().width >= 1 && isAtFoot(box.getBoundingClientRect(), width),
+      )
       setRoom(Math.max(0, ...covered.map(({ column }) => innerHeight - column.getBoundingClientRect().top)))
     }
     measure()

@@ -100,8 +100,13 @@ test('toasts stand above a reply box that they would cover, and go up as it grow
   await expect.poll(gap).toBe(8)
   await page.evaluate(() => (window as unknown as { setLines(lines: number): void }).setLines(6))
   await expect.poll(gap).toBe(8)
-  await page.addStyleTag({ content: '[data-composer-column] { margin-left: 400px }' })
-  await expect.poll(gap).toBeLessThan(-100)
+  const column = page.locator('[data-composer-column]')
+  for (const elsewhere of ['margin-left: 400px', 'width: 0; padding: 0']) {
+    await column.evaluate((element, style) => element.setAttribute('style', style), elsewhere)
+    await expect.poll(gap).toBeLessThan(-100)
+    await column.evaluate((element) => element.removeAttribute('style'))
+    await expect.poll(gap).toBe(8)
+  }
 })
 
 test('pressing a toast’s button closes it without dismissing it; F8 moves the keyboard to it, which then goes back', async () => {

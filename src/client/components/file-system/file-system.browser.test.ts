@@ -232,6 +232,13 @@ test('the keyboard stays in a listing whose row is scrolled away or deleted', as
   // What the host selects, such as a file that an undo brought back, is where the keys go on.
   await page.evaluate(() => window.listing.select(['note 00007.txt']))
   await expect.poll(() => focused(page)).toBe('note 00007.txt')
+  // It comes back to the listing once what had it is gone.
+  await page.evaluate(() => {
+    const listing = document.querySelector<HTMLElement>('[role=group][aria-label=Tour]')!
+    ;(document.activeElement as HTMLElement).blur()
+    listing.focus({ preventScroll: true })
+  })
+  expect(await focused(page)).toBe('note 00007.txt')
 })
 
 test('what is selected is in sight in the next view', async () => {

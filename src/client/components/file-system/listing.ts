@@ -363,8 +363,10 @@ export class Listing {
 
   /** The keyboard came to the listing itself. */
   onRootFocus(from: EventTarget | null): void {
-    const isByKey = from !== null && this.root.current?.matches(':focus-visible')
-    if (isByKey && this.#tabStop !== null) this.standOn(this.#tabStop)
+    if (!this.root.current?.matches(':focus-visible')) return
+    // From nowhere, as with a window that comes back, it stays where the person has scrolled to.
+    if (from === null) this.keepKeyboard()
+    else if (this.#tabStop !== null) this.standOn(this.#tabStop)
   }
 
   readonly focus = (): void => {

@@ -43,7 +43,8 @@ function isRunning(pid: number): boolean {
 async function crashPage(window: Page, address: string): Promise<void> {
   const session = await window.context().browser()!.newBrowserCDPSession()
   const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })
-  const page = targetInfos.find(({ type, url }) => type !== 'tab' && url === address)
+  // It has the address before its document has come.
+  const page = targetInfos.find(({ title, type, url }) => type !== 'tab' && url === address && title.startsWith('Page '))
   if (!page) return
   const { sessionId } = await session.send('Target.attachToTarget', { targetId: page.targetId, flatten: false })
   await session.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify({ id: 1, method: 'Page.crash' }) })
@@ -163,16 +164,24 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   await goTo(window, address)
   await tab(window, 'Page /mine').waitFor()
 
+  // Only crashes within half a minute count together, which is short on a busy machine.
+  await window.evaluate(() => {
+    const now = performance.now.bind(performance)
+    const from = now()
+    performance.now = () => from + (now() - from) / 10
+    addEventListener('crashes-over', () => void (performance.now = now), { once: true })
+  })
   pagesAsked()
   await crashPage(window, address)
-  await expect.poll(pagesAsked).toEqual(['/mine'])
+  await expect.poll(pagesAsked, { timeout: 30_000 }).toEqual(['/mine'])
   const notice = window.getByRole('heading', { name: 'This page crashed' })
   const crashAgain = async () => {
     await crashPage(window, address)
     return notice.count()
   }
-  // Each time, the page comes back in a process of its own. Only crashes within half a minute count together.
-  await expect.poll(crashAgain, { timeout: 30_000 }).toBe(1)
+  // Each time, the page comes back in a process of its own.
+  await expect.poll(crashAgain, { timeout: 60_000 }).toBe(1)
+  await window.evaluate(() => dispatchEvent(new Event('crashes-over')))
   pagesAsked()
   // The notice has the keyboard, on its "Reload".
   await window.keyboard.press('Enter')

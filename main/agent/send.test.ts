@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import { open as openFolder } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
@@ -6,8 +7,9 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
 import { installSendServices, sendServices } from './contracts.ts'
@@ -95,9 +97,17 @@ test('sends are written and heard in their order, and a refused one leaves nothi
   const before = unwrap(await ChatReads.messageIds(turns))
   await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow('choose another one')
   await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow('ENOENT')
+  const folder = await openFolder(os.tmpdir())
+  const flush = vi.spyOn(Object.getPrototypeOf(folder) as typeof folder, 'sync')
+  await folder.close()
+  flush.mockRejectedValueOnce(new Error('EIO'))
+  await expect(send('x')).rejects.toThrow('EIO')
+  flush.mockRestore()
   turns.actor.send({ type: 'prepareToTrashChat', id: turns.chatId })
   await expect(send('x')).rejects.toThrow('trash')
   expect(unwrap(await ChatReads.messageIds(turns))).toEqual(before)
+  const [{ messages }] = (await foldChatInFolder(chatDir(turns.chatId))).sessions
+  expect(messages.map(({ id }) => id)).toEqual(before)
 })
 
 test('a message stands where the agent heard of it, also one that came while a request was being made', async () => {

@@ -72,7 +72,12 @@ export function sendMessage(input: SendInput, workspaceRef: WorkspaceActorRef): 
       }),
     )
     if (isFirst) void unheard(() => sendServices.nameChat?.({ chatId, message, model, sessionId }))
-    unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+    const saved = await ChatWrites.saveMessageWithParts(message, chatId)
+    if (!saved.ok) {
+      // Its lines may stand although the disk couldn't flush them: sent again, the words would be there twice.
+      await ChatWrites.retract(chatId, sessionId, [message.id])
+      throw saved.error
+    }
     void unheard(() => lookUpSentLinkTitles?.(prompt))
     workspaceRef.send({ type: 'addMessage', id: chatId, message, model, saved: true, sessionId })
     await unheard(async () => {

@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process'
 import { readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
 import { headerOf, linesOf, message, newFolder, session, text } from '../chat-records.fixture.ts'
@@ -86,6 +87,17 @@ test.each(['replaced', 'gone', 'cut short'])('what would go into a log that is %
   expect(writer.isLost).toBe(true)
   await writer.close()
   await expect(writer.append(text(header.id, own.message.id, 'c'))).rejects.toThrow('no longer the file')
+})
+
+test('a file that opens and then does not answer is let go of', async () => {
+  const { file, writer } = logIn(newFolder(), linesOf(records), 2)
+  const any = await open(file)
+  const stat = vi.spyOn(Object.getPrototypeOf(any) as FileHandle, 'stat').mockRejectedValueOnce(new Error('EIO'))
+  await expect(writer.append(text(header.id, own.message.id, 'a'))).rejects.toThrow('EIO')
+  expect((stat.mock.contexts[0] as FileHandle).fd).toBe(-1)
+  stat.mockRestore()
+  await writer.append(text(header.id, own.message.id, 'b'))
+  await Promise.all([any.close(), writer.close()])
 })
 
 // The limit on a file's size stands in for a full disk: the write that meets it is cut short.

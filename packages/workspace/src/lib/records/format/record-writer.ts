@@ -214,14 +214,16 @@ export class RecordWriter<Kind> {
     const handle = await open(this.path, flags).catch((error: unknown) => {
       throw codeOf(error) === 'ENOENT' && this.#size ? this.#gone() : error
     })
-    const { ino, dev, size } = await handle.stat()
-    if (size !== this.#size) {
+    try {
+      const { ino, dev, size } = await handle.stat()
+      if (size !== this.#size) throw this.#gone()
+      this.#idle = setTimeout(() => void this.close(), CLOSE_AFTER_MS).unref()
+      this.#file = { handle, ino, dev }
+      return this.#file
+    } catch (error) {
       await handle.close()
-      throw this.#gone()
+      throw error
     }
-    this.#idle = setTimeout(() => void this.close(), CLOSE_AFTER_MS).unref()
-    this.#file = { handle, ino, dev }
-    return this.#file
   }
 
   /**

@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { extensionId } from '../extension-id.ts'
 import { runExpression } from './app-window.ts'
 import type { Pipe, Session } from './pipe.ts'
 
@@ -17,7 +19,7 @@ const MANIFEST = {
   manifest_version: 3,
   name: 'Tesselwick',
   version: '1.0',
-  permissions: ['downloads', 'downloads.ui'],
+  permissions: ['downloads', 'downloads.ui', 'languageSettingsPrivate'],
   background: { service_worker: 'worker.js' },
 }
 const REPORT_NAME = 'tesselwickHeard'
@@ -35,14 +37,23 @@ chrome.runtime.onMessageExternal.addListener((message, sender, answer) => {
 const WORKER_WITHIN_MS = 5000
 const WORKER_LOOK_MS = 30
 
+/**
+ * The key that gives the helper its id, and the browser's flag by which that id may do what else only the browser's settings can, such
+ * as adding a word to the dictionary. Nobody who doesn't know the profile can make an extension of the same id.
+ */
+export function helperIdentity(appId: string): { key: string; flag: string } {
+  const key = createHash('sha256').update(`helper of ${appId}`).digest('base64')
+  return { key, flag: `--allowlisted-extension-id=${extensionId(key, '')}` }
+}
+
 /** Loaded when somebody first needs it. */
-export function createHelperExtension({ browser, session: sessionOf }: Pipe, folder: string): HelperExtension {
+export function createHelperExtension({ browser, session: sessionOf }: Pipe, folder: string, key: string): HelperExtension {
   let loading: Promise<{ id: string; session: Session }> | undefined
   let hear: Parameters<HelperExtension['onMessage']>[0] = async () => undefined
 
   async function load() {
     await mkdir(folder, { recursive: true, mode: 0o700 })
-    await writeFile(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST))
+    await writeFile(path.join(folder, 'manifest.json'), JSON.stringify({ ...MANIFEST, key }))
     await writeFile(path.join(folder, 'worker.js'), WORKER)
     const { id } = await browser.send('Extensions.loadUnpacked', { path: folder })
     const targetId = await workerOf(browser, id)

@@ -10,7 +10,7 @@ import { createBridge } from './bridge.ts'
 import { createExtensions } from './extensions.ts'
 import { createGuests } from './guests/guests.ts'
 import { createHealth } from './health.ts'
-import { createHelperExtension } from './helper-extension.ts'
+import { createHelperExtension, helperIdentity } from './helper-extension.ts'
 import { fileWithin } from './interface-files.ts'
 import { locateBrowser } from './locate.ts'
 import { createOrigin } from './origin.ts'
@@ -51,8 +51,9 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     open: origin.answerOpen,
     socket: bridge.openSocket,
   }
+  const { flag: helperFlag, key: helperKey } = helperIdentity(profile.appId)
   const surfaceOptions: SurfaceOptions = {
-    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [] },
+    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [helperFlag] },
     profile,
     appName,
     interfaceFolder,
@@ -73,13 +74,12 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const files = createLocalFiles(await localSecret, await downloads)
   const guests = createGuests(running.pipe, windows, files, logger)
-  const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'))
+  const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperKey)
   const folder = join(options.profileFolder, 'downloads')
   const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })
   const copies = join(options.profileFolder, 'extensions')
   const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })
-  const spelling = createSpellchecker({ pipe: running.pipe, profile: profile.folder, languages: spellLanguages })
-  watchTargets(running.pipe, windows, guests, spelling.isUsing)
+  watchTargets(running.pipe, windows, guests)
   const { product: version, userAgent } = await running.version
   if (Number(/\/(\d+)/.exec(version)?.[1]) < OLDEST_BROWSER) {
     await endBrowser(running)
@@ -120,7 +120,9 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
       ...(isIsolated ? { guests: guests.guests, partitions, extensions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,
       // macOS has a spellchecker of its own, with its own words.
-      ...(process.platform !== 'darwin' && { spellchecker: spelling.spellchecker }),
+      ...(process.platform !== 'darwin' && {
+        spellchecker: createSpellchecker({ helper, profile: profile.folder, languages: spellLanguages }),
+      }),
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),
     },

@@ -54,6 +54,7 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   // Nobody is asked where the hosts of local pages are.
   mapped.push(`MAP *.${LOCAL_HOST} ~NOTFOUND`)
   const flags = [
+    ...launch.flags,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
     // Not where it is. Else the browser refuses its store's pages to guests, ends when one loads the store's old address, and adds
     // extensions from there without asking the app.

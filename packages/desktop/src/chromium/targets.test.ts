@@ -4,7 +4,7 @@ import type { Pipe, Session } from './pipe.ts'
 import { watchTargets } from './targets.ts'
 import type { WindowsRoom } from './windows.ts'
 
-test('the browser’s tools for a page and the app’s own work in its settings are nobody’s page: they are let go, and load', () => {
+test('the browser’s tools for a page are nobody’s page: they are let go, and load', () => {
   const heard = new Map<string, (params: unknown) => void>()
   const told: string[] = []
   const session = (id: string) =>
@@ -14,17 +14,15 @@ test('the browser’s tools for a page and the app’s own work in its settings 
     }) as unknown as Session
   const attached = vi.fn<() => void>()
   const rooms = { attached } as unknown as WindowsRoom & GuestsRoom
-  watchTargets({ browser: session(''), session, end: () => {} } as unknown as Pipe, rooms, rooms, (address) => address === 'chrome://own')
+  watchTargets({ browser: session(''), session, end: () => {} } as unknown as Pipe, rooms, rooms)
   told.length = 0
   const come = (type: string, url: string) =>
     heard.get('Target.attachedToTarget')?.({ sessionId: url, targetInfo: { targetId: url, type, url }, waitingForDebugger: true })
-  for (const [type, address] of [
-    ['other', 'devtools://tools'],
-    ['page', 'chrome://own'],
+  come('other', 'devtools://tools')
+  expect([attached.mock.calls.length, told]).toEqual([
+    0,
+    ['Runtime.runIfWaitingForDebugger devtools://tools', 'Target.detachFromTarget devtools://tools'],
   ])
-    come(type, address)
-  const letGo = (address: string) => [`Runtime.runIfWaitingForDebugger ${address}`, `Target.detachFromTarget ${address}`]
-  expect([attached.mock.calls.length, told]).toEqual([0, [...letGo('devtools://tools'), ...letGo('chrome://own')]])
   come('other', '')
   expect(attached).toHaveBeenCalledOnce()
 })

@@ -6,19 +6,14 @@ import type { WindowsRoom } from './windows.ts'
 const PAGES = [{ type: 'page' }, { type: 'app' }, { type: 'webview' }, { type: 'other' }]
 
 /** Holds every page that comes up in the browser until its owner, the windows or the guests, has set it up. */
-export function watchTargets(
-  { browser, session, end }: Pipe,
-  windows: WindowsRoom,
-  guests: GuestsRoom,
-  isOwnPage: (address: string) => boolean,
-) {
+export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRoom, guests: GuestsRoom) {
   const sessions = new Map<string, string>()
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const { targetId, type, url, openerId } = targetInfo
     // Those that DevTools commands attach by themselves belong to whoever sent them.
     if (sessions.has(targetId) || !PAGES.some((page) => page.type === type)) return
-    // The browser's own tools and settings. Only who attaches to them by a command looks into them.
-    if (url.startsWith('devtools://') || isOwnPage(url)) {
+    // The browser's own tools look into pages. Only who attaches to them by a command looks into them.
+    if (url.startsWith('devtools://')) {
       if (!waitingForDebugger) return
       session(sessionId).tell('Runtime.runIfWaitingForDebugger')
       return browser.tell('Target.detachFromTarget', { sessionId })

@@ -190,6 +190,12 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   await vi.waitFor(async () => expect(await written()).toEqual(['recieve', 'I receive']))
   await pick('Add to Dictionary', 'input')
   expect(added).toEqual(['recieve'])
+
+  // A password that the page shows is no word.
+  await valueOf(`document.body.innerHTML = '<input type="password" value="recieve">'; document.querySelector('input').focus()`)
+  await valueOf(`document.querySelector('input').type = 'text'`)
+  await pick('Add to Dictionary', 'input')
+  expect(added).toEqual(['recieve'])
 })
 
 test('only words that a person writes are looked up, and those alone that the browser checks', async () => {
@@ -219,15 +225,14 @@ test('only words that a person writes are looked up, and those alone that the br
     '|Tour| bus',
     'To|ur| bus',
     'ТУ|Р',
-    'NAS|A',
+    'GitHu|b',
     'a|b2',
     'a@b|c.de',
     'www.si|te.de',
     '~/not|es',
-    'getWo|rd',
     ' | ',
   ]
-  const words = ['recieve', 'recieve', 'don’t', 'Tour', ...Array.from({ length: 9 }, () => '')]
+  const words = ['recieve', 'recieve', 'don’t', 'Tour', '', 'ТУР', 'GitHub', ...Array.from({ length: 5 }, () => '')]
   expect(await wordsIn('<textarea id="a"></textarea>', texts)).toEqual(words)
   expect(await wordsIn('<p contenteditable id="a">x</p>', texts)).toEqual(words)
   for (const html of [

@@ -46,7 +46,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
           }
         }),
         isDeveloperMode: isDeveloperMode(),
-        spelling: menu.isEditable ? await spellingIn(guest, menu, spelling) : undefined,
+        spelling: menu.isEditable && !menu.isSecret ? await spellingIn(guest, menu, spelling) : undefined,
         places: {
           step: (direction) => guest.step(direction === 'back' ? -1 : 1),
           openInNewTab: askForTab(false),

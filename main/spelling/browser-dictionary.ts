@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto'
+
 /** A dictionary as Hunspell reads it: its `.aff` and its `.dic` file. */
 export type DictionaryText = { affixes: string; words: string }
 
@@ -15,6 +17,8 @@ export function readBrowserDictionary(file: Uint8Array): DictionaryText {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.byteLength)
   if (bytes.toString('latin1', 0, 4) !== 'BDic' || bytes.readUInt16LE(4) !== 2) throw new Error('No dictionary of the browser')
   const [head, tree] = [bytes.readUInt32LE(8), bytes.readUInt32LE(12)]
+  // In a damaged one, the tree may lead round and round.
+  if (!createHash('md5').update(bytes.subarray(head)).digest().equals(bytes.subarray(16, 32))) throw new Error('A damaged dictionary')
   const [groups, endings, replacements, others] = [0, 4, 8, 12].map((at) => linesAt(bytes, bytes.readUInt32LE(head + at)))
   const pairs = replacements.flatMap((text, index) => (index % 2 ? [] : [`REP ${text} ${replacements[index + 1]}`]))
   // The kind of the flags has to be known before the first of them.

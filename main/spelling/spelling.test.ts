@@ -1,11 +1,16 @@
+import type { ChildProcess } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startJobProcess } from '../base/jobs/job-processes.ts'
 import { readBrowserDictionary } from './browser-dictionary.ts'
 import { correctionsOf, type Dictionary } from './corrections.ts'
 import { fileOf } from './dictionaries.ts'
 import { SPELLING_JOBS } from './spelling-jobs.ts'
+import { createSpelling } from './spelling.ts'
 
 /** "a", "ant", "b" and "bee", where "ant" and "bee" take an "s", in each kind of node that the browser writes. */
 function smallDictionary(): Buffer {
@@ -26,14 +31,8 @@ function smallDictionary(): Buffer {
     [0xc1, e, 1, 7, 0, 9, 0, 0x00, 0x00, 0xf1, e, 0, 0, 0x00, 0x01],
   ]
   expect(b - a).toBe(1)
-  return Buffer.concat([
-    Buffer.from('BDic\x02\0\0\0'),
-    wide(32, tree),
-    Buffer.alloc(16),
-    wide(...tables.map((_, table) => placeOf(table))),
-    ...tables,
-    Buffer.from(nodes.flat()),
-  ])
+  const body = Buffer.concat([wide(...tables.map((_, table) => placeOf(table))), ...tables, Buffer.from(nodes.flat())])
+  return Buffer.concat([Buffer.from('BDic\x02\0\0\0'), wide(32, tree), createHash('md5').update(body).digest(), body])
 }
 
 function placesWith(
@@ -52,6 +51,9 @@ function placesWith(
 test('words are corrected by what the browser has fetched, as soon as it has that for each of the person’s languages', async () => {
   const { words } = readBrowserDictionary(smallDictionary())
   expect(words.trim().split('\n').toSorted()).toEqual(['5', 'a', 'ant/1', 'ant/2', 'b', 'bee/1'])
+  // Half of it has come, and the rest is empty.
+  const half = { 'de-DE-3-0.bdic': smallDictionary().fill(0, 90) }
+  await expect(SPELLING_JOBS.correct({ places: placesWith(['de'], { dictionaries: half }), word: 'beess' })).rejects.toThrow('damaged')
   const whole = { 'de-DE-3-0.bdic': smallDictionary() }
   const correct = (places: ReturnType<typeof placesWith>, word: string) => SPELLING_JOBS.correct({ places, word })
   const both = placesWith(['de', 'fr'], { dictionaries: whole })
@@ -103,4 +105,29 @@ test.each([
 ])('the dictionary of %s is %s', (language, file) => {
   const files = ['de-DE-3-0.bdic', 'en-US-10-1.bdic', 'es-419-3-0.bdic', 'es-ES-3-0.bdic', 'sv-SE-3-0.bdic']
   expect(fileOf(language, files)).toBe(file)
+})
+
+test('no menu waits for dictionaries that are still to be opened, or again and again for a process that hangs', async () => {
+  const { dictionaries, languages, ownWords } = placesWith(['en-US'])
+  const processes: ChildProcess[] = []
+  const spelling = createSpelling({
+    logger: silentLogger,
+    spellchecker: () => ({ dictionaries, languages, ownWords, addWord: async () => {} }),
+    start() {
+      const started = startJobProcess(new URL('spelling-process.ts', import.meta.url))
+      processes.push(started)
+      return started
+    },
+  })
+  onTestFinished(() => processes.forEach((one) => one.kill('SIGKILL')))
+  const isWaitedFor = async () => {
+    let isThere = false
+    const answer = spelling.correctionsOf('recieve').finally(() => (isThere = true))
+    await new Promise(setImmediate)
+    return isThere ? false : ((await answer) ?? 'in vain')
+  }
+  expect(await isWaitedFor()).toBe(false)
+  await vi.waitFor(async () => expect(await spelling.correctionsOf('recieve')).toContain('receive'), 20_000)
+  processes[0].kill('SIGSTOP')
+  expect([await isWaitedFor(), await isWaitedFor()]).toEqual(['in vain', false])
 })

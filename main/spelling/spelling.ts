@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Spellchecker } from '@tesselwick/desktop/types/spellchecker.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -14,7 +15,7 @@ const IDLE_MS = 5 * 60_000
 const WRITING_MS = 3000
 /** After a pause of this length, writing begins anew, and the dictionaries may be gone. */
 const PAUSE_MS = 60_000
-/** A menu that opens late is worse than one without corrections. */
+/** A menu that opens late is worse than one without corrections. With the dictionaries open, an answer takes some milliseconds. */
 const MENU_WAITS_MS = 400
 
 /** What `wordAtCaret` finds. It comes from windows and from strangers' pages. */
@@ -29,11 +30,18 @@ export type Spelling = {
   addWord: (word: string) => Promise<void>
 }
 
+type SpellingServices = { logger: Logger; spellchecker: () => Spellchecker | undefined; start?: () => ChildProcess }
+
 /** Corrects words in a process of its own, with what the browser checks them by. */
-export function createSpelling(services: { logger: Logger; spellchecker: () => Spellchecker | undefined }): Spelling {
-  const { logger, spellchecker } = services
+export function createSpelling(services: SpellingServices): Spelling {
+  const { logger, spellchecker, start = () => startJobProcess(ENTRY, { serialization: 'advanced' }) } = services
+  /** The dictionaries are open, and what was asked last was answered in time. */
+  let isQuick = false
   const processes = createJobProcesses<typeof SPELLING_JOBS>({
-    start: () => startJobProcess(ENTRY, { serialization: 'advanced' }),
+    start() {
+      isQuick = false
+      return start()
+    },
     limitMs: LIMIT_MS,
     idleMs: IDLE_MS,
     crowdedMs: LIMIT_MS,
@@ -44,7 +52,9 @@ export function createSpelling(services: { logger: Logger; spellchecker: () => S
     const own = spellchecker()
     return own && { dictionaries: own.dictionaries, languages: own.languages, ownWords: own.ownWords }
   }
-  const failed = (error: unknown) => logger.warn('The dictionaries could not be used', error)
+  const failed = (error: unknown): undefined => {
+    logger.warn('The dictionaries could not be used', error)
+  }
 
   return {
     prepare() {
@@ -54,13 +64,20 @@ export function createSpelling(services: { logger: Logger; spellchecker: () => S
       const given = places()
       if (!given || now - writing.since < WRITING_MS || now - writing.preparedAt < PAUSE_MS) return
       writing.preparedAt = now
-      void processes.run('prepare', given).catch(failed)
+      processes.run('prepare', given).then(() => (isQuick = true), failed)
     },
     async correctionsOf(word) {
       const given = places()
       if (!given) return undefined
-      const corrections = processes.run('correct', { places: given, word }).catch(failed)
-      return (await Promise.race([corrections, wait(MENU_WAITS_MS, undefined, { ref: false })])) ?? undefined
+      const corrections = processes.run('correct', { places: given, word }).then((found) => {
+        isQuick = true
+        return { found }
+      }, failed)
+      // They are opened for the next menu.
+      if (!isQuick) return undefined
+      const answer = await Promise.race([corrections, wait(MENU_WAITS_MS, undefined, { ref: false })])
+      isQuick = answer !== undefined
+      return answer?.found
     },
     async addWord(word) {
       await spellchecker()

@@ -114,6 +114,16 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   )
   addEventListener('wheel', (event) => event.isTrusted && tellInput('wheel', event, { x: event.clientX, y: event.clientY }), passive)
 
+  /** Fields that were for a password when the person came to them: the page may show it by now. */
+  const secret = new WeakSet<Element>()
+  addEventListener(
+    'focusin',
+    (event) => {
+      const [into] = event.composedPath()
+      if (into instanceof HTMLInputElement && into.type === 'password') secret.add(into)
+    },
+    passive,
+  )
   function menuAt(event: MouseEvent): PageMenu {
     const path = event.composedPath().filter((one): one is Element => one instanceof Element)
     const link = path.find((one): one is HTMLAnchorElement => /^(?:a|area)$/i.test(one.localName) && 'href' in one && Boolean(one.href))
@@ -145,6 +155,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
         }),
       selection: selection.slice(0, 10_000),
       isEditable,
+      ...(field && (secret.has(field) || field.type === 'password' || field.autocomplete.includes('password')) && { isSecret: true }),
       canCut: isEditable && selection !== '',
       canCopy: selection !== '',
       canPaste: isEditable,

@@ -2,8 +2,8 @@ export type Correction = { word: string; by: string }
 
 /**
  * The word at the caret, where the person writes and the browser checks their spelling: a right click puts the caret into the word under
- * the pointer first. With a correction, that word is changed as if the person typed it, unless another one is there by now. Names in
- * capitals, numbers, addresses and code are no words. It is also handed over as text: it may use nothing from outside itself.
+ * the pointer first. With a correction, that word is changed as if the person typed it, unless another one is there by now. Numbers,
+ * addresses and paths are no words. It is also handed over as text: it may use nothing from outside itself.
  */
 export function wordAtCaret(correction?: Correction): string | undefined {
   let root: Document | ShadowRoot = document
@@ -27,12 +27,11 @@ export function wordAtCaret(correction?: Correction): string | undefined {
   // A whole book may be written in one field.
   const start = Math.max(0, from - 200)
   const piece = around(/\S+/g, { found: text.slice(start, from + 200), start })
-  if (!piece || /[\d@\\=<>{}]|\p{L}[._]\p{L}|\p{Ll}\p{Lu}|^[~.]*\/|\/.*\//u.test(piece.found)) return undefined
+  if (!piece || /[\d@\\=<>{}]|\p{L}[._]\p{L}|^[~.]*\/|\/.*\//u.test(piece.found)) return undefined
   const word = around(/\p{L}[\p{L}\p{M}]*(?:['’]\p{L}[\p{L}\p{M}]*)*/gu, piece)
   if (!word || (from < to && text.slice(from, to) !== word.found)) return undefined
   const { found } = word
-  const isInCapitals = found === found.toUpperCase() && found !== found.toLowerCase()
-  if (found.length < 2 || found.length > 60 || isInCapitals) return undefined
+  if (found.length < 2 || found.length > 60) return undefined
   const end = word.start + found.length
 
   /** A word may go on in the next element, as where half of it is bold. */

@@ -198,6 +198,8 @@ export type GuestMenu = {
   /** The beginning of it, if it is very long. */
   selection: string
   isEditable: boolean
+  /** A field that holds a password, also while the page shows it. */
+  isSecret?: boolean
   canCut: boolean
   canCopy: boolean
   canPaste: boolean

@@ -35,6 +35,8 @@ beforeAll(async () => {
       response.end(
         `<button style="position:absolute;left:0;top:0;width:90px;height:40px" onmousedown="for (const end = Date.now() + 900; Date.now() < end;);">x</button>`,
       )
+    else if (url === '/hangs') response.end(`<title>Hangs</title><script>setTimeout(() => { for (;;); }, 300)</script>`)
+    else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => alert('Sure?'), 300)</script>`)
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
         `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
@@ -398,6 +400,15 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
     ['failed', { address: 'http://127.0.0.1:9/', code: -312, name: 'ERR_UNSAFE_PORT', isMainFrame: true }],
     ['gone', undefined],
   ])
+})
+
+test('a page that hangs, or asks something, makes way for the next one of its site', async () => {
+  const { guest } = await openGuest(`${site.address}/hangs`)
+  await wait(500)
+  await guest.load(`${site.address}/asks`)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Asks', dialog: { message: 'Sure?' } }))
+  await guest.load(`${site.address}/field`)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', dialog: undefined }))
 })
 
 test('a page leaves nothing in its window’s name for the next site', async () => {

@@ -22,6 +22,7 @@ import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 import { endWatch } from './lent-focus.ts'
+import { makeWay } from './make-way.ts'
 import { noteTyping, takeStray, typingIn } from './person-keys.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
@@ -75,9 +76,11 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       return act(...given)
     }
   async function reload() {
+    await makeWay(session, page.state())
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
+    await makeWay(session, page.state())
     const isDone = await forgetName()
     try {
       const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
@@ -104,6 +107,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
     if (!entry || by === 0) return false
+    await makeWay(session, page.state())
     await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }

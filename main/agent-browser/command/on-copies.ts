@@ -3,6 +3,7 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Layout, ShellFileSystem } from '../../shell/contracts.ts'
 import { atPlace } from '../../shell/file-system/held-folder.ts'
@@ -149,5 +150,5 @@ async function withPictures(result: ProgramResult, { fs, layout, sessionId }: Om
 /** The sessions' chat has gone, and with it whoever looked at them. */
 export async function removePicturesOf(sessions: readonly SessionId[]): Promise<void> {
   const [folder] = chosenTempFolders().folders
-  if (folder) await Promise.all(sessions.map((id) => rm(path.join(folder, keptPicturesName(id)), { recursive: true, force: true })))
+  if (folder) await Promise.all(sessions.map((id) => removeTree(path.join(folder, keptPicturesName(id)))))
 }

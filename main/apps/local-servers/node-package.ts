@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { withinCall, type NativeReach } from '../../base/call-context.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { pnpmEnvironment, pnpmResult } from '../../runtimes/node-runs.ts'
@@ -56,7 +57,7 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
   if (standing?.ok) return standing
   if (installed !== undefined && withoutVersion(installed) === name) await keepWritten(server, shipped)
   // From here on what was kept is the only copy, also for whoever tries again after a failure.
-  await rm(marker, { recursive: true, force: true })
+  await removeTree(marker)
   const failure = await addPackage(install)
   if (failure !== undefined) return fail(failure)
   const entry = await entryFile(folder, name)
@@ -75,7 +76,7 @@ export const SERVER_DATA_FOLDER = 'data'
 async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
   // The server before could have left settings for pnpm here, or links in the place of what is written now.
   for (const name of await readdir(folder))
-    if (name !== SERVER_DATA_FOLDER && name !== WRITTEN_FOLDER) await rm(path.join(folder, name), { recursive: true, force: true })
+    if (name !== SERVER_DATA_FOLDER && name !== WRITTEN_FOLDER) await removeTree(path.join(folder, name))
   const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
   await writeFile(path.join(folder, 'package.json'), `${JSON.stringify(project, undefined, 2)}\n`, { flag: 'wx' })
 

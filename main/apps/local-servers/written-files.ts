@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { readdir, realpath, rm } from 'node:fs/promises'
+import { readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { NativeReach } from '../../base/call-context.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { runToEnd } from '../../runtimes/python/run-uv.ts'
@@ -46,7 +47,7 @@ export async function returnWritten(server: Package): Promise<void> {
   await copyFiles(server, await filesIn(server.folder, place), place, packageHome(server.folder, server.name))
 }
 
-export const forgetWritten = (folder: string): Promise<void> => rm(path.join(folder, WRITTEN_FOLDER), { recursive: true, force: true })
+export const forgetWritten = (folder: string): Promise<void> => removeTree(path.join(folder, WRITTEN_FOLDER))
 
 /** Held to what the server may reach: one that still runs can put a link in the place of a file or a folder. */
 async function copyFiles({ folder, name, reach }: Package, files: readonly string[], from: string, to: string): Promise<void> {

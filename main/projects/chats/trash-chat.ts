@@ -1,4 +1,4 @@
-import { lstat, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
@@ -11,6 +11,7 @@ import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arri
 import { writingChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { forgetChatPermissions } from '../../permissions/settings.ts'
@@ -44,7 +45,7 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
     for (const end of ends) await end({ chatId: id, sessions }).catch(capture)
     const work = workDir(id)
     // It can be made again, and would fill the trash.
-    await rm(path.join(work, 'node_modules'), { force: true, recursive: true }).catch(capture)
+    await removeTree(path.join(work, 'node_modules')).catch(capture)
     release = records?.refuse(id) ?? release
     await records?.landed(id)
     await trashItem(chatDir(id))

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { cp, mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { removeTree } from '../../base/remove-tree.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
+import { holdWithin } from '../../shell/file-system/held-folder.ts'
 
 // LibreOffice runs once for each profile folder: a second start hands its work to the first and ends. So every run gets a
 // fresh copy of a template of its own.
@@ -86,13 +88,34 @@ export type FreshProfile = { folder: string; url: string; remove: () => Promise<
 /** The profile of one run, which removes it afterwards. */
 export async function freshProfile(template: string, tempRoot: string): Promise<FreshProfile> {
   const folder = path.join(tempRoot, `office-profile-${randomUUID()}`)
-  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 3 })
+  const remove = () => removeTree(folder)
   try {
-    // Without a template, or with half of one, the run still has its settings.
-    await cp(template, folder, { recursive: true }).catch(() => writeProfileTemplate(folder))
+    await mkdir(tempRoot, { recursive: true })
+    for (const [file, content] of await filesOfProfile(template)) await putInNewFolder(tempRoot, path.join(folder, file), content)
   } catch (error) {
     await remove()
     throw error
   }
   return { folder, url: profileUrl(folder), remove }
+}
+
+/** By their paths in the profile. Without a template, or with half of one, the run still has its settings. */
+async function filesOfProfile(template: string): Promise<Map<string, string | Uint8Array>> {
+  const files = new Map<string, string | Uint8Array>([[path.relative(template, registryFile(template)), registryModifications()]])
+  const entries = await readdir(template, { recursive: true, withFileTypes: true }).catch(() => [])
+  for (const entry of entries) {
+    const file = path.join(entry.parentPath, entry.name)
+    if (entry.isFile()) files.set(path.relative(template, file), await readFile(file))
+  }
+  return files
+}
+
+/** Writes where programs of the agent are at work too: a link that one of them puts in the way is not followed. */
+async function putInNewFolder(root: string, file: string, content: string | Uint8Array): Promise<void> {
+  const folder = await holdWithin(root, path.dirname(file), { make: true })
+  try {
+    await writeFile(folder.at(path.basename(file)), content, { flag: 'wx' })
+  } finally {
+    folder.release()
+  }
 }

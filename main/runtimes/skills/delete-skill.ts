@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { removeTree } from '../../base/remove-tree.ts'
 import { findSkills } from './discovery/find-skills.ts'
 import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
 import { resolveSkillName } from './skill-names.ts'
@@ -17,7 +17,7 @@ export async function deleteSkill(places: SkillPlaces, name: string): Promise<Re
     return fail(new TypedError.InvalidInput(message))
   }
   try {
-    await rm(found.skill.skillDir, { recursive: true })
+    await removeTree(found.skill.skillDir)
     return ok()
   } catch (cause) {
     return fail(new TypedError.FileSystem(`Failed to delete skill "${name}"`, { cause }))

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { removeTree } from '../../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { removeWhole } from '../../../runtimes/build-once.ts'
 import { officeUnavailable } from '../../../runtimes/office/ensure-office.ts'
 import type { OfficeInstall } from '../../../runtimes/office/office-install.ts'
 import { runSoffice, withoutStartNoise } from '../../../runtimes/office/run-soffice.ts'
@@ -103,7 +103,7 @@ export class OfficeRun {
       }
     } finally {
       // The shell's own file system answers no longer once the command was stopped.
-      await removeWhole(hostPathOf(folder))
+      await removeTree(hostPathOf(folder)).catch(() => {}) // It lies among the agent's own temporary files.
     }
   }
 

@@ -1,0 +1,16 @@
+import { rm } from 'node:fs/promises'
+import { runProgram } from './run-program.ts'
+
+/** Some hold hundreds of thousands of files, on a slow disk. */
+const REMOVED_WITHIN_MS = 30 * 60_000
+
+/**
+ * Removes a file, or a folder with all that it holds, where programs of an agent may still be at work. Such a program can put a link in
+ * the place of a folder that is just being emptied: Node would go on where that leads, and empty folders that are closed to the agent. The
+ * system's own program doesn't follow it.
+ */
+export async function removeTree(place: string): Promise<void> {
+  if (process.platform === 'win32') return rm(place, { force: true, maxRetries: 3, recursive: true })
+  const { code, stderr } = await runProgram('rm', ['-rf', '--', place], { timeoutMs: REMOVED_WITHIN_MS })
+  if (code !== 0) throw new Error(stderr.split('\n', 1)[0] || `${place} could not be removed`)
+}

@@ -24,8 +24,21 @@ export type LinkServices = {
   openInAnotherApp: (address: string) => Promise<unknown>
 }
 
+/** As many as a page may open by one press. Those that it opens are held to the same together with it. */
+const OPENED_AT_ONCE = 10
+
 /** Where the links of pages lead that do not stay in their tab. */
 export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
+  /** The windows that pages have opened since somebody last acted in one that opens some. */
+  let opened = { since: 0, count: 0 }
+  function isFlooding({ entry, record }: BoundGuest): boolean {
+    const actedAt = Math.max(record.userInputAt ?? 0, entry.lastAgentCommandAt)
+    // The clock may have been set back since.
+    if (actedAt > opened.since || opened.since > Date.now()) opened = { since: actedAt, count: 0 }
+    opened.count += 1
+    return opened.count > OPENED_AT_ONCE
+  }
+
   /** An address that is no page, such as one of a meeting or of a letter. */
   async function leadOutside(guest: Guest, address: string, pageAddress: string): Promise<void> {
     const page = pageAddressOfLink(address)
@@ -70,11 +83,11 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const arrived = pageOnItsWay(tabId)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
-    const opened = { tabId, url: url || 'about:blank' }
-    const isOfAgent = isNewWindowTaken({ ...opened, from: targetId, isThere })
+    const tab = { tabId, url: url || 'about:blank' }
+    const isOfAgent = isNewWindowTaken({ ...tab, from: targetId, isThere })
     // Nothing comes up for a page that the person does not look at.
     const background = isOfAgent || placement === 'background' || !entry.shown
-    publisher.publish('browser.open-in-new-tab', { ...opened, background, isOpen: true, targetId })
+    publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
 
@@ -90,7 +103,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     },
     watchGuest(bound: BoundGuest): void {
       const { entry, guest } = bound
-      guest.on('opens', (asked) => void open(bound, asked).catch(capture))
+      guest.on('opens', (asked) => void (isFlooding(bound) ? guest.refuseWindow(asked.request) : open(bound, asked)).catch(capture))
       guest.on('closes', () => publisher.publish('browser.page-closed-itself', { targetId: entry.targetId }))
     },
   }

@@ -94,12 +94,13 @@ async function follow() {
   })
   const session = desktop.capabilities.partitions.open('pages')
   links.watchSession(session)
-  links.watchGuest({ entry, guest, record: {} as GuestRecord })
+  const record = {} as GuestRecord
+  links.watchGuest({ entry, guest, record })
   onTestFinished(publisher.subscribe('browser.open-in-new-tab', published))
   const open = (address: string, placement: 'background' | 'foreground' | 'window' = 'foreground') =>
     guest.tell('opens', { request: address, address, placement })
   const refused = () => guest.done.filter(({ what }) => what === 'refuseWindow').map(({ with: request }) => request)
-  return { createTarget, guest, loadPage, open, openInAnotherApp, published, refused, session, window }
+  return { createTarget, guest, loadPage, open, openInAnotherApp, published, record, refused, session, window }
 }
 
 test('a page’s new window becomes a tab that knows its opener, and stays behind where it is an agent’s', async () => {
@@ -116,6 +117,16 @@ test('a page’s new window becomes a tab that knows its opener, and stays behin
   await vi.waitFor(() => expect(refused()).toHaveLength(2))
   expect(createTarget).toHaveBeenLastCalledWith(expect.any(String), { opened: 'about:blank', windowId: window.id })
   expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
+})
+
+test('a page that opens windows without end is stopped until somebody acts in it', async () => {
+  const { createTarget, open, record, refused } = await follow()
+  for (let count = 0; count < 30; count++) open(`https://ad.test/${count}`)
+  await vi.waitFor(() => expect(refused()).toHaveLength(20))
+  record.userInputAt = Date.now()
+  open('https://wanted.test/')
+  await vi.waitFor(() => expect(createTarget).toHaveBeenCalledTimes(11))
+  expect(refused()).toHaveLength(20)
 })
 
 test('a page that may not know its opener gets a tab all the same', async () => {

@@ -20,8 +20,14 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await expect.poll(calls).toEqual([['setFolderLevel', { level: 'never', path: `${HOME}/Documents/Tour` }]])
   await page.getByRole('listbox').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
-  await page.getByRole('option', { name: 'Remove' }).waitFor()
-  await page.keyboard.press('End')
+  const remove = page.getByRole('option', { name: 'Remove' })
+  await remove.waitFor()
+  // The list may be drawn a moment before it has the keyboard.
+  const isReached = async () => {
+    await page.keyboard.press('End')
+    return remove.evaluate((option) => option === document.activeElement)
+  }
+  await expect.poll(isReached).toBe(true)
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['removeFolder', { path: `${HOME}/Documents/Tour` }])
 

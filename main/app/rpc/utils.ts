@@ -15,6 +15,7 @@ import { getAppWindows } from '../windows/current-windows.ts'
 import { saveMedia } from '../windows/page/save-media.ts'
 import { APP_VERSION } from '../launch/build.ts'
 import { openExternal } from '../windows/page/open-external.ts'
+import { startsProgram } from '../windows/page/starts-program.ts'
 
 const WindowStateSchema = z.object({ fullScreen: z.boolean(), maximized: z.boolean() })
 const MenuItemSchema = z.union([z.object({ id: z.string(), label: z.string() }), z.object({ separator: z.literal(true) })])
@@ -85,9 +86,15 @@ export const utils = {
   openFolder: procedure
     .input(z.object({ folderPath: z.string() }))
     .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.folderPath))),
-  openPath: procedure
-    .input(z.object({ filepath: z.string() }))
-    .handler(({ errors, input }) => withSystem(errors, (system) => system.openPath(input.filepath))),
+  /**
+   * Opens a file with the program that the system has for it. One that would run itself is only shown where it lies: an agent may have
+   * named it, or what the agent read.
+   */
+  openPath: procedure.input(z.object({ filepath: z.string() })).handler(async ({ errors, input: { filepath } }) => {
+    const isProgram = await startsProgram(filepath)
+    await withSystem(errors, (system) => (isProgram ? system.reveal(filepath) : system.openPath(filepath)))
+    return { isProgram }
+  }),
   /** A page hands over what it shows, or its address where the page can't read that. */
   saveMedia: procedure
     .input(z.object({ fileName: z.string(), media: z.union([z.instanceof(Blob), z.string()]) }))

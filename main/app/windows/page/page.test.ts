@@ -1,11 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import { expect, test } from 'vitest'
+import type { OperatingSystem } from '../../../../src/shared/os-conventions.ts'
 import { createOpenExternal } from './open-external.ts'
 import { saveMedia } from './save-media.ts'
+import { startsProgram } from './starts-program.ts'
 import { systemRegion } from './system-region.ts'
 import { windowActionOf } from './window-action.ts'
 
@@ -93,4 +95,23 @@ test.each([
   expect(asked).toEqual(Array(3).fill({ fileName: offered }))
   expect(readFileSync(chosen, 'utf8')).toBe('drawn')
   expect(readdirSync(path.join(folder, 'Downloads'))).toEqual([offered])
+})
+
+test('a file that the system would run is told from one that it shows, whatever name a link gives it', async () => {
+  const at = (name: string) => path.join(folder, name)
+  const folder = mkdtempSync(path.join(tmpdir(), 'programs-'))
+  writeFileSync(at('run'), '', { mode: 0o755 })
+  writeFileSync(at('Makefile'), '', { mode: 0o644 })
+  writeFileSync(at('x.desktop'), '')
+  symlinkSync(at('x.desktop'), at('plan.pdf'))
+  const named = ['/a/setup.exe', '/a/run.command', 'C:\\a\\notes.js. ', '/a/Tool.app/', '/a/exe', '/a/b.exe/plan.pdf']
+  const runs = async (os: OperatingSystem) => {
+    const found = await Promise.all(
+      [...named, ...readdirSync(folder).map(at)].map(async (file) => ((await startsProgram(file, os)) ? file : [])),
+    )
+    return found.flat()
+  }
+  expect(await runs('windows')).toEqual([named[0], named[2]])
+  expect(await runs('mac')).toEqual([named[1], named[3], at('run')])
+  expect(await runs('linux')).toEqual([named[0], at('plan.pdf'), at('x.desktop')])
 })

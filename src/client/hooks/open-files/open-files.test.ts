@@ -1,11 +1,10 @@
 import type { MouseEvent } from 'react'
 import { expect, test } from 'vitest'
-import { currentOs, OS_CONVENTIONS, type OperatingSystem } from '../../../shared/os-conventions.ts'
+import { currentOs, OS_CONVENTIONS } from '../../../shared/os-conventions.ts'
 import type { OpenTarget } from '../../components/links/open-gestures.ts'
 import { copiedValue } from './copied-value.ts'
 import { destinationsOf } from './destinations.ts'
 import { gesturesOf } from './gestures.ts'
-import { startsProgram } from './starts-program.ts'
 
 const commandKey = OS_CONVENTIONS[currentOs()].commandKey
 const event = (keys: object = {}) => {
@@ -71,12 +70,4 @@ test('what a chat named is copied as its place on this computer, or as it was na
     '/w/a.md',
     'No file on this computer at workspace:/b.md',
   ])
-})
-
-test('a file that the system would run is told from one that it shows', () => {
-  const files = ['/a/setup.exe', '/a/run.command', 'C:\\a\\notes.js. ', '/a/Tool.app/', '/a/x.desktop', '/a/exe', '/a/b.exe/plan.pdf']
-  const runs = (os: OperatingSystem) => files.filter((file) => startsProgram(file, os))
-  expect(runs('windows')).toEqual([files[0], files[2]])
-  expect(runs('mac')).toEqual([files[1], files[3]])
-  expect(runs('linux')).toEqual([files[0], files[4]])
 })

@@ -5,7 +5,6 @@ import { osConventions } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
 import { noteOpened } from './note-opened.ts'
-import { startsProgram } from './starts-program.ts'
 
 /** A file of this computer, as whatever opens it knows it. */
 export type OpenableFile = { hostPath: string }
@@ -13,18 +12,15 @@ export type OpenableFile = { hostPath: string }
 const report = (work: Promise<unknown>, failed: string) =>
   void work.catch((cause: unknown) => toast.error(failed, { cause, description: reasonOf(cause) || 'Nothing on this computer opened it.' }))
 
-/**
- * Opens a file with the program that the system has for it. One that would run itself is only shown where it lies: an agent may have
- * named it, or what the agent read.
- */
+/** Opens a file with the program that the system has for it, or shows where it lies if it is a program itself. */
 export function openFile({ hostPath }: OpenableFile): void {
-  if (!startsProgram(hostPath)) {
-    const opened = rpcClient.utils.openPath.call({ filepath: hostPath }).then(() => noteOpened(hostPath, 'external'))
-    return report(opened, 'Couldn’t open this file')
-  }
-  const description = `It is shown ${osConventions().inFileManager}. Start it there if you trust it.`
-  const shown = rpcClient.utils.showFileInFolder.call({ filepath: hostPath }).then(() => toast('This file is a program', { description }))
-  report(shown, 'Couldn’t show this file')
+  const opened = rpcClient.utils.openPath.call({ filepath: hostPath }).then(({ isProgram }) => {
+    if (!isProgram) return noteOpened(hostPath, 'external')
+    toast('This file is a program', {
+      description: `It is shown ${osConventions().inFileManager}. Start it there if you trust it.`,
+    })
+  })
+  report(opened, 'Couldn’t open this file')
 }
 
 export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void =>

@@ -48,6 +48,13 @@ function copyFolder(source: string, target: string, { atime, mode, mtime }: Stat
   utimesSync(target, atime, mtime)
 }
 
+/** Whether a file lies on another disk as a whole copy of this one. */
+export function isCopyElsewhere(source: string, target: string): boolean {
+  const stats = lstatSync(source)
+  const there = lstatSync(target, { throwIfNoEntry: false })
+  return !stats.isDirectory() && there !== undefined && there.dev !== stats.dev && isArrived(stats, source, target)
+}
+
 function isArrived(stats: Stats, source: string, target: string): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
   if (!there) return false

@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { copyChecked } from './copy-checked.ts'
+import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
 
 // How upgrades move files and folders as a workspace opens: at once, and never over something that is there.
 
@@ -41,17 +41,25 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
   const arriving = arrivingAt(target)
   copyChecked(source, arriving)
   renameRetrying(arriving, target)
-  setAside(source, aside)
+  try {
+    setAside(source, aside)
+  } catch (error) {
+    // With both in place, work could go on in the old one, and the next try would take the copy for the newer.
+    renameRetrying(target, arriving)
+    throw error
+  }
   return true
 }
 
-/** Puts what was copied out of the way, on its own disk. Where that may only be read, it stays as it is. */
+const CANNOT_SET_ASIDE: ReadonlySet<string | undefined> = new Set(['EROFS', 'EACCES', 'EPERM', 'ENOSPC', 'EDQUOT'])
+
+/** Puts what was copied out of the way, on its own disk. Where that is full or may only be read, it stays as it is. */
 export function setAside(source: string, aside: string): void {
   try {
     mkdirSync(path.dirname(aside), { recursive: true })
     renameRetrying(source, aside)
   } catch (error) {
-    if (!['EROFS', 'EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    if (!CANNOT_SET_ASIDE.has((error as NodeJS.ErrnoException).code)) throw error
   }
 }
 
@@ -79,6 +87,11 @@ export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boo
     moveEntrySync(source, target, aside)
     return true
   }
+  if (isCopyElsewhere(source, target)) {
+    // The move was cut short between the two.
+    setAside(source, aside)
+    return true
+  }
   if (!there.isDirectory() || !lstatSync(source).isDirectory()) {
     onTaken(source, target)
     return false
@@ -93,7 +106,7 @@ export function mergeEntrySync({ aside, onTaken, source, target }: Merging): boo
       left.add(name)
       onTaken(stayed, taken)
     }
-    if (isTaken) note(from, to)
+    if (isTaken && !isCopyElsewhere(from, to)) note(from, to)
     else if (mergeEntrySync({ aside: gone, onTaken: note, source: from, target: to })) hasMoved = true
   }
   removeEmptyFolder(source)

@@ -59,6 +59,16 @@ test.each([['the same disk', tmpdir()], ...(hasOtherDisk ? [['another disk', OTH
   },
 )
 
+test.runIf(hasOtherDisk)('a move to another disk that was cut short between copy and source leaves nothing twice', () => {
+  const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
+  write(from, { 'Notes/one.md': '1', 'Notes/rows.db': 'rows', 'Notes/rows.db-wal': 'newest', 'plan.md': 'mine' })
+  for (const name of ['Notes', 'plan.md']) copyChecked(path.join(from, name), path.join(to, name))
+  const all = filesIn(from)
+  const done: string[] = []
+  moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
+  expect([done, filesIn(to), filesIn(from)]).toEqual([[], all, all.map((name) => `.tesselwick.moved-1/${name}`)])
+})
+
 test('a copy that was cut short goes on where it was, and ends whole', () => {
   const [from, to] = [folderIn(tmpdir()), path.join(folderIn(tmpdir()), 'copy')]
   write(from, { 'done.md': 'done', 'half.md': 'all of it', 'changed.md': 'new', 'deep/er/x': 'x' })

@@ -70,19 +70,28 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       log('The workspace is open in another process, so its move waits')
       return workspace
     }
+    // On a full disk this fails. The next launch finds the move as it then stands.
+    const note = (change: (entry: RegistryEntry) => RegistryEntry) => {
+      try {
+        changeEntry(userDataDir, id, change)
+      } catch (error) {
+        log(`How far the move of the workspace is could not be noted: ${String(error)}`)
+      }
+    }
     const { askedAt, from } = entry.pendingMove
     const aside = asideIn(from, typeof askedAt === 'number' ? askedAt : 0)
+    const place: Pick<RegistryEntry, 'oldLayoutOf' | 'path'> = { path: to }
     if (!isSamePlace(entry.path, to)) {
       const problem = bringDataFolder({ aside, entry, to, userDataDir })
       if (problem) {
         log(`The workspace stays where it is: ${problem}`)
-        changeEntry(userDataDir, id, withoutMove)
+        note(withoutMove)
         onNotMade?.({ to, isFull: problem === NO_ROOM, at: Date.now() })
         return workspace
       }
       const identity = readWorkspaceIdentity(to)
-      const isOld = isWithin(entry.path, userDataDir) && canLayOutIn(to, identity)
-      changeEntry(userDataDir, id, (current) => ({ ...current, path: to, ...(isOld && { oldLayoutOf: identity.id }) }))
+      if (isWithin(entry.path, userDataDir) && canLayOutIn(to, identity)) place.oldLayoutOf = identity.id
+      note((current) => ({ ...current, ...place }))
     }
     const moved = { ...workspace, path: to }
     const done: string[] = []
@@ -95,7 +104,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     }
     done.push(...rewriteStoredPaths({ machineDir, moves: [{ from, to, isWhole: true }], rootDir: to }))
     const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
-    changeEntry(userDataDir, id, (current) => ({ ...withoutMove(current), ...(isCopy && { copiedFrom: aside }) }))
+    note((current) => ({ ...withoutMove(current), ...place, ...(isCopy && { copiedFrom: aside }) }))
     if (!isCopy) removeOldFolder(from, userDataDir)
     for (const line of done) log(line)
     log('The workspace was moved to the folder that was picked for it')

@@ -294,6 +294,22 @@ test('a requested move is made by the next launch that can, once, also after one
   expect([hasPendingMove(id, userDataDir), keyOf(machineDir)]).toEqual([false, 'mine'])
 })
 
+test('a move that cannot be noted, as on a full disk, still opens the workspace in its new folder', () => {
+  const { id, machineDir } = openedOnce('mine')
+  const to = path.join(root, 'picked')
+  mkdirSync(to)
+  requestMove({ id, to, userDataDir })
+  const upgrades = { moveTheRest() {}, rewriteStoredPaths: () => [] }
+  const inTheWay = path.join(userDataDir, `.~workspaces.json.${process.pid}.tmp`)
+  mkdirSync(inTheWay)
+  for (const isFull of [true, false]) {
+    if (!isFull) rmSync(inTheWay, { recursive: true })
+    expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: to, machineDir })
+    expect(hasPendingMove(id, userDataDir)).toBe(isFull)
+  }
+  expect(placed(launch()).workspace.path).toBe(to)
+})
+
 const otherDisk = '/dev/shm'
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 

@@ -86,7 +86,16 @@ function makeLockFile(file: string): HeldFile | undefined {
   // Only now: some systems note the time of the last write when the file is closed.
   const taken = readLockFile(file)
   // Whoever waited may have taken this process for one that was killed before it wrote.
-  return taken?.text === text ? { release: () => removeLeft(file, taken) } : undefined
+  return taken?.text === text ? { release: () => letGo(file, taken) } : undefined
+}
+
+/** What was done under the lock is done, whatever becomes of its file. */
+function letGo(file: string, taken: Found) {
+  try {
+    removeLeft(file, taken)
+  } catch {
+    // A virus scanner holds it, say. It holds nobody up for longer than this process lives.
+  }
 }
 
 type Found = { text: string; ino: number; mtimeMs: number }

@@ -9,7 +9,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { hostPathIn, listingPathOf, RECENTS } from '../host-paths.ts'
 import { fileActionFailed, keptInPlaceToast } from './failures.ts'
 import { setFilesCut } from './files-cut.ts'
-import { asOneAct } from './one-act.ts'
+import { asOneAct, eachInOneAct } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
@@ -115,7 +115,9 @@ export function createFileChanges(page: () => PageNow) {
       let moved = 0
       const journalIds: string[] = []
       try {
-        await trashInTurn(paths, (journalId) => {
+        await eachInOneAct(paths, async (path, act) => {
+          await flushOpenFile(path)
+          const { journalId } = await rpcClient.files.trash.call({ act, path })
           moved++
           if (journalId !== null) journalIds.push(journalId)
         })
@@ -161,16 +163,6 @@ export function createFileChanges(page: () => PageNow) {
     },
   }
 }
-
-/** One after the other, up to the first that fails. `onMoved` gets the recorded action of each, if there is one. */
-export const trashInTurn = (paths: readonly string[], onMoved: (journalId: string | null) => void): Promise<void> =>
-  asOneAct(async (act) => {
-    for (const path of paths) {
-      await flushOpenFile(path)
-      const { journalId } = await rpcClient.files.trash.call({ act, path })
-      onMoved(journalId)
-    }
-  })
 
 /** What is picked once rows are gone: the next one, or in columns the folder that has lost its last. */
 function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {

@@ -14,6 +14,25 @@ export async function asOneAct<Value>(work: (act: string) => Promise<Value>): Pr
   }
 }
 
+/** Each of them mostly waits for a disk. */
+const AT_ONCE = 8
+
+/** Does the same to each of many things, a few at a time. What is under way when one fails is still brought to its end. */
+export const eachInOneAct = <Each>(all: readonly Each[], work: (each: Each, act: string) => Promise<void>): Promise<void> =>
+  asOneAct(async (act) => {
+    const waiting = all.values()
+    const failures: unknown[] = []
+    const lane = async () => {
+      while (!failures.length) {
+        const { done, value } = waiting.next()
+        if (done) return
+        await work(value, act).catch((error: unknown) => failures.push(error))
+      }
+    }
+    await Promise.all(Array.from({ length: AT_ONCE }, lane))
+    if (failures.length) throw failures[0]
+  })
+
 /** Whether all that was begun is done, or soon is. */
 export const areActsDone = (): Promise<boolean> =>
   Promise.race([

@@ -1,7 +1,8 @@
 import { call } from '@orpc/server'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { installExceptionRecorder, type ExceptionRecorder } from '../base/capture-exception.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { openChatTabs } from './chat-tabs/chat-tabs.fixture.ts'
@@ -49,6 +50,17 @@ test('a tab’s page is made in the asking window, and one that shows something 
   // What is only looked at is no visit.
   await call(open, { isGlance: true, targetId: tab, url: 'https://seen.test/' }, { context })
   expect([shown, pages.noteRestore.mock.lastCall]).toEqual(['https://seen.test/', [tab, 'https://seen.test/']])
+  // Reports of problems name no site that the person couldn't reach.
+  const captured = vi.fn<ExceptionRecorder>()
+  installExceptionRecorder(captured)
+  onTestFinished(() => installExceptionRecorder(undefined))
+  const lost = new Error('lost')
+  const away = new Error('https://away.test/: net::ERR_FAILED', { cause: new Error('net::ERR_FAILED') })
+  for (const error of [away, lost]) {
+    pages.loadPage.mockRejectedValueOnce(error)
+    await call(open, { targetId: tab, url: 'https://away.test/' }, { context })
+  }
+  expect(captured.mock.calls.map(([error]) => error)).toEqual([lost])
   pages.createTarget.mockRejectedValueOnce(new Error('browser attach timed out: x'))
   await expect(call(open, { targetId: tab }, { context })).rejects.toMatchObject({
     code: 'BROWSER_OPEN_FAILED',

@@ -6,6 +6,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { distinct, liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { isExpectedNetworkError } from '../diagnostics/exceptions/expected-network-error.ts'
 import { CdpCommandTimeoutError } from '../guests/commands/command-timeout.ts'
 import { navigateTarget, pageOnItsWay, restoreLastPage } from '../guests/loads.ts'
 import type { ChatTabs } from './chat-tabs/contracts.ts'
@@ -65,8 +66,9 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
               url === undefined
                 ? await restoreLastPage(pages, { targetId, ...(restoreUrl !== undefined && { fallbackUrl: restoreUrl }) })
                 : await navigateTarget(pages, { targetId, url })
-            const isExpected = loaded.ok || loaded.error instanceof CdpCommandTimeoutError || !pages.getTargetMeta(targetId)
-            if (!isExpected) capture(loaded.error)
+            if (loaded.ok || loaded.error instanceof CdpCommandTimeoutError || !pages.getTargetMeta(targetId)) return
+            // A site that can't be reached is no fault of the app, and where the person went stays with them.
+            if (!isExpectedNetworkError(loaded.error)) capture(loaded.error)
           } finally {
             arrived?.()
           }

@@ -390,7 +390,9 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
   for (const name of ['navigated', 'failed', 'gone'] as const) guest.on(name, (event) => heard.push([name, event]))
   await loaded(guest, `${site.address}/next`)
   await valueOf(guest, `void (location.hash = 'part')`)
-  await expect(guest.load('http://127.0.0.1:9/')).rejects.toThrow('net::')
+  await expect(guest.load('http://127.0.0.1:9/')).rejects.toMatchObject({
+    cause: { message: expect.stringMatching(/^net::ERR_/) as string },
+  })
   await vi.waitFor(() => expect(heard).toHaveLength(3))
   await guest.close()
   await vi.waitFor(() => expect(heard).toHaveLength(4))

@@ -84,7 +84,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const isDone = await forgetName()
     try {
       const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
-      if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`)
+      if (errorText && errorText !== 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`, { cause: new Error(errorText) })
       if (errorText || !loaderId) return
       await page.arrival(loaderId)
     } finally {

@@ -45,7 +45,7 @@ test.each<Told>([
   [{ kind: 'screen', name: 'Tasks' }, 'Tasks | '],
   // As feedback shows them.
   [{ kind: 'download', path: 'a .pdf file', url: 'dew.test' }, 'a .pdf file | Downloaded from dew.test', '/files?file=a+.pdf+file', ''],
-  [{ kind: 'page', url: 'a page' }, 'a page | a page', undefined, 'a page'],
+  [{ kind: 'page', url: 'a page' }, 'a page | ', undefined, 'a page'],
 ])('a row says what was done, and leads there: %j', (given, row, place, more) => {
   const action = { ...given, at: new Date(0).toISOString() } as PersonAction
   const { context, title } = actionText(action, { trash: 'Trash' })

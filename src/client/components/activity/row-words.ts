@@ -47,8 +47,10 @@ export function actionText(action: PersonAction, { trash }: SystemWords): RowWor
       return { title: nameOf(action.path), context: 'New folder' }
     case 'chat':
       return { title: action.title, context: 'Chat' }
-    case 'page':
-      return { title: action.title || shownAddress(action.url), context: siteOf(action.url) }
+    case 'page': {
+      const [title, site] = [action.title || shownAddress(action.url), siteOf(action.url)]
+      return { title, context: site === title ? '' : site }
+    }
     case 'download':
       return { title: nameOf(action.path), context: action.url ? `Downloaded from ${siteOf(action.url)}` : 'Downloaded' }
     case 'app':

@@ -13,12 +13,14 @@ export type DatabaseTable = { name: string; type: 'table' | 'view' }
 export type DatabaseValue = string | number | null
 export type DatabasePart = { columns: { name: string; type: string }[] } | { rows: DatabaseValue[][] }
 
-type Asked = { file: string; table: string }
+/** `copies`: where one that has to be copied first is copied to. */
+type AskedFile = { copies: string; file: string }
+type Asked = AskedFile & { table: string }
 
 /** Each opens the database for itself, so that none stays open, and ends with its process if it never ends by itself. */
 export const DATABASE_JOBS = {
-  async tables({ file }: { file: string }): Promise<DatabaseTable[]> {
-    using db = openQuietly(file)
+  async tables(asked: AskedFile): Promise<DatabaseTable[]> {
+    using db = openQuietly(asked)
     const found = db.prepare(
       `SELECT name, type FROM sqlite_schema WHERE type IN ('table', 'view') AND substr(name, 1, 7) <> 'sqlite_' ORDER BY type, name`,
     )
@@ -26,8 +28,8 @@ export const DATABASE_JOBS = {
   },
 
   /** Tells the columns, and then the rows. Answers whether there may be more of them. */
-  async rows({ file, table }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
-    using db = openQuietly(file)
+  async rows({ table, ...asked }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
+    using db = openQuietly(asked)
     const statement = db.prepare(`SELECT * FROM ${quoteIdentifier(table)} LIMIT ${MAX_ROWS}`)
     statement.setReturnArrays(true)
     statement.setReadBigInts(true)
@@ -51,8 +53,8 @@ export const DATABASE_JOBS = {
     return count === MAX_ROWS
   },
 
-  async count({ file, table }: Asked): Promise<number> {
-    using db = openQuietly(file)
+  async count({ table, ...asked }: Asked): Promise<number> {
+    using db = openQuietly(asked)
     return Number(db.prepare(`SELECT count(*) AS count FROM ${quoteIdentifier(table)}`).get()?.count)
   },
 }

@@ -2,12 +2,15 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { DATABASE_JOBS, type DatabasePart } from './database-jobs.ts'
 import { createDatabases, type TablePart } from './databases.ts'
 
 const root = fs.mkdtempSync(path.join(os.tmpdir(), 'databases-'))
 afterAll(() => fs.rmSync(root, { recursive: true }))
+const copies = path.join(root, 'copies')
+fs.mkdirSync(copies)
 let folder: string
 let file: string
 beforeEach(() => {
@@ -27,7 +30,7 @@ const contents = () =>
   )
 async function read(table: string) {
   const parts: DatabasePart[] = []
-  const isCut = await DATABASE_JOBS.rows({ file, table }, (part) => parts.push(part))
+  const isCut = await DATABASE_JOBS.rows({ copies, file, table }, (part) => parts.push(part))
   return {
     isCut,
     columns: parts.flatMap((part) => ('columns' in part ? part.columns : [])),
@@ -39,7 +42,7 @@ test('lists tables before views, and reads values of every kind', async () => {
   make(`CREATE TABLE "b ""x" (n DECIMAL(10,2), t TEXT, any); CREATE TABLE a (id INTEGER PRIMARY KEY AUTOINCREMENT);
     CREATE VIEW "0" AS SELECT n + 1 AS more FROM "b ""x";
     INSERT INTO "b ""x" VALUES (9007199254740993, 'é', zeroblob(1024)), (1.5, NULL, '')`).close()
-  expect(await DATABASE_JOBS.tables({ file })).toEqual([
+  expect(await DATABASE_JOBS.tables({ copies, file })).toEqual([
     { name: 'a', type: 'table' },
     { name: 'b "x', type: 'table' },
     { name: '0', type: 'view' },
@@ -83,9 +86,26 @@ test('opens a database in use, closed or left in a crash, and changes nothing', 
   expect(contents()).toEqual(closed)
 })
 
+test('a copy lies where no program of an agent can read it, or have it written over another file', async () => {
+  const writer = make('PRAGMA journal_mode = WAL; CREATE TABLE t (a)')
+  const left = path.join(folder, 'left.db')
+  for (const part of ['', '-wal']) fs.copyFileSync(file + part, left + part)
+  writer.close()
+  setWorkspaceConfig({ workspaceMachineDir: path.join(folder, 'machine') } as WorkspaceConfig)
+  // Agents share the temporary folder.
+  vi.stubEnv('TMPDIR', path.join(folder, 'gone'))
+  const databases = createDatabases()
+  onTestFinished(() => {
+    databases.end()
+    vi.unstubAllEnvs()
+    setWorkspaceConfig(undefined)
+  })
+  expect(await databases.tables(left)).toEqual([{ name: 't', type: 'table' }])
+})
+
 test('refuses a file that is no database', async () => {
   fs.writeFileSync(file, 'Only words. '.repeat(100))
-  await expect(DATABASE_JOBS.tables({ file })).rejects.toThrow('file is not a database')
+  await expect(DATABASE_JOBS.tables({ copies, file })).rejects.toThrow('file is not a database')
 })
 
 test('a long table says of how many rows the first are, and a view without end ends', async () => {

@@ -1,3 +1,4 @@
+import { closedFolders } from '../../base/closed-folder.ts'
 import { createJobProcesses, startJobProcess, type JobProcesses, type JobSettings } from '../../base/jobs/job-processes.ts'
 import type { DATABASE_JOBS, DatabasePart } from './database-jobs.ts'
 
@@ -21,19 +22,21 @@ export function createDatabases(settings: Partial<JobSettings> = {}) {
     mostProcesses: 3,
     ...settings,
   })
-  const countOf = (asked: { file: string; table: string }) =>
+  const countOf = (asked: Parameters<typeof DATABASE_JOBS.count>[0]) =>
     processes.run('count', asked, undefined, AbortSignal.timeout(COUNT_MS)).catch(() => undefined)
 
   return {
     end: processes.end,
-    tables: (file: string, signal?: AbortSignal) => processes.run('tables', { file }, undefined, signal),
-    async *rows(asked: { file: string; table: string }, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
+    tables: async (file: string, signal?: AbortSignal) =>
+      processes.run('tables', { copies: await closedFolders(), file }, undefined, signal),
+    async *rows(given: { file: string; table: string }, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
+      const asked = { ...given, copies: await closedFolders() }
       const left = new AbortController()
       const parts = new ReadableStream<TablePart>({
         start(stream) {
-          const given = signal ? AbortSignal.any([signal, left.signal]) : left.signal
+          const until = signal ? AbortSignal.any([signal, left.signal]) : left.signal
           processes
-            .run('rows', asked, (part) => !left.signal.aborted && stream.enqueue(part), given)
+            .run('rows', asked, (part) => !left.signal.aborted && stream.enqueue(part), until)
             .then(async (isCut) => {
               const total = isCut ? await countOf(asked) : undefined
               if (left.signal.aborted) return

@@ -1,5 +1,4 @@
 import fs from 'node:fs'
-import os from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
@@ -14,9 +13,9 @@ const MOST_MEMORY = 1024 ** 3
 
 /**
  * Opens a database to read it, without changing a byte of it or leaving a file beside it, also while another program writes it. What
- * cannot be read so is read from a copy.
+ * cannot be read so is read from a copy among `copies`.
  */
-export function openQuietly(file: string): DatabaseSync {
+export function openQuietly({ copies, file }: { copies: string; file: string }): DatabaseSync {
   const isLogged = hasLog(file)
   const log = `${file}-wal`
   if (isLogged && !sizeOf(log)) return open(file, 'immutable=1')
@@ -26,7 +25,7 @@ export function openQuietly(file: string): DatabaseSync {
   } catch (error) {
     // A program that ended within a write left a log or a journal, which has to be worked in first.
     if (!sizeOf(log) && !sizeOf(`${file}-journal`)) throw error
-    return openCopy(file)
+    return openCopy(file, copies)
   }
 }
 
@@ -45,8 +44,8 @@ function open(file: string, how: string): DatabaseSync {
 
 const COPIED = 'mode=rw'
 
-function openCopy(file: string): DatabaseSync {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tesselwick-database-'))
+function openCopy(file: string, copies: string): DatabaseSync {
+  const folder = fs.mkdtempSync(path.join(copies, 'database-'))
   try {
     const copy = path.join(folder, 'copy.db')
     for (const part of ['', '-wal', '-journal'])

@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { runProgram } from '../../base/run-program.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { createDisk } from '../disk/disk.ts'
 import { createPictures } from '../pictures/pictures.ts'
 import { frameTimes, planStoryboard } from './plan-storyboard.ts'
@@ -93,6 +94,13 @@ test('frames stand in the middle of equal steps', () => {
 test('a film gets one sheet for each of its versions, its frames in order and upright', async () => {
   ffmpeg('-i', film('b.mp4'), '-c', 'copy', '-metadata:s:v:0', 'rotate=90', at('phone.mp4'))
   const { dir, ran, storyboardSheet, videoStoryboard } = media()
+  setWorkspaceConfig({ workspaceMachineDir: at('machine') } as WorkspaceConfig)
+  // Agents share the temporary folder, and could lead what is written there over any other file.
+  vi.stubEnv('TMPDIR', at('gone'))
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    setWorkspaceConfig(undefined)
+  })
   const [one, other] = await Promise.all([videoStoryboard(at('phone.mp4')), videoStoryboard(at('phone.mp4'))])
   expect(one).toMatchObject({ count: 8, columns: 6, rows: 2, frameWidth: 192, frameHeight: 342, interval: 1 })
   expect(other).toEqual(one)

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
-import { access, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
-import os from 'node:os'
+import { access, mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
+import { closedFolder } from '../../base/closed-folder.ts'
 import { isReadable } from '../disk/is-readable.ts'
 import type { Pictures } from '../pictures/pictures.ts'
 import { pruneThumbnails } from '../pictures/prune-thumbnails.ts'
@@ -112,7 +112,7 @@ export function createStoryboards(services: StoryboardServices) {
 
   /** The frames that could be read, in their places. */
   async function framesOf(hostPath: string, { atOnce, ffmpeg, plan, signal }: ToDraw) {
-    const folder = await mkdtemp(path.join(os.tmpdir(), 'storyboard-'))
+    const folder = await closedFolder()
     const outOf = (index: number) => path.join(folder, `${index}.png`)
     try {
       const frames = frameTimes(plan).map((time, index) => ({ time, out: outOf(index) }))

@@ -1,6 +1,6 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { closedFolder } from '../../base/closed-folder.ts'
 import type { Disk } from '../disk/disk.ts'
 import { curateCandidates, isThisApp, isUnnamedHandler } from './curate-candidates.ts'
 import { openCache, type CacheKind, type CachedValue, type FileOpenTarget } from './open-with-cache.ts'
@@ -156,7 +156,7 @@ export function createOpenWith(services: OpenWithServices) {
       if (!missing.length) return
       let folder: string | undefined
       try {
-        folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-file-open-targets-'))
+        folder = await closedFolder()
         for (const extension of missing) {
           const sample = path.join(folder, `sample${extension}`)
           await writeFile(sample, '')

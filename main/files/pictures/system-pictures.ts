@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
-import os from 'node:os'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { closedFolder } from '../../base/closed-folder.ts'
 import type { Size } from './scaling/picture-jobs.ts'
 
 /** The system's own picture of a file, or of a folder that it shows as one thing, in any size; nothing where it has none. */
@@ -13,7 +13,7 @@ const LIMIT_MS = 15_000
 export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram): SystemPictures {
   if (platform !== 'darwin') return async () => undefined
   return async (at, { height, width }) => {
-    const folder = await mkdtemp(path.join(os.tmpdir(), 'thumbnail-'))
+    const folder = await closedFolder()
     try {
       await run('/usr/bin/qlmanage', ['-t', '-s', String(Math.max(width, height)), '-o', folder, at], { timeoutMs: LIMIT_MS })
       const [drawn] = await readdir(folder)

@@ -12,7 +12,7 @@ export const keepForLater = (files: readonly string[]): Promise<string[]> =>
     files.map(async (file) => {
       // Two files of one name each keep it.
       const copy = path.join(await mkdtemp(path.join(tmpdir(), 'tesselwick-mail-')), path.basename(file))
-      await copyFile(file, copy, constants.COPYFILE_FICLONE)
+      await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
       return copy
     }),
   )

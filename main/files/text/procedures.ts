@@ -64,7 +64,9 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
   }
 
   return {
-    read: reading.input(ofPath).handler(({ errors, input: { path: at } }) => of(at, errors, () => readText(at, textServices()))),
+    read: reading
+      .input(ofPath.extend({ mostChars: z.int().optional() }))
+      .handler(({ errors, input: { mostChars, path: at } }) => of(at, errors, () => readText(at, textServices(), mostChars))),
     readNewer: reading
       .input(ofPath.extend({ version: z.string() }))
       .handler(({ errors, input: { path: at, version } }) => of(at, errors, () => readNewerText(at, version, textServices()))),

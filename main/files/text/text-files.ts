@@ -58,8 +58,11 @@ const MAX_TEXT_BYTES = 50 * 1024 * 1024
 /** Equal texts have equal versions. Bytes have that of the text that they are in UTF-8. */
 export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
-export async function readText(given: string, services: TextServices): Promise<ReadText> {
-  return textOf(await bytesOf(await reach(given, services)))
+/** `mostChars`: whoever could do nothing with a longer text is not sent it. */
+export async function readText(given: string, services: TextServices, mostChars = Infinity): Promise<ReadText> {
+  const read = await textOf(await bytesOf(await reach(given, services)))
+  if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
+  return read
 }
 
 /** The same for whoever has a version of the text: nothing when it is still that one. */

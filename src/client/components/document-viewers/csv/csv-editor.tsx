@@ -44,7 +44,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
   // Each editor reads the file anew: what another one had read may be old by now.
   const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
-      input: { path: hostPath },
+      input: { mostChars: MAX_EDITABLE_CHARS, path: hostPath },
       gcTime: 0,
       refetchOnMount: 'always',
       refetchOnReconnect: false,
@@ -55,10 +55,9 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
     }),
   )
   if (!isFetchedAfterMount) return <FileLoading />
-  if (isDefinedError(error) && error.code === 'TOO_LARGE') return <CsvReader filename={filename} isGlance url={url} />
-  const isTooLarge = data && data.content.length > MAX_EDITABLE_CHARS
+  const isTooLarge = isDefinedError(error) && error.code === 'TOO_LARGE'
   // A text that is too large to be written in can still be read, version by version.
-  if (!data || isTooLarge)
+  if (!data)
     return (
       <div className="absolute inset-0 flex flex-col">
         <ReadOnlyNote>

@@ -7,6 +7,9 @@ import { GLANCE_CHARS, HowItBegins, textOf } from '../text/use-file-text.tsx'
 import { parseDelimited } from './parse-delimited.ts'
 import { parseJsonLines } from './parse-json-lines.ts'
 
+/** Some half a million rows. Of more the window would run out of memory. */
+const MOST_CHARS = 32 * 1024 * 1024
+
 type TableReaderProps = {
   /** Of a very long file only the first lines are read. */
   isGlance: boolean
@@ -29,7 +32,7 @@ export const JsonLinesReader = (reader: TableReaderProps) => (
 
 /** A new version of the file is a new address, and starts a fresh grid. */
 function TableReader({ draw, isGlance, url }: TableReaderProps & { draw: (text: string) => ReactNode }) {
-  const data = useTableText(url, isGlance ? GLANCE_CHARS : undefined)
+  const data = useTableText(url, isGlance ? GLANCE_CHARS : MOST_CHARS)
   if (!data) return <FileLoading />
   const grid = <Fragment key={data.url}>{draw(data.text)}</Fragment>
   if (!data.isCut) return grid
@@ -48,7 +51,7 @@ function ParsedGrid({ parse, text }: { parse: (text: string) => Pick<DataGridPro
   return <DataGrid {...table} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />
 }
 
-function useTableText(url: string, mostChars = Infinity) {
+function useTableText(url: string, mostChars: number) {
   const { data, error } = useQuery({
     queryKey: ['csv-file', url, mostChars],
     placeholderData: keepPreviousData,

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
+import { removeTree } from '../base/remove-tree.ts'
 
 // Folders that many use and nobody changes once they stand. Each is built aside and moved into place whole, so that nobody
 // sees half of one: not while it is built, not after the process was killed, not when two processes build it at once.
@@ -85,6 +86,8 @@ export async function removeAbandoned(folder: string): Promise<void> {
 }
 
 /** A folder that cannot be removed now is tried again by a later build. */
-export const removeWhole = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true }).catch(passOver)
+export const removeWhole = async (folder: string): Promise<void> => {
+  if (existsSync(folder)) await removeTree(folder).catch(passOver)
+}
 
 const passOver = () => {}

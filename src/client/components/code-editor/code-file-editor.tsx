@@ -63,7 +63,7 @@ export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
         <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
       </>
     )
-  return <LiveCodeDocument {...props} initial={data} />
+  return <LiveCodeDocument {...props} initial={data} onTooLarge={() => void refetch()} />
 }
 
 /** The text as it was first read: from then on, the editor follows the file itself. */
@@ -72,9 +72,10 @@ function LiveCodeDocument({
   hostPath,
   initial,
   language,
+  onTooLarge,
   variant,
   wrapLines,
-}: Omit<CodeFileEditorProps, 'beginning'> & { initial: ReadText }) {
+}: Omit<CodeFileEditorProps, 'beginning'> & { initial: ReadText; onTooLarge: () => void }) {
   const root = useRef<HTMLDivElement>(null)
   const parent = useRef<HTMLDivElement>(null)
   const [findHost] = useState(() => document.createElement('div'))
@@ -105,6 +106,7 @@ function LiveCodeDocument({
         setStatus(next)
         if (next === 'error') tellUnsaved(detail)
       },
+      onTooLarge,
       onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
     }),
   )

@@ -56,6 +56,7 @@ type CodeSessionOptions = {
   onFind: (find: CodeFind | undefined) => void
   onExternalChange: (change: ExternalChange) => void
   onStatus: OnSaveStatus
+  onTooLarge: () => void
   onUnsaveable: () => void
 }
 
@@ -143,6 +144,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
     keeper: createEditKeeper(hostPath),
     onExternalChange,
     onStatus,
+    onTooLarge: options.onTooLarge,
     onUnsaveable() {
       view.dispatch({ effects: editing.reconfigure(readOnly(true)) })
       onUnsaveable()

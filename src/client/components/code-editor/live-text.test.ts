@@ -1,6 +1,6 @@
 import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
 import { exec } from 'node:child_process'
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -24,6 +24,7 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
   const statuses: SaveStatus[] = []
   const external: ExternalChange[] = []
   const writes: unknown[] = []
+  let isTooLarge = false
   const text = createLiveText({
     files: {
       ...files,
@@ -38,6 +39,7 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
     readOnly: !initial.saveable,
     onExternalChange: (change) => external.push(change),
     onStatus: (status) => statuses.push(status),
+    onTooLarge: () => (isTooLarge = true),
     onUnsaveable: () => {},
     screen: {
       doc: () => state.doc,
@@ -58,6 +60,7 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
     edit,
     external,
     hostPath,
+    isTooLarge: () => isTooLarge,
     statuses,
     text,
     writes,
@@ -89,6 +92,18 @@ test.each([
   type('one', ' and')
   await text.flush()
   expect(onDisk()).toBe(after)
+})
+
+test('a log that grows beyond what is handed over whole is given up, but not with words that nobody saved', async () => {
+  const { hostPath, isTooLarge, text, type } = await open('one\n', { write: () => Promise.reject(new Error('The disk is full')) })
+  truncateSync(hostPath, 60_000_000)
+  type('one', ' and')
+  await text.pull()
+  expect(isTooLarge()).toBe(false)
+  const log = await open('one\n')
+  truncateSync(log.hostPath, 60_000_000)
+  await log.text.pull()
+  expect(log.isTooLarge()).toBe(true)
 })
 
 test('of a long text only the edits are sent, and the file has it whole', async () => {

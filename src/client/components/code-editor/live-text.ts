@@ -1,4 +1,5 @@
 import { ChangeSet, Text } from '@codemirror/state'
+import { ORPCError } from '@orpc/client'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import { createFileWriter, UNREAD_MS } from '../../lib/live-files/file-writer.ts'
 import { createWholeReader, mayBeCut } from '../../lib/live-files/read-whole.ts'
@@ -38,6 +39,8 @@ type LiveTextOptions = {
   keeper?: EditKeeper
   onExternalChange: (change: ExternalChange) => void
   onStatus: OnSaveStatus
+  /** The file has grown beyond what is handed over whole, as a log does. */
+  onTooLarge: () => void
   /** The file turned out to be in an encoding that no save gives back. */
   onUnsaveable: () => void
   readOnly: boolean
@@ -159,7 +162,10 @@ export function createLiveText(options: LiveTextOptions): LiveText {
 
   async function pull() {
     if (isDestroyed) return
-    const newer = await files.readNewer(hostPath, disk.version)
+    const newer = await files.readNewer(hostPath, disk.version).catch((error: unknown) => {
+      if (error instanceof ORPCError && error.code === 'TOO_LARGE' && unsaved().empty) options.onTooLarge()
+      throw error
+    })
     const read = newer && (await readWhole(newer))
     if (isDestroyed || read === null) return
     if (!read) {

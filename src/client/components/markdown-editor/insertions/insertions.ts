@@ -3,9 +3,10 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import type { EditorPart } from '../editor-part.ts'
 import { keptPlaces } from '../kept-places.ts'
+import { followedAddresses } from './followed-addresses.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
 import { LinkBar } from './link-bar.tsx'
-import { linkToAnything } from './link-mark.ts'
+import { linkGoesOn, linkToAnything } from './link-mark.ts'
 import { linkMarks } from './link-marks.tsx'
 import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
@@ -29,8 +30,10 @@ export const insertions: EditorPart = {
           imageWithWidth,
           imageView((address) => host.resolveSrc(address)),
           linkToAnything,
+          linkGoesOn,
           linkMarks,
           typedLinks,
+          followedAddresses,
         ].flat(),
       )
       .use($prose(() => new Plugin({ props: linkEvents(host) })))

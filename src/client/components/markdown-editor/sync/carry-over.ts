@@ -2,13 +2,20 @@ import { diff } from '@codemirror/merge'
 import { ChangeSet, Text } from '@codemirror/state'
 
 /**
+ * Where a change goes at whose very place the source has something of its own, such as a backslash or the line under a heading:
+ * behind that, ahead of it, or with all of its line written anew.
+ */
+export const JOINTS = ['behind', 'ahead', 'lines'] as const
+type Joint = (typeof JOINTS)[number]
+
+/**
  * Writes the difference between two texts of the serializer into a third, which says the same as the first in its own way: its
  * marks, wraps and references stay wherever nothing changed.
  */
-export function carryOver(before: string, now: string, source: string): string {
+export function carryOver(before: string, now: string, source: string, joint: Joint = 'behind'): string {
   if (before === source) return now
   const [old, next, own] = [before, now, source].map((text) => text.split('\n'))
-  if (old.length !== own.length) return carryLetters(before, now, source)
+  if (old.length !== own.length) return carryLetters(before, now, source, joint)
   // Line for line the same: only the lines that changed need a closer look.
   let head = 0
   while (head < old.length && head < next.length && old[head] === next[head]) head++
@@ -16,21 +23,34 @@ export function carryOver(before: string, now: string, source: string): string {
   while (tail < old.length - head && tail < next.length - head && old.at(-1 - tail) === next.at(-1 - tail)) tail++
   const [oldLines, nextLines, ownLines] = [old, next, own].map((lines) => lines.slice(head, lines.length - tail))
   const changed =
-    oldLines.length && nextLines.length ? [carryLetters(oldLines.join('\n'), nextLines.join('\n'), ownLines.join('\n'))] : nextLines
+    oldLines.length && nextLines.length && joint !== 'lines'
+      ? [carryLetters(oldLines.join('\n'), nextLines.join('\n'), ownLines.join('\n'), joint)]
+      : nextLines
   return [...own.slice(0, head), ...changed, ...own.slice(own.length - tail)].join('\n')
 }
 
 /**
- * Like `carryOver`, for a source in which a changed word is also the name that its link goes by: `[site]` goes on pointing where it
- * did as `[sites][site]`.
+ * Like `carryOver`, for a source in which a changed word is also the name that its link goes by: `[site]` and `[site][]` go on
+ * pointing where they did as `[sites][site]`.
  */
-export function carryOverNames(before: string, now: string, source: string): string {
-  const named = source.replace(/\[([^[\]\\^]+)\](?![[(:])/g, '[$1][$1]')
-  return carryOver(before, now, named).replace(/\[([^[\]\\^]+)\]\[\1\]/g, '[$1]')
+export function carryOverNames(before: string, now: string, source: string, joint?: Joint): string {
+  const named = source.replace(
+    /\[([^[\]\\^]+)\](\[\])?(?![[(:])/g,
+    (_, name: string, brackets = '') => `[${name}][${name}${brackets && SHORT}]`,
+  )
+  return carryOver(before, now, named, joint)
+    .replace(/\[([^[\]\\^]+)\]\[\1(\uE000?)\]/g, (_, name: string, short: string) => `[${name}]${short && '[]'}`)
+    .replaceAll(SHORT, '')
 }
 
-const carryLetters = (before: string, now: string, source: string) =>
-  changesBetween(before, now).map(changesBetween(before, source)).apply(textOf(source)).toString()
+/** Stands for the brackets that were empty. */
+const SHORT = '\uE000'
+
+const carryLetters = (before: string, now: string, source: string, joint: Joint) =>
+  changesBetween(before, now)
+    .map(changesBetween(before, source), joint === 'ahead')
+    .apply(textOf(source))
+    .toString()
 
 const textOf = (text: string) => Text.of(text.split('\n'))
 

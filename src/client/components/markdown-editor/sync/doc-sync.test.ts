@@ -108,6 +108,29 @@ describe('saving', () => {
     }
   })
 
+  it('gives back to the letter what was saved and is taken back, also around what others wrote since', () => {
+    const { sync, disk } = open(MIXED)
+    const before = editor.view.state.doc
+    let state = disk
+    const save = () => (state = sync.diskAfterSave(state, state.fm + sync.splicedBody(state), `${Number(state.version) + 1}`)).text
+    type('s', 'linked')
+    type('\\_', 'Setext')
+    editor.view.dispatch(editor.view.state.tr.delete(0, before.child(0).nodeSize))
+    const edited = save()
+    expect(edited).not.toBe(MIXED)
+    const back = () => editor.view.dispatch(editor.view.state.tr.replaceWith(0, editor.view.state.doc.content.size, before.content))
+    back()
+    expect(save()).toBe(MIXED)
+
+    type('s', 'linked')
+    type('\\_', 'Setext')
+    const theirs = save().replace('careful', 'careless')
+    state = sync.merge(state, theirs, '9', () => {}).next
+    change('linkeds', 'linked')
+    change('Setext\\_', 'Setext')
+    expect(save()).toBe(MIXED.replace('careful', 'careless'))
+  })
+
   it.each<[what: string, text: string, edit: () => void, saved: string]>([
     ['a letter that Markdown could take for a mark', 'a b\n', () => type('_c 2*3', 'a'), 'a_c 2*3 b\n'],
     ['words that would begin a list', 'a\n\nb\n', () => change('b', '1. b'), 'a\n\n1\\. b\n'],
@@ -132,6 +155,22 @@ describe('saving', () => {
       () => editor.view.dispatch(editor.view.state.tr.addMark(4, 10, editor.view.state.schema.marks.strong.create())),
       'end.\n**next** one\n',
     ],
+    [
+      'words at the end of titles',
+      'Title\n=====\n\n## End ##\n',
+      () => (type('s', 'Title'), type('s', 'End')),
+      'Titles\n=====\n\n## Ends ##\n',
+    ],
+    ['a letter beside a backslash', 'a\\_b 1\\. c &copy; \\*d\\*\n', () => type('x', 'a'), 'ax\\_b 1\\. c &copy; \\*d\\*\n'],
+    ['one of the items of a form', '- one\n-\n- \n', () => type('!', 'one'), '- one!\n-\n- \n'],
+    [
+      'a word that its link goes by',
+      '[a] [site][] [b][]\n\n[site]: x\n[b]: y\n',
+      () => type('s', 'site'),
+      '[a] [sites][site] [b][]\n\n[site]: x\n[b]: y\n',
+    ],
+    ['another line of code that is only indented', 'a\n\n\tb\n    c\n', () => type('\nd', 'c'), 'a\n\n\tb\n    c\n\td\n'],
+    ['a word that comes to stand right at a bold link', 'a **[b](c)**\n', () => change('a ', 'a'), 'a[**b**](c)\n'],
     ['words behind the words of an empty box', '-\n\n[x] a\n', () => type('b', '[x] a'), '-\n\n[x] ab\n'],
     ['a word that is the name of its link', 'a [site] [b]\n\n[site]: x\n', () => type('s', 'site'), 'a [sites][site] [b]\n\n[site]: x\n'],
     [

@@ -43,9 +43,13 @@ export interface DocSync {
   sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
 
+/** How many texts of others are remembered, so that an undo gives back what stood in them to the letter. */
+const TEXTS_REMEMBERED = 8
+
 export function createDocSync(editor: SyncEditor): DocSync {
   const reader = createReader(editor)
-  const { minimized, splice } = createSplicer(editor, reader)
+  const written: DiskState[] = []
+  const { minimized, splice } = createSplicer(editor, reader, written)
   let last: { over: DiskState; analysis: BodyAnalysis; record: SpliceRecord } | undefined
 
   const stateOf = (analysis: BodyAnalysis, text: string, fm: string, version: string): DiskState => ({ ...analysis, text, fm, version })
@@ -84,7 +88,8 @@ export function createDocSync(editor: SyncEditor): DocSync {
     patchDisk,
     analyzeBody: reader.analyzeBody,
     patchBody: reader.patchBody,
-    documentOf: (disk) => {
+    documentOf(disk) {
+      written.splice(0, written.length, disk)
       const nodes = disk.nodes.map((block) => block.node)
       return nodes[0].type.schema.topNodeType.create(null, nodes)
     },
@@ -101,7 +106,10 @@ export function createDocSync(editor: SyncEditor): DocSync {
     minimizeEscapes: minimized,
     merge(disk, text, version, tag) {
       const next = patchDisk(disk, text, version)
-      return mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+      written.unshift(next)
+      written.length = Math.min(written.length, TEXTS_REMEMBERED)
+      return merged
     },
     sourceLines,
   }

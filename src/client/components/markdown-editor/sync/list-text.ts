@@ -1,10 +1,12 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { keyOf } from './block-keys.ts'
-import type { carryOver } from './carry-over.ts'
 import type { Span } from './disk-state.ts'
 import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
+
+/** Writes the difference between two texts into a third, which says the same as the first. */
+export type Carry = (before: string, now: string, source: string) => string
 
 interface EditedList {
   block: Node
@@ -14,7 +16,7 @@ interface EditedList {
   items: readonly Span[] | undefined
   write: (blocks: readonly Node[]) => string
   /** Without it the items that changed are written anew. */
-  carry: typeof carryOver | undefined
+  carry: Carry | undefined
 }
 
 const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/

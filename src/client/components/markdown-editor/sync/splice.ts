@@ -1,11 +1,11 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { keyOf, sameKeys, sameMeaning } from './block-keys.ts'
-import { carryOver, carryOverNames } from './carry-over.ts'
+import { carryOver, carryOverNames, JOINTS } from './carry-over.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { escapeSites, withoutEscapes } from './escapes.ts'
 import { lcsMatch } from './lcs.ts'
-import { markedApart, splicedList } from './list-text.ts'
+import { type Carry, markedApart, splicedList } from './list-text.ts'
 import { areAlike } from './plan-merge.ts'
 import { lineStart, type Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
@@ -36,8 +36,11 @@ interface PlacedPart extends Part {
   end: number
 }
 
-/** Makes the text to save out of the file's own source and what the person changed. */
-export function createSplicer(editor: SyncEditor, reader: Reader) {
+/**
+ * Makes the text to save out of the file's own source and what the person changed. What is taken back is written again as it was in
+ * one of the texts that others wrote, the newest first.
+ */
+export function createSplicer(editor: SyncEditor, reader: Reader, written: readonly DiskState[]) {
   const readsAs = (text: string, block: Node, context: string) => {
     const found = reader.nodesForSlice(text, context, false)
     return !!found && sameMeaning(found, [block])
@@ -50,16 +53,36 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
 
   /** The drafts of a changed block, the closest to the source it had first. None is known to read right. */
   function* drafts(block: Node, disk: DiskState, group: SourceGroup | undefined): Generator<string, undefined> {
+    const taken = written.map((state) => sourceOfBlock(state, block)).find((source) => source !== undefined)
+    if (taken !== undefined) yield taken.replace(/\r\n?/g, '\n')
     const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
     if (!group || !old) return undefined
-    const text = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
-    for (const carry of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
-      const listed = splicedList({ block, old, text, items: group.items, write, carry })
-      if (listed !== undefined) yield listed
-      const carried = carry(write([writtenBlock(old) ?? old]), write([block]), text)
-      const plain = withoutNewEscapes(carried, text, editor)
-      yield plain
-      if (plain !== carried) yield minimized(carried, [block], disk.context)
+    const source = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
+    // White space behind the last words is not there to type behind.
+    const text = old.isTextblock && !old.type.spec.code ? source.replace(/[ \t]+$/, '') : source
+    const indent = old.type.spec.code ? /^(?: {4}|\t)/.exec(text)?.[0] : undefined
+    let texts: string[] | undefined
+    const carriedBy = (carry: Carry) => {
+      texts ??= [writtenBlock(old, old) ?? old, block].map((one) =>
+        indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : write([one]),
+      )
+      return carry(texts[0], texts[1], text)
+    }
+    const ways = JOINTS.flatMap((joint) =>
+      (text.includes('[') ? [carryOver, carryOverNames] : [carryOver]).map(
+        (carry): Carry =>
+          (from, to, source) =>
+            carry(from, to, source, joint),
+      ),
+    )
+    for (const carry of ways) {
+      for (const draft of [() => splicedList({ block, old, text, items: group.items, write, carry }), () => carriedBy(carry)]) {
+        const carried = draft()
+        if (carried === undefined) continue
+        const plain = withoutNewEscapes(carried, text, editor)
+        yield plain
+        if (plain !== carried) yield minimized(carried, [block], disk.context)
+      }
     }
     const writeItem = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
     const anew = splicedList({ block, old, text, items: group.items, write: writeItem, carry: undefined })
@@ -87,6 +110,14 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
   function splice(disk: DiskState, blocks: readonly Node[]): { analysis: BodyAnalysis; record: SpliceRecord } {
     const same = blocks.length === disk.nodes.length && blocks.every((block, i) => keyOf(block) === keyOf(disk.nodes[i].node))
     if (same) return { analysis: disk, record: { note: 'unchanged', preserved: blocks.length, serialized: 0 } }
+    const [newest] = written
+    const isTakenBack =
+      newest?.fm === disk.fm &&
+      sameKeys(
+        blocks,
+        newest.nodes.map(({ node }) => node),
+      )
+    if (isTakenBack) return { analysis: newest, record: { note: 'as it was', preserved: blocks.length, serialized: 0 } }
 
     const lineBreak = breakOf(disk)
     const inFile = (text: string, group?: SourceGroup) => text.replaceAll('\n', group ? breakOf(disk, group) : lineBreak)
@@ -203,8 +234,10 @@ export function createSplicer(editor: SyncEditor, reader: Reader) {
 /** The parts that the text to save consists of, in order. */
 function partsOf(disk: DiskState, blocks: readonly Node[], rewrite: (block: Node, group: SourceGroup | undefined) => string): Part[] {
   const { body, groups, nodes } = disk
-  const diskKeys = nodes.map((block) => keyOf(block.node))
-  const matches = lcsMatch(blocks.map(keyOf), diskKeys)
+  const matches = lcsMatch(
+    blocks.map(keyOf),
+    nodes.map((block) => keyOf(block.node)),
+  )
   // A group that reads as several blocks is kept whole or not at all.
   for (let i = 0; i < matches.length; i++) {
     const group = nodes[matches[i]]?.group
@@ -228,16 +261,15 @@ function partsOf(disk: DiskState, blocks: readonly Node[], rewrite: (block: Node
     while (place < blocks.length && !nodes[matches[place]]?.group) place++
     const kept = place < blocks.length ? nodes[matches[place]].group : undefined
     const limit = kept?.index ?? groups.length
-    const changed = blocks.slice(from, place).filter(writtenBlock)
+    const changed = blocks.slice(from, place).filter((block) => writtenBlock(block))
     const places = counterparts(changed, groups.slice(at, limit), disk)
     for (const block of changed) {
       const group = places.get(block)
       while (group && at < group.index) remove(groups[at++])
       if (group) at++
       // A block that was moved or copied brings its source along.
-      const source = group ? undefined : nodes[diskKeys.indexOf(keyOf(block))]?.group
-      const text =
-        source?.size === 1 ? body.slice(lineStart(body, source.start), source.ownEnd) : rewrite(writtenBlock(block) ?? block, group)
+      const source = group ? undefined : sourceOfBlock(disk, block)
+      const text = source ?? rewrite(writtenBlock(block, group && nodes[group.first]?.node) ?? block, group)
       parts.push({ nodes: [block], group, text: text + tailOf(disk, group) })
     }
     while (at < limit) remove(groups[at++])
@@ -247,6 +279,13 @@ function partsOf(disk: DiskState, blocks: readonly Node[], rewrite: (block: Node
     place += kept.size
   }
   return parts
+}
+
+/** How a text has a block that reads the same. */
+function sourceOfBlock({ body, nodes }: BodyAnalysis, block: Node): string | undefined {
+  const key = keyOf(block)
+  const group = nodes.find(({ node }) => node === block || keyOf(node) === key)?.group
+  return group?.size === 1 ? body.slice(lineStart(body, group.start), group.ownEnd) : undefined
 }
 
 /** Which group each changed block takes the place of. */

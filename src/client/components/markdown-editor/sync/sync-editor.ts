@@ -118,8 +118,18 @@ function sayable<T extends Nodes>(node: T): T {
     }
     return parts.length ? parts.map(sayable) : [child]
   })
-  const marked = children.flatMap((child, i) => markedAlone(child, children[i - 1], children[i + 1]))
+  const marked = children.flatMap(
+    (child, i) => bareAddress(child, children[i - 1], children[i + 1]) ?? markedAlone(child, children[i - 1], children[i + 1]),
+  )
   return { ...node, children: node.type === 'paragraph' || node.type === 'heading' ? withoutEndSpace(marked) : marked }
+}
+
+/** An address without its "http://" is a link as it stands, as long as it stands alone. */
+function bareAddress(node: RootContent, before: RootContent | undefined, after: RootContent | undefined): RootContent | undefined {
+  if (node.type !== 'link' || node.title || node.children.length !== 1) return undefined
+  const words = wordsOf(node.children[0])
+  const isAlone = (!before || /\s$/.test(wordsOf(before))) && (!after || /^\s/.test(wordsOf(after)))
+  return isAlone && words.startsWith('www.') && node.url === `http://${words}` ? { type: 'html', value: words } : undefined
 }
 
 /**
@@ -130,7 +140,10 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
   if (node.type !== 'emphasis' && node.type !== 'strong' && node.type !== 'delete') return [node]
   const isAfterWord = /[\p{L}\p{N}]$/u.test(wordsOf(before))
   const isBeforeWord = /^[\p{L}\p{N}]/u.test(wordsOf(after))
-  // No mark can begin or end at a line's break, nor, right at a word, at a tag or a picture: these look the same without.
+  const [only, more] = node.children
+  if (only?.type === 'link' && !more && (isAfterWord || isBeforeWord))
+    return [{ ...only, children: [{ ...node, children: only.children }] }]
+  // No mark can begin or end at a line's break, nor, right at a word, at a tag, code or a picture: most look the same without.
   const begin = node.children.findIndex((child) => canMark(child, isAfterWord))
   const past = node.children.findLastIndex((child) => canMark(child, isBeforeWord)) + 1
   if (begin < 0 || !past) return node.children
@@ -163,7 +176,7 @@ function markedAlone(node: RootContent, before: RootContent | undefined, after: 
 }
 
 const canMark = ({ type }: RootContent, isAtWord: boolean) =>
-  type !== 'break' && !(isAtWord && ['footnoteReference', 'html', 'image', 'inlineMath'].includes(type))
+  type !== 'break' && !(isAtWord && ['footnoteReference', 'html', 'image', 'inlineCode', 'inlineMath', 'link'].includes(type))
 const markerOf = (node: RootContent) => (node as { marker?: string }).marker ?? '*'
 const wordsOf = (node: RootContent | undefined) => (node?.type === 'text' ? node.value : '')
 

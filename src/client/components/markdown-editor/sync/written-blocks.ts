@@ -7,7 +7,7 @@ const isEmptyLine = (node: Node) => node.type.name === 'paragraph' && node.child
  * A block without its list items that hold nothing but an empty line, as Return leaves them behind: they reach the file when
  * something is typed into them. Nothing when no item remains. A block with nothing to leave out is answered itself.
  */
-export function withoutEmptyItems(block: Node): Node | undefined {
+function withoutEmptyItems(block: Node): Node | undefined {
   if (block.isTextblock || block.isLeaf) return block
   const inside = block.children.flatMap((child) => {
     const isBare = child.type.name === 'list_item' && child.childCount === 1 && isEmptyLine(child.child(0))
@@ -19,5 +19,11 @@ export function withoutEmptyItems(block: Node): Node | undefined {
     : block.copy(Fragment.from(inside))
 }
 
-/** A block as it is written, or nothing when there is only place in it to type into. */
-export const writtenBlock = (block: Node): Node | undefined => (meaningOf(block) ? withoutEmptyItems(block) : undefined)
+/**
+ * A block as it is written, or nothing when there is only place in it to type into. Where the file had empty items before, as forms
+ * have them, they stay.
+ */
+export function writtenBlock(block: Node, before?: Node): Node | undefined {
+  if (!meaningOf(block)) return undefined
+  return before && withoutEmptyItems(before) !== before ? block : withoutEmptyItems(block)
+}

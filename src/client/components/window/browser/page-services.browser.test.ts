@@ -13,7 +13,11 @@ test('the person answers what pages ask, each over its own page, and finds what 
   const says = page.getByRole('dialog', { name: 'choir.test says' })
   await says.getByLabel('Your voice?').fill('Bass')
   await says.getByRole('button', { name: 'OK' }).click()
-  await says.getByLabel('Your voice?').press('Escape')
+  // A press on the page beside the question leaves the keyboard there.
+  await says.getByLabel('Your voice?').focus()
+  const { height, x, y } = (await says.boundingBox())!
+  await page.mouse.click(x + 5, y + height + 5)
+  await page.keyboard.press('Escape')
   await expect.poll(calls).toEqual([
     ['answerSignIn', { id: '1', credentials: { username: 'ada', password: 'secret' } }],
     ['answerDialog', { targetId: 'other', isAccepted: true, text: 'Bass' }],

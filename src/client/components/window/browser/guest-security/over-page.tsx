@@ -1,5 +1,5 @@
 import { autoUpdate } from '@floating-ui/react-dom'
-import { useLayoutEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type FormEvent, type MouseEvent, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
@@ -18,6 +18,8 @@ type OverPageProps = {
   targetId: BrowserTargetId
 }
 
+const firstOf = (card: HTMLElement) => card.querySelector<HTMLElement>('[data-first]')
+
 /**
  * A question of a page, over that page alone: everything else in the window can be used meanwhile. It takes the keyboard from the page,
  * and from nobody else.
@@ -34,7 +36,7 @@ export function OverPage({ children, label, layer, onCancel, onSubmit, place, ta
     const page = pooledGuest(targetId)?.guest.element
     if (!isDrawn || !form) return undefined
     const { activeElement } = document
-    const first = form.querySelector<HTMLElement>('[data-first]')
+    const first = firstOf(form)
     if (activeElement === page || activeElement === document.body) first?.focus()
     if (first instanceof HTMLInputElement) first.select()
     return () => {
@@ -47,10 +49,17 @@ export function OverPage({ children, label, layer, onCancel, onSubmit, place, ta
     event.preventDefault()
     onSubmit()
   }
+  /** The page beside the card takes no press, and so not the keyboard either. */
+  const holdKeyboard = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    if (card.current?.contains(document.activeElement) === false) firstOf(card.current)?.focus()
+  }
   const { height, left, top, width } = bounds
   return createPortal(
     <div
       className="fixed grid items-start justify-items-center overflow-auto bg-black/15 p-4 text-sm text-foreground"
+      onMouseDown={holdKeyboard}
       style={{ height, left, top, width, zIndex: layer + 1 }}
     >
       <form

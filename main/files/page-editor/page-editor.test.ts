@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
@@ -100,6 +100,8 @@ test('only the page of the file itself is edited, whatever address its script na
   await expect(editor.loadEditablePage(guest, { path: other })).rejects.toThrow('That page is not showing this file')
   await guest.load(`file://${other}`)
   await expect(editor.loadEditablePage(guest, { path: other })).rejects.toThrow('This page is not UTF-8 text')
+  truncateSync(other, 60_000_000)
+  await expect(editor.loadEditablePage(guest, { path: other })).rejects.toThrow('This page is too large to edit here')
   expect(guest.state().address).toBe(`file://${other}`)
   await guest.load(address)
   await editor.loadEditablePage(guest, { path: file })

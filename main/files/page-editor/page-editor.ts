@@ -23,7 +23,7 @@ import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import { isDroppedPage } from '../local-pages.ts'
-import { bytesOf, reach, versionOf, type TextServices } from '../text/text-files.ts'
+import { bytesOf, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
 import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from './edits.ts'
 import { replacePage } from './replace-page.ts'
 
@@ -50,6 +50,7 @@ export type EditorNews = { guest: Guest; generation: number; message: EditorMess
 export class PageEditError extends Error {
   override readonly name = 'PageEditError'
 }
+const TOO_LARGE = 'This page is too large to edit here'
 
 export type PageEditor = ReturnType<typeof createPageEditor>
 
@@ -174,13 +175,15 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
           throw new PageEditError('That page is not showing this file')
       }
       checkShown()
-      const bytes = await bytesOf(await reach(file, textServices()))
+      const bytes = await bytesOf(await reach(file, textServices())).catch((error: unknown) => {
+        throw error instanceof TextFileError && error.code === 'TOO_LARGE' ? new PageEditError(TOO_LARGE) : error
+      })
       if (!isUtf8(bytes))
         throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
       // It may have gone elsewhere meanwhile.
       checkShown()
       const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-      if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError('This page is too large to edit here')
+      if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError(TOO_LARGE)
       return replaceForEditing(guest, { path: file, src: text ?? onDisk, state, version: versionOf(onDisk) }, since)
     },
 

@@ -50,8 +50,11 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   // The port on which a daemon shows its tabs to the whole computer.
   expect(kept).not.toContain(`${sessionId}.stream`)
   const daemon = readFileSync(path.join(agentBrowserSocketDir(), `${sessionId}.pid`), 'utf8')
-  const commandLine = process.platform === 'linux' ? readFileSync(`/proc/${daemon}/cmdline`, 'utf8') : ''
-  expect(commandLine).not.toContain('secret')
+  if (process.platform === 'linux') {
+    expect(readFileSync(`/proc/${daemon}/cmdline`, 'utf8')).not.toContain('secret')
+    // Agents' programs write in the system's.
+    expect(readFileSync(`/proc/${daemon}/environ`, 'utf8')).toContain(`\0TMPDIR=${agentBrowserSocketDir()}/`)
+  }
 
   const listed = JSON.parse((await run('tab', 'list', '--json')).stdout) as { data: { tabs: { active: boolean; targetId: string }[] } }
   // It begins in a tab of its own.

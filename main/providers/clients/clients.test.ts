@@ -1,10 +1,14 @@
+import { setImmediate } from 'node:timers/promises'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createXai } from '@ai-sdk/xai'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { streamText } from 'ai'
 import { expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
+import { createOpenRouterSDK } from './openrouter.ts'
 import { providerOptionsForModel } from './provider-options.ts'
 import { resolveEffort } from './reasoning-effort.ts'
 import { repairRequestInit } from './repair-request.ts'
@@ -77,6 +81,27 @@ const streamOf = (pieces: Uint8Array<ArrayBuffer>[]) =>
       controller.close()
     },
   })
+
+test('a reply from OpenRouter that is stopped leaves no failure behind that nobody handles', async () => {
+  const unhandled: unknown[] = []
+  const note = (reason: unknown) => unhandled.push(reason)
+  process.on('unhandledRejection', note)
+  const stop = new AbortController()
+  const body = new ReadableStream<Uint8Array>({
+    start(controller) {
+      controller.enqueue(new TextEncoder().encode(`data: ${JSON.stringify({ choices: [{ delta: { content: 'Well' } }] })}\n\n`))
+      stop.signal.addEventListener('abort', () => controller.error(stop.signal.reason))
+    },
+  })
+  const config = { id: AIProviderConfigIdSchema.parse('mine'), type: 'openrouter', apiKey: 'k', cacheIdentifier: 'mine' } as const
+  const answer = async () => new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  const model = createOpenRouterSDK(config, 'http://127.0.0.1:1', answer).chat('m')
+  const { stream } = streamText({ abortSignal: stop.signal, maxRetries: 0, model, onError: () => {}, prompt: 'Hi' })
+  for await (const { type } of stream) if (type === 'text-delta') stop.abort('person')
+  await setImmediate()
+  process.off('unhandledRejection', note)
+  expect(unhandled).toEqual([])
+})
 
 test('a streamed reply is mended the same way wherever it is cut', async () => {
   const chunk = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n`

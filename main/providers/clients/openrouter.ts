@@ -21,8 +21,27 @@ export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL
     appUrl: APP.website,
     compatibility: 'strict',
     extraBody: userOf(config),
-    fetch: (input, init) => send(input, stabilizeCacheShape(init)),
+    fetch: async (input, init) => quietOnceStopped(await send(input, stabilizeCacheShape(init)), init?.signal),
   })
+}
+
+/** The client lets go of a stopped reply without waiting for how that ends, so that a failure there would be one that nobody handles. */
+function quietOnceStopped(response: Response, signal: AbortSignal | null | undefined): Response {
+  if (!response.body || !response.headers.get('content-type')?.includes('event-stream')) return response
+  const reader = response.body.getReader()
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read()
+        if (!done) return controller.enqueue(value)
+      } catch (error) {
+        if (!signal?.aborted) throw error
+      }
+      controller.close()
+    },
+    cancel: (reason) => reader.cancel(reason).catch(() => {}),
+  })
+  return new Response(body, response)
 }
 
 /** Models that keep their reasoning between turns do so only through the Responses API; the others are chatted with. */

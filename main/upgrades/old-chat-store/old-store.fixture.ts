@@ -2,6 +2,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { DATA_PART_SAMPLES } from '@tesselwick/workspace/lib/session-message/data-parts/samples.fixture.ts'
 import SuperJSON from 'superjson'
+import { encodeTime } from 'ulid'
 
 // For tests: chats as earlier builds kept them. Rows are written here by hand, and not with what reads them.
 
@@ -38,7 +39,8 @@ type Told = { role?: string; parts: object[]; metadata?: object }
 export function sessionRows(session: object, messages: readonly Told[], id: SessionId = StoreId.newSessionId()): Rows {
   const rows: Rows = { [`sessions:${id}`]: { id, createdAt: at(0), updatedAt: at(50), title: 'Plan the trip', ...session } }
   for (const [index, { metadata, parts, role = index % 2 ? 'assistant' : 'user' }] of messages.entries()) {
-    const message = StoreId.newMessageId()
+    // An id says when it was made.
+    const message = StoreId.newMessageId().replace(/^msg_.{10}/, `msg_${encodeTime(at(index).getTime())}`)
     rows[`messages:${id}:${message}`] = { id: message, role, metadata: { createdAt: at(index), sessionId: id, ...metadata } }
     for (const part of parts) {
       const partId = StoreId.newPartId()

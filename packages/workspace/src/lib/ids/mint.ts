@@ -20,9 +20,20 @@ const AHEAD_MS = 366 * 24 * 60 * 60_000
  * Has the sequence go on after an id that was read. What is said next in a chat must come last in it,
  * also when an earlier run or another computer had a clock that was ahead of this one.
  */
-export function goOnAfter(id: string): void {
-  const made = madeAt(id)
+export const goOnAfter = (id: string): void => goOnAfterMoment(madeAt(id))
+
+export function goOnAfterMoment(made: number): void {
   if (made >= notBefore && made < Date.now() + AHEAD_MS) notBefore = made + 1
+}
+
+/**
+ * A moment between the ids made so far and those made from now on: the given one, unless the clock is behind them.
+ */
+export function momentAmongIds(moment: number): number {
+  const made = madeAt(nextUlid())
+  const among = made > Date.now() ? Math.max(made, moment) : moment
+  goOnAfterMoment(among)
+  return among
 }
 
 const ULID_LENGTH = 26

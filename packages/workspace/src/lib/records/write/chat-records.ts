@@ -4,6 +4,7 @@ import { recordChanged } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
+import { momentAmongIds } from '../../ids/mint.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
@@ -166,7 +167,9 @@ export class ChatRecords {
     return this.#on(chatId, (chat) => {
       const { messages = [], stopped } = chat.session(sessionId) ?? {}
       const isKnown = stopped?.by === by && (stopHolds(stopped, { messages }) || (asked !== undefined && stopped.at >= asked))
-      return isKnown ? undefined : chat.write(sessionId, [stopWriting({ at: asked ?? this.#options.now(), by })])
+      if (isKnown) return undefined
+      const at = new Date(momentAmongIds((asked ?? this.#options.now()).getTime()))
+      return chat.write(sessionId, [stopWriting({ at, by })])
     })
   }
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { recordChanged } from '../../chats/record-changes.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
-import { goOnAfter } from '../../ids/mint.ts'
+import { goOnAfter, goOnAfterMoment } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import { TypedError } from '../../typed-error.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
@@ -99,9 +99,10 @@ export class OpenChat {
 
   /** The chat's order is that of its ids, so new ones come after all that was read. */
   #goOn() {
-    for (const { messages } of this.#fold.now.chat().sessions) {
+    for (const { messages, stopped } of this.#fold.now.chat().sessions) {
       const last = messages.at(-1)
       if (last) goOnAfter(last.id)
+      if (stopped) goOnAfterMoment(stopped.at.getTime())
     }
   }
 

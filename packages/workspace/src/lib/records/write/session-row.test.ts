@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { StoreId } from '../../ids/store-id.ts'
 import { chat, minute } from '../chat-records.fixture.ts'
-import { createComputer, kindsIn, messageOf } from './records.fixture.ts'
-import { sessionOf, settingsBetween, stopHolds, type SessionRow } from './session-row.ts'
+import { createComputer, kindsIn, messageOf, startedSession } from './records.fixture.ts'
+import { sessionOf, settingsBetween, type SessionRow } from './session-row.ts'
 
 const row: SessionRow = { id: StoreId.newSessionId(), createdAt: minute(0), updatedAt: minute(0), title: 'Plans' }
 
@@ -55,11 +55,21 @@ test.each<[string, Partial<SessionRow>, Partial<SessionRow>, unknown[]]>([
   expect(settingsBetween({ ...row, ...base }, { ...row, ...changed })).toEqual(settings)
 })
 
-test('a stop holds until the person writes after it', () => {
-  const at = (moment: Date) => {
-    const message = messageOf(row.id, ['Go on'])
-    return { messages: [{ ...message, metadata: { ...message.metadata, createdAt: moment } }] }
+test('a stop holds until the person writes after it, also where the clock was set back since they wrote last', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  const { records } = createComputer({ fsync: false })
+  const session = await startedSession(records)
+  const write = () => records.appendMessageWithParts(chat, messageOf(session, ['Go on']))
+  const stoppedBy = async () => sessionOf((await records.read(chat)).chat.sessions[0]).stoppedBy
+  const now = Date.now()
+  for (const time of [now, now + 7_200_000, now]) {
+    vi.useFakeTimers({ now: time, toFake: ['Date'] })
+    await write()
+    expect(await stoppedBy()).toBeUndefined()
+    await records.stopped(chat, session, 'person')
+    expect(await stoppedBy()).toBe('person')
   }
-  expect(stopHolds({ at: minute(1), by: 'person' }, at(minute(1)))).toBe(true)
-  expect(stopHolds({ at: minute(1), by: 'person' }, at(minute(2)))).toBe(false)
+  await write()
+  expect(await stoppedBy()).toBeUndefined()
+  await records.dispose()
 })

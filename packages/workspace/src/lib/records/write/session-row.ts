@@ -1,3 +1,4 @@
+import { madeAt } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import type { FoldedSession, Rollover, SettingField, SettingValue, Stop } from '../fold/folded-chat.ts'
 import type { SessionStart } from './pending.ts'
@@ -40,9 +41,10 @@ export const UNTITLED_CHAT_TITLE = 'New chat'
 /** The title that a session reads as until one is set. */
 export const startedTitle = ({ startedAs }: Pick<SessionStart, 'startedAs'>) => startedAs ?? UNTITLED_CHAT_TITLE
 
-/** Whether nothing that the person wrote since has ended the stop. */
+/** Whether nothing that the person wrote since has ended the stop. Ids tell it: clocks are set back, and differ between computers. */
 export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messages'>): boolean {
-  return !messages.some(({ metadata, role }) => role === 'user' && metadata.createdAt > at)
+  const last = messages.findLast(({ role }) => role === 'user')
+  return !last || madeAt(last.id) <= at.getTime()
 }
 
 export function sessionOf(session: FoldedSession): SessionRow {

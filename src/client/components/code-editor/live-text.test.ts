@@ -1,6 +1,6 @@
 import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
 import { exec } from 'node:child_process'
-import { mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -104,6 +104,24 @@ test('a log that grows beyond what is handed over whole is given up, but not wit
   truncateSync(log.hostPath, 60_000_000)
   await log.text.pull()
   expect(log.isTooLarge()).toBe(true)
+})
+
+test('a long log that grows all the time is read again only now and then', async () => {
+  let reads = 0
+  const { hostPath, shown, text } = await open('line\n'.repeat(300_000), {
+    async readNewer(...asked) {
+      reads++
+      await pause(50)
+      return files.readNewer(...asked)
+    },
+  })
+  for (let line = 0; line < 5; line++) {
+    appendFileSync(hostPath, 'more\n')
+    await text.pull()
+  }
+  expect(reads).toBe(1)
+  await expect.poll(() => shown().endsWith('more\n'.repeat(5))).toBe(true)
+  expect(reads).toBe(2)
 })
 
 test('of a long text only the edits are sent, and the file has it whole', async () => {

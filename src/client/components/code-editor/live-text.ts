@@ -68,6 +68,10 @@ type DiskText = FormedText & {
 const SENT_WHOLE_CHARS = 100_000
 /** A larger text is kept beside the unsaved edits only once a save has failed: it would double what each save writes. */
 const SMALL_BASE_CHARS = 1_000_000
+/** A longer text is read again only after a rest of so many times as long as that took: a log may grow all the time. */
+const READ_AT_ONCE_CHARS = 1_000_000
+const RESTS = 10
+const LONGEST_REST_MS = 10_000
 /** Who typed so lately still looks at the place. */
 const TYPING_MS = 10_000
 /** A program that writes slowly is looked for again. */
@@ -88,6 +92,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
   const writer = createFileWriter<OwnSave<DiskText>>({ files, hostPath })
   let typedAt = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
+  let restsUntil = 0
   const readWhole = createWholeReader({
     files,
     hostPath,
@@ -162,10 +167,13 @@ export function createLiveText(options: LiveTextOptions): LiveText {
 
   async function pull() {
     if (isDestroyed) return
+    const begun = Date.now()
     const newer = await files.readNewer(hostPath, disk.version).catch((error: unknown) => {
       if (error instanceof ORPCError && error.code === 'TOO_LARGE' && unsaved().empty) options.onTooLarge()
       throw error
     })
+    const took = Date.now() - begun
+    restsUntil = disk.doc.length > READ_AT_ONCE_CHARS ? begun + took + Math.min(RESTS * took, LONGEST_REST_MS) : 0
     const read = newer && (await readWhole(newer))
     if (isDestroyed || read === null) return
     if (!read) {
@@ -208,9 +216,12 @@ export function createLiveText(options: LiveTextOptions): LiveText {
       keep()
       queue.schedule()
     },
-    pull({ isChosen } = {}) {
+    async pull({ isChosen } = {}) {
       if (isChosen) writer.forgetSaves()
-      return queue.pull(pull)
+      const rest = restsUntil - Date.now()
+      if (isChosen || rest <= 0) return queue.pull(pull)
+      clearTimeout(lookingAgain)
+      lookingAgain = setTimeout(() => void queue.pull(pull), rest)
     },
     flush: queue.flush,
     saveAgain() {

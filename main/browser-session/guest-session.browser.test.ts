@@ -142,6 +142,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
     session: () => session,
     spelling: {
       prepare() {},
+      canAddWords: () => true,
       correctionsOf: async (word) => (word === 'recieve' ? ['receive'] : undefined),
       addWord: async (word) => void added.push(word),
     },

@@ -10,9 +10,10 @@ export const spellingRoom = (spelling: Spelling) =>
       spelling: {
         /** Called while the person writes. */
         prepare: procedure.handler(() => spelling.prepare()),
-        corrections: procedure
-          .input(z.object({ word: WordSchema }))
-          .handler(async ({ input }) => (await spelling.correctionsOf(input.word)) ?? null),
+        corrections: procedure.input(z.object({ word: WordSchema })).handler(async ({ input }) => {
+          const corrections = await spelling.correctionsOf(input.word)
+          return corrections ? { canAddWord: spelling.canAddWords(), corrections } : null
+        }),
         addWord: procedure.input(z.object({ word: WordSchema })).handler(({ input }) => spelling.addWord(input.word)),
       },
     },

@@ -26,6 +26,7 @@ export type Spelling = {
   prepare: () => void
   /** What may have been meant by a word, the likeliest first. Nothing for one that is right, or when that can't be told in time. */
   correctionsOf: (word: string) => Promise<string[] | undefined>
+  canAddWords: () => boolean
   /** From now on the word is right, also for the browser. */
   addWord: (word: string) => Promise<void>
 }
@@ -79,9 +80,10 @@ export function createSpelling(services: SpellingServices): Spelling {
       isQuick = answer !== undefined
       return answer?.found
     },
+    canAddWords: () => spellchecker()?.addWord !== undefined,
     async addWord(word) {
       await spellchecker()
-        ?.addWord(word)
+        ?.addWord?.(word)
         .catch((error: unknown) => logger.error('The word could not be added to the dictionary', error))
     },
   }

@@ -139,6 +139,8 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
   const desktop = await sharedDesktop('plain')
   expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })
   expect(desktop.capabilities.guests).toBeUndefined()
+  // It takes a flag of which the browser warns in each such window.
+  expect(desktop.capabilities.spellchecker?.addWord).toBeUndefined()
   onTestFinished(desktop.bridge.answerSync('double', (value) => Number(value) * 2))
   onTestFinished(desktop.bridge.onPort((_window, port) => port.addEventListener('message', ({ data }) => port.send(data as string))))
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'content' })))

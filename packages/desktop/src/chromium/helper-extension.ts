@@ -39,7 +39,8 @@ const WORKER_LOOK_MS = 30
 
 /**
  * The key that gives the helper its id, and the browser's flag by which that id may do what else only the browser's settings can, such
- * as adding a word to the dictionary. Nobody who doesn't know the profile can make an extension of the same id.
+ * as adding a word to the dictionary. In plain windows, that flag has the browser warn the person. Nobody who doesn't know the profile can
+ * make an extension of the same id.
  */
 export function helperIdentity(appId: string): { key: string; flag: string } {
   const key = createHash('sha256').update(`helper of ${appId}`).digest('base64')

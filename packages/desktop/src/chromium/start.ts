@@ -51,9 +51,8 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     open: origin.answerOpen,
     socket: bridge.openSocket,
   }
-  const { flag: helperFlag, key: helperKey } = helperIdentity(profile.appId)
   const surfaceOptions: SurfaceOptions = {
-    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [helperFlag] },
+    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [] },
     profile,
     appName,
     interfaceFolder,
@@ -74,7 +73,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const files = createLocalFiles(await localSecret, await downloads)
   const guests = createGuests(running.pipe, windows, files, logger)
-  const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperKey)
+  const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperIdentity(profile.appId).key)
   const folder = join(options.profileFolder, 'downloads')
   const partitions = createPartitions({ pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger })
   const copies = join(options.profileFolder, 'extensions')
@@ -121,7 +120,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
       drawing: drawing.drawing,
       // macOS has a spellchecker of its own, with its own words.
       ...(process.platform !== 'darwin' && {
-        spellchecker: createSpellchecker({ helper, profile: profile.folder, languages: spellLanguages }),
+        spellchecker: createSpellchecker({ helper: isIsolated ? helper : undefined, profile: profile.folder, languages: spellLanguages }),
       }),
       launches: options.modules?.launches,
       system: options.modules?.system?.({ run: options.run, logger, appName, screens }),

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import type { Pipe, Session } from './pipe.ts'
+import { helperIdentity } from './helper-extension.ts'
 import { icon } from './icon.ts'
 import { answerInterfaceFile, type InterfaceFiles } from './interface-files.ts'
 import { launchBrowser, type LaunchOptions, type RunningBrowser } from './launch.ts'
@@ -54,7 +55,7 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   // Nobody is asked where the hosts of local pages are.
   mapped.push(`MAP *.${LOCAL_HOST} ~NOTFOUND`)
   const flags = [
-    ...launch.flags,
+    helperIdentity(profile.appId).flag,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
     // Not where it is. Else the browser refuses its store's pages to guests, ends when one loads the store's old address, and adds
     // extensions from there without asking the app.

@@ -6,6 +6,6 @@ export type Spellchecker = {
   readonly dictionaries: string
   /** The words that the person added: one in each line, and the file's checksum at the end. */
   readonly ownWords: string
-  /** Takes the underline from the word, for good. */
-  addWord(word: string): Promise<void>
+  /** Takes the underline from the word, for good. Missing where the browser lets nobody but the person do so. */
+  addWord?: ((word: string) => Promise<void>) | undefined
 }

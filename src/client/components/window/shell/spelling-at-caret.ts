@@ -9,8 +9,9 @@ export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
   const written = document.activeElement
   const word = wordAtCaret()
   if (word === undefined) return undefined
-  const corrections = await rpcClient.spelling.corrections.call({ word })
-  if (!corrections) return undefined
+  const found = await rpcClient.spelling.corrections.call({ word })
+  if (!found) return undefined
+  const { canAddWord, corrections } = found
   const correct = (by: string) =>
     // The menu gives the keyboard back as it closes.
     requestAnimationFrame(() => {
@@ -20,7 +21,7 @@ export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
   const rows = corrections.map((by, at): MenuRow => ({ type: 'row', id: `correction-${at}`, label: by, isVerbatim: true }))
   const none: MenuRow = { type: 'row', id: 'noGuesses', label: 'No Guesses Found', isDisabled: true }
   return {
-    groups: [rows.length ? rows : [none], [{ type: 'row', id: 'addWord', label: 'Add to Dictionary' }]],
+    groups: [rows.length ? rows : [none], canAddWord ? [{ type: 'row', id: 'addWord', label: 'Add to Dictionary' }] : []],
     acts: new Map<string, () => unknown>([
       ...corrections.map((by, at) => [`correction-${at}`, () => correct(by)] as const),
       ['addWord', () => rpcClient.spelling.addWord.call({ word })],

@@ -106,6 +106,19 @@ test('what signs the person in stays closed, wherever a system keeps it, even wh
     expect([name, reachOf(rules, disk.at(name), 'read').level]).toEqual([name, level])
 })
 
+test('what terminals run as they start is changed by no agent, also where it lies among the caches, which are open', async () => {
+  const disk = createChatDisk()
+  const { rules } = await disk.layout()
+  const own = path.basename(disk.home)
+  for (const [name, read, write] of [
+    ['.bashrc.d/path', 'never', 'never'],
+    [`.cache/p10k-instant-prompt-${own}.zsh`, 'allow', 'never'],
+    ['.cache/gitstatus/gitstatusd-linux-x86_64', 'allow', 'never'],
+    ['.cache/pip/a', 'allow', 'allow'],
+  ])
+    expect([name, ...(['read', 'write'] as const).map((op) => reachOf(rules, disk.at(name), op).level)]).toEqual([name, read, write])
+})
+
 test('the folders of a chat, in the order in which it is told of them', async () => {
   const disk = createChatDisk()
   const [older, newer, shared, open, gone] = ['Older', 'Newer', 'Shared', 'Open', 'Gone'].map((name) => disk.at(name)) as [

@@ -134,6 +134,7 @@ const STARTUP_PLACES: PerPlatform = {
   darwin: ['Library/LaunchAgents'],
   linux: [
     '.config/autostart',
+    '.config/autostart-scripts',
     '.config/environment.d',
     '.config/plasma-workspace/env',
     '.config/systemd/user',
@@ -158,9 +159,14 @@ const SHELL_PROFILES = [
   '.bash_logout',
   '.bash_profile',
   '.bashrc',
+  '.bashrc.d',
   '.config/fish/conf.d',
   '.config/fish/config.fish',
+  '.cshrc',
+  '.kshrc',
+  '.login',
   '.profile',
+  '.tcshrc',
   '.zlogin',
   '.zlogout',
   '.zprofile',
@@ -168,6 +174,24 @@ const SHELL_PROFILES = [
   '.zshrc',
 ]
 export const startupPaths = (home: string, platform: NodeJS.Platform) => inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES)
+
+/** What shells run as they start although it lies among the caches, which are open to agents: themes, plugins and what they compile. */
+export function shellCaches(caches: string, home: string, platform: NodeJS.Platform): string[] {
+  const paths = platform === 'win32' ? path.win32 : path.posix
+  const user = paths.basename(home)
+  const scripts = [`p10k-dump-${user}.zsh`, `p10k-instant-prompt-${user}.zsh`]
+  const names = [
+    'antidote',
+    'carapace',
+    'gitstatus',
+    `p10k-${user}`,
+    'starship',
+    'wal',
+    ...scripts,
+    ...scripts.map((name) => `${name}.zwc`),
+  ]
+  return names.map((name) => paths.join(caches, name))
+}
 
 /** Folders that hold a folder for each app: a card names one app's folder, not these. */
 const APP_FOLDER_PARENTS: PerPlatform = {

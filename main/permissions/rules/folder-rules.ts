@@ -6,7 +6,7 @@ import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
 import { ignoresCase } from '../places/host-paths.ts'
-import { startupPaths } from '../places/personal-places.ts'
+import { shellCaches, startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
@@ -109,9 +109,14 @@ const comparable = (folder: string) => (ignoresCase(process.platform) ? foldCase
 
 /** What runs at log-in, and the places that every computer of this system has, in one home folder. */
 export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
+  const places = placePaths(home, platform)
+  const caches = places.flatMap(({ id, openUnlessClosed = [] }) => (placeLevel(id, settings) === 'never' ? [] : openUnlessClosed))
   return [
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
-    ...placePaths(home, platform).flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
+    ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
+    ...caches
+      .flatMap((folder) => shellCaches(folder, home, platform))
+      .map((file): Rule => ({ level: 'readOnly', path: file, source: 'system' })),
   ]
 }
 

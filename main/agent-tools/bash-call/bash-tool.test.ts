@@ -220,9 +220,13 @@ test('a program that detached itself is told of, listed and stopped by its numbe
   expect(processExists(third.pid)).toBe(false)
 }, 30_000)
 
-test('a message for the session ends the wait and not the command; a stop ends the command', async () => {
+test('a message for the session ends a long wait and not the command; a stop ends the command', async () => {
   const { call } = openChat()
   await call('true')
+  const short = call('sleep 0.5; echo done')
+  await vi.waitFor(() => expect(openWaits(SESSION)).toBe(1), 10_000)
+  endWaits(SESSION, 'person')
+  expect((await short).output).toMatchObject({ exitCode: 0, output: 'done\n' })
   setTimeout(() => endWaits(SESSION, 'person'), 500)
   const moved = await call('python3 -c "import time; time.sleep(98764)"')
   expect(moved.output).toMatchObject({ movedForMessageFrom: 'person', processId: expect.any(String) })

@@ -33,7 +33,7 @@ import { startCallRun, type CallRunAnswer, type LeftBehind } from './call-run.ts
 import { callShell } from './call-shell.ts'
 import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
-import { interruptibleWait, openWaits, WaitInterrupt } from './interruptible-wait.ts'
+import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals } from './originals-ahead.ts'
 import { bashServices } from './bash-services.ts'
@@ -46,8 +46,11 @@ import { fileTouches, ofServer, watchChatFolders } from './touches/file-touches.
 const AMPERSAND_SETTLE_MS = 500
 /** For a command that never starts a program. */
 const AMPERSAND_START_MS = 3000
-/** A command that itself waits for a message, such as `fg`, ends with it and still has to answer what it has read. */
-const WAITING_COMMAND_ENDS_MS = 2000
+/**
+ * How long a command may still take once a message has come. Most are done by then, and the agent need not hear of their end in a turn
+ * of its own. One that itself waits for a message, such as `fg`, ends with it and still has to answer what it has read.
+ */
+const ENDS_AFTER_MESSAGE_MS = 2000
 
 const AMPERSAND_REFUSAL =
   'Nothing ran: a command may leave one thing running, with a single `&` at its very end. Give each thing that is to keep running a call of its own, without `nohup`, `disown` or a shell inside; each gets a process id for `fg`, `jobs` and `kill`.'
@@ -206,9 +209,8 @@ async function raceYield(handle: BackgroundRun<CallRunAnswer>, { sessionId }: Ba
   const interrupt = () => {
     const reason: unknown = message.signal.reason
     const interrupted: Waited = { kind: 'interrupted', from: reason instanceof WaitInterrupt ? reason.from : 'person' }
-    if (openWaits(sessionId) === 1) return resolve(interrupted)
     clearTimeout(timer)
-    timer = setTimeout(() => resolve(interrupted), WAITING_COMMAND_ENDS_MS)
+    timer = setTimeout(() => resolve(interrupted), ENDS_AFTER_MESSAGE_MS)
   }
   message.signal.addEventListener('abort', interrupt, { once: true })
   try {

@@ -122,6 +122,7 @@ test("a program reaches none of the person's other programs", async () => {
   )
   vi.stubEnv('DISPLAY', ':7.0')
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
+  vi.stubEnv('TMUX_TMPDIR', path.join(disk.root, 'tmp'))
   // As ssh names the socket by which further calls share a connection that the person has opened.
   const shared = path.join(disk.root, 'tmp/me@server:22')
   await new Promise((resolve) => servers.push(createServer().listen(`${shared}.x7Gq`, () => resolve(undefined))))
@@ -140,6 +141,8 @@ test("a program reaches none of the person's other programs", async () => {
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),
     ).not.toContain(SECRET)
     expect(bystander.exitCode ?? bystander.signalCode).toBeNull()
+    // The person's tmux may start while the program still runs.
+    expect(run(`touch ${disk.root}/tmp/tmux-$(id -u)/default`)).toMatch(/Read-only/)
     const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
     expect(run(calls)).toBe('-1 38\n')
     // Written back as they are: the first names the program that the system starts when another one crashes.

@@ -52,6 +52,8 @@ export async function createChatShell(
   const shellEnv = {
     HOME: shellPath(layout.rules.home),
     TMPDIR: layout.temp[0]?.shellRoot ?? '/tmp',
+    // The usual folder is the person's own.
+    ...(process.platform === 'linux' && { TMUX_TMPDIR: '/var/tmp' }),
     ...folderVariables(layout, skillDir, projectDir),
   }
 

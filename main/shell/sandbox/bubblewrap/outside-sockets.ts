@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
@@ -72,9 +72,25 @@ export function sessionPlaces(
   const system = ['/etc/resolv.conf', ...SYSTEM_LINKS]
   return [
     ...session.flatMap(placesAt('closed')),
-    ...[...new Set(sockets.map((socket) => socketOrFolder(socket, ruled)))].flatMap(placesAt('closed', { mayVanish: true })),
+    ...[...new Set([...sockets.map((socket) => socketOrFolder(socket, ruled)), tmuxFolder(environment)])].flatMap(
+      placesAt('closed', { mayVanish: true }),
+    ),
     ...system.flatMap(placesAt('read')).filter(({ path: place }) => place.startsWith('/run/')),
   ]
+}
+
+/**
+ * Where the person's tmux takes commands. Made before they start one: a program of an agent that was running by then would still reach
+ * what appears in a folder that was not closed to it, and type into their terminals.
+ */
+function tmuxFolder({ TMUX_TMPDIR = '/tmp' }: NodeJS.ProcessEnv): string {
+  const folder = path.join(TMUX_TMPDIR, `tmux-${process.getuid?.()}`)
+  try {
+    mkdirSync(folder, { mode: 0o700 })
+  } catch {
+    // Mostly it is there.
+  }
+  return folder
 }
 
 /**

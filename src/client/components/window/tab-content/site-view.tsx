@@ -1,6 +1,6 @@
-import { useAtom, useAtomValue } from 'jotai'
+import { atom, useAtom, useAtomValue } from 'jotai'
 import { useRouter } from '@tanstack/react-router'
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { putAwaySitesAtom } from '../app-tabs/sites.ts'
 import { selectedTabIn } from '../tab-model/group-model.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
@@ -10,7 +10,8 @@ import { GroupItem } from './group-item.tsx'
 /** A page that stands in the strip by itself. One whose tab was closed and came back has its pages again. */
 export function SiteView({ group }: { group: string }) {
   const { history } = useRouter()
-  const up = selectedTabIn(useAtomValue(windowTabsAtom), group)
+  // Every site of the window is there at once, and news of one is nothing to the others.
+  const up = useAtomValue(useMemo(() => atom((get) => selectedTabIn(get(windowTabsAtom), group)), [group]))
   const { restoreGroup } = useWindowTabActions()
   const [putAway, setPutAway] = useAtom(putAwaySitesAtom)
   const waiting = up ? undefined : putAway[group]

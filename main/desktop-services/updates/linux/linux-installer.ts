@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { open, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -68,17 +68,17 @@ export async function replaceAppImage(appImage: string, file: string, sha512: st
   const { mode } = await stat(appImage)
   await rm(copy, { force: true })
   try {
-    const [from, to] = [await open(file, 'r'), await open(copy, 'wx', mode | 0o100)]
+    const to = await open(copy, 'wx', mode | 0o100)
     try {
       const hash = createHash('sha512')
-      for await (const piece of from.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {
+      for await (const piece of createReadStream(file, { highWaterMark: 1024 * 1024 })) {
         hash.update(piece as Buffer)
         await to.appendFile(piece as Buffer)
       }
       if (hash.digest('base64') !== sha512) throw new StagedUpdateRejectedError()
       await to.sync()
     } finally {
-      await Promise.all([from.close(), to.close()])
+      await to.close()
     }
     await rename(copy, appImage)
   } catch (error) {

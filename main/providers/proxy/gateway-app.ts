@@ -14,6 +14,7 @@ import {
   withoutKeys,
 } from './headers.ts'
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
+import { withOwnStatus } from './refused-with-success.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
 import { sendToProvider, UnreachableError, type ProviderRequest } from './send-to-provider.ts'
 import { wholeAnswer } from './whole-answer.ts'
@@ -56,7 +57,8 @@ async function forward(context: GatewayRequest): Promise<Response> {
   return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
 }
 
-const askProvider = async (request: ProviderRequest) => withoutKeys(wholeAnswer(await sendToProvider(request)), request.headers)
+const askProvider = async (request: ProviderRequest) =>
+  withoutKeys(wholeAnswer(await withOwnStatus(await sendToProvider(request))), request.headers)
 
 /** A body that breaks off must break off for the client too, and not look complete: `cut` drops the connection. */
 function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {

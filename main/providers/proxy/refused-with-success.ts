@@ -1,0 +1,57 @@
+import { isRecord } from '../clients/json-body.ts'
+
+/** A refusal is a few lines long. */
+const MAX_REFUSAL_BYTES = 64 * 1024
+/** For an error that names no status of its own. */
+const UNNAMED_STATUS = 500
+const REPLIES = ['candidates', 'choices', 'content', 'data', 'output']
+
+/**
+ * The answer, under the status of a failure where it calls itself a success and holds an error in place of a reply: a client that reads
+ * events would find none in it, and the reason would be lost.
+ */
+export async function withOwnStatus(response: Response): Promise<Response> {
+  const isJSON = /^application\/json\b/i.test(response.headers.get('content-type') ?? '')
+  if (!response.ok || !response.body || !isJSON) return response
+  const reader = response.body.getReader()
+  const held: Uint8Array[] = []
+  let text = ''
+  let isWhole = false
+  const decoder = new TextDecoder()
+  // Some servers say JSON of a stream of events as well, which must not wait here.
+  while (!isWhole && text.length <= MAX_REFUSAL_BYTES && /^\s*(?:\{|$)/.test(text)) {
+    // A body that fails does so again for whoever reads on.
+    const next = await reader.read().catch(() => undefined)
+    if (!next) break
+    isWhole = next.done
+    if (next.value) held.push(next.value)
+    text += decoder.decode(next.value, { stream: !next.done })
+  }
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        const next = held.shift() ?? (await reader.read()).value
+        if (next) controller.enqueue(next)
+        else controller.close()
+      },
+      cancel: (reason) => reader.cancel(reason),
+    },
+    { highWaterMark: 0 },
+  )
+  const { headers, statusText } = response
+  return new Response(body, { headers, status: (isWhole && refusalStatusIn(text)) || response.status, statusText })
+}
+
+function refusalStatusIn(text: string): number | undefined {
+  let answer: unknown
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    // The client says what is wrong with it.
+    return undefined
+  }
+  if (!isRecord(answer) || !answer.error || REPLIES.some((name) => answer[name])) return undefined
+  const { code, error } = answer
+  const named = [...(isRecord(error) ? [error.status, error.code] : []), code].map(Number)
+  return named.find((status) => Number.isInteger(status) && status >= 400 && status <= 599) ?? UNNAMED_STATUS
+}

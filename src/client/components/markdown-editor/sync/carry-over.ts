@@ -5,8 +5,7 @@ import { ChangeSet, Text } from '@codemirror/state'
  * Where a change goes at whose very place the source has something of its own, such as a backslash or the line under a heading:
  * behind that, ahead of it, or with all of its line written anew.
  */
-export const JOINTS = ['behind', 'ahead', 'lines'] as const
-type Joint = (typeof JOINTS)[number]
+type Joint = 'behind' | 'ahead' | 'lines'
 
 /**
  * Writes the difference between two texts of the serializer into a third, which says the same as the first in its own way: its

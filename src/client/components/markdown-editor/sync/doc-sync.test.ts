@@ -162,6 +162,7 @@ describe('saving', () => {
       'Titles\n=====\n\n## Ends ##\n',
     ],
     ['a letter beside a backslash', 'a\\_b 1\\. c &copy; \\*d\\*\n', () => type('x', 'a'), 'ax\\_b 1\\. c &copy; \\*d\\*\n'],
+    ['a star amid others', '\\*a\\* b\\_c 1\\. &copy;\n', () => type('*', 'a'), '\\*a\\** b\\_c 1\\. &copy;\n'],
     ['one of the items of a form', '- one\n-\n- \n', () => type('!', 'one'), '- one!\n-\n- \n'],
     [
       'a word that its link goes by',
@@ -171,6 +172,22 @@ describe('saving', () => {
     ],
     ['another line of code that is only indented', 'a\n\n\tb\n    c\n', () => type('\nd', 'c'), 'a\n\n\tb\n    c\n\td\n'],
     ['a word that comes to stand right at a bold link', 'a **[b](c)**\n', () => change('a ', 'a'), 'a[**b**](c)\n'],
+    [
+      'an item in a list within a list, and what went into a new item with it',
+      '* a\n    + b\n    + c\n* d\n\t1) e\n',
+      () => {
+        for (const words of ['b', 'd']) editor.view.dispatch(editor.view.state.tr.split(placeOf(words), 2))
+        editor.view.dispatch(editor.view.state.tr.insertText('x', placeOf('b') + 4))
+        editor.view.dispatch(editor.view.state.tr.insertText('y', placeOf('d') + 4))
+      },
+      '* a\n    + b\n    + x\n    + c\n* d\n* y\n\t1) e\n',
+    ],
+    [
+      'all numbers but the first without the first item',
+      '3. a\n4. b\n7. c\n',
+      () => editor.view.dispatch(editor.view.state.tr.delete(1, 6)),
+      '3. b\n7. c\n',
+    ],
     ['words behind the words of an empty box', '-\n\n[x] a\n', () => type('b', '[x] a'), '-\n\n[x] ab\n'],
     ['a word that is the name of its link', 'a [site] [b]\n\n[site]: x\n', () => type('s', 'site'), 'a [sites][site] [b]\n\n[site]: x\n'],
     [
@@ -197,7 +214,7 @@ describe('saving', () => {
       () => editor.view.dispatch(editor.view.state.tr.insertText('a', 1)),
       '---\na: b\n---\na\n',
     ],
-    ['an emptied item with a list in it', '- a\n  1. b\n- c\n', () => change('a', ''), '- 1. b\n- c\n'],
+    ['an emptied item with a list in it', '- a\n  1. b\n- c\n', () => change('a', ''), '- \n  1. b\n- c\n'],
   ])('writes %s', (_, text, edit, saved) => {
     const file = open(text)
     edit()

@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { keyOf, sameKeys, sameMeaning } from './block-keys.ts'
-import { carryOver, carryOverNames, JOINTS } from './carry-over.ts'
+import { carryOver, carryOverNames } from './carry-over.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { escapeSites, withoutEscapes } from './escapes.ts'
 import { lcsMatch } from './lcs.ts'
@@ -61,31 +61,29 @@ export function createSplicer(editor: SyncEditor, reader: Reader, written: reado
     // White space behind the last words is not there to type behind.
     const text = old.isTextblock && !old.type.spec.code ? source.replace(/[ \t]+$/, '') : source
     const indent = old.type.spec.code ? /^(?: {4}|\t)/.exec(text)?.[0] : undefined
-    let texts: string[] | undefined
-    const carriedBy = (carry: Carry) => {
-      texts ??= [writtenBlock(old, old) ?? old, block].map((one) =>
-        indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : write([one]),
-      )
-      return carry(texts[0], texts[1], text)
-    }
-    const ways = JOINTS.flatMap((joint) =>
-      (text.includes('[') ? [carryOver, carryOverNames] : [carryOver]).map(
-        (carry): Carry =>
-          (from, to, source) =>
-            carry(from, to, source, joint),
-      ),
-    )
-    for (const carry of ways) {
-      for (const draft of [() => splicedList({ block, old, text, items: group.items, write, carry }), () => carriedBy(carry)]) {
-        const carried = draft()
-        if (carried === undefined) continue
-        const plain = withoutNewEscapes(carried, text, editor)
-        yield plain
-        if (plain !== carried) yield minimized(carried, [block], disk.context)
+    const list = { block, old, text, items: group.items, parse: (markdown: string) => editor.parseTree(markdown) }
+    const plainly = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
+    for (const [writing, joint] of [
+      [write, 'behind'],
+      [write, 'ahead'],
+      [plainly, 'behind'],
+      [plainly, 'ahead'],
+      [plainly, 'lines'],
+    ] as const) {
+      const written = (one: Node) => (indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : writing([one]))
+      for (const over of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
+        const carry: Carry = (from, to, own) => over(from, to, own, joint)
+        const whole = () => carry(written(writtenBlock(old, old) ?? old), written(block), text)
+        for (const draft of [() => splicedList({ ...list, carry, write: writing }), whole]) {
+          const carried = draft()
+          if (carried === undefined) continue
+          const escapes = newEscapes(carried, text, editor)
+          yield escapes.reduceRight((left, site) => left.slice(0, site) + left.slice(site + 1), carried)
+          if (escapes.length) yield withoutEscapes(carried, [block], escapes, (trial) => reader.nodesForSlice(trial, disk.context, false))
+        }
       }
     }
-    const writeItem = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
-    const anew = splicedList({ block, old, text, items: group.items, write: writeItem, carry: undefined })
+    const anew = splicedList({ ...list, carry: undefined, write: plainly })
     if (anew !== undefined) yield anew
     return undefined
   }
@@ -353,16 +351,15 @@ function joined(disk: DiskState, parts: readonly Part[], lineBreak: string, isRo
 
 const hasRoom = (gap: string) => /\n[ \t]*\n/.test(gap.replace(/\r\n?/g, '\n'))
 
-/** Drops every backslash that a text has and the one before it had not. */
-function withoutNewEscapes(text: string, before: string, editor: SyncEditor): string {
+/** The places of the backslashes that a text has and the one before it had not. */
+function newEscapes(text: string, before: string, editor: SyncEditor): number[] {
   const shorter = Math.min(text.length, before.length)
   let start = 0
   while (start < shorter && text[start] === before[start]) start++
   let end = 0
   while (end < shorter - start && text.at(-1 - end) === before.at(-1 - end)) end++
-  if (!text.slice(start, text.length - end).includes('\\')) return text
-  const sites = escapeSites(text, editor.parseTree(text)).filter((site) => site >= start && site < text.length - end)
-  return sites.reduceRight((left, site) => left.slice(0, site) + left.slice(site + 1), text)
+  if (!text.slice(start, text.length - end).includes('\\')) return []
+  return escapeSites(text, editor.parseTree(text)).filter((site) => site >= start && site < text.length - end)
 }
 
 /** The line break that a group is written with, or else the file. */

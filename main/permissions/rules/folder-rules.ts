@@ -6,7 +6,7 @@ import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
 import { ignoresCase } from '../places/host-paths.ts'
-import { shellCaches, startupPaths } from '../places/personal-places.ts'
+import { programCaches, startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
 import { chatPermissionsIn, readPermissionSettings } from '../settings.ts'
@@ -115,7 +115,7 @@ export function placeRules(home: string, settings: PermissionSettings, platform:
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
     ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
     ...caches
-      .flatMap((folder) => shellCaches(folder, home, platform))
+      .flatMap((folder) => programCaches(folder, home, platform))
       .map((file): Rule => ({ level: 'readOnly', path: file, source: 'system' })),
   ]
 }

@@ -26,6 +26,8 @@ export async function resolveCommandContext(
   const own = Object.fromEntries(exported)
   const virtualEnv = nearestVenv(chatId, hostCwd)
   const env: Record<string, string | undefined> = {
+    // What it keeps there runs before commits, and the person's is closed to changes.
+    PRE_COMMIT_HOME: path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).caches, 'pre-commit'),
     ...own,
     ...pythonToolsEnv(),
     TERM: 'dumb',

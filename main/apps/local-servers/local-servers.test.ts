@@ -148,6 +148,9 @@ test.each<[Partial<Manifest>, string]>([
 
 test('the person reads the whole of what would run, which is a package of the registry', () => {
   expect(describeLocalLaunch(server())).toBe('the npm package notes@1.0.0')
+  expect(describeLocalLaunch(server({ args: ['\u202E', '/home/me/.ssh'] }))).toBe(
+    String.raw`the npm package notes@1.0.0 with \u{202e} /home/me/.ssh`,
+  )
   expect(describeLocalLaunch(server({ runtime: 'python', package: 'notes', args: ['--in', 'a b'] }))).toBe(
     'the PyPI package notes with --in a b',
   )

@@ -114,5 +114,8 @@ export function bundledLaunch({ package: name }: LocalManifest): Result<LocalLau
 /** What the person reads before they allow a server. No manifest holds a command line, so this is the whole of what runs. */
 export function describeLocalLaunch({ args = [], package: name, runtime }: LocalManifest): string {
   if (runtime === 'bundled') return `Tesselwick's own server for ${macAppNamed(name)?.name ?? name}`
-  return `the ${runtime === 'node' ? 'npm' : 'PyPI'} package ${name}${args.length ? ` with ${args.join(' ')}` : ''}`
+  return `the ${runtime === 'node' ? 'npm' : 'PyPI'} package ${name}${args.length ? ` with ${args.map(plainlySpelled).join(' ')}` : ''}`
 }
+
+/** Signs that are not seen, or turn the letters after them around, would show the person other words than those that count. */
+const plainlySpelled = (arg: string) => arg.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) => `\\u{${sign.codePointAt(0)!.toString(16)}}`)

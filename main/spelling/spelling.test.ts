@@ -107,7 +107,7 @@ test.each([
   expect(fileOf(language, files)).toBe(file)
 })
 
-test('no menu waits for dictionaries that are still to be opened, or again and again for a process that hangs', async () => {
+test('only one menu waits for dictionaries that take long to open, or for a process that hangs', async () => {
   const { dictionaries, languages, ownWords } = placesWith(['en-US'])
   const processes: ChildProcess[] = []
   const spelling = createSpelling({
@@ -126,7 +126,7 @@ test('no menu waits for dictionaries that are still to be opened, or again and a
     await new Promise(setImmediate)
     return isThere ? false : ((await answer) ?? 'in vain')
   }
-  expect(await isWaitedFor()).toBe(false)
+  expect(await isWaitedFor()).not.toBe(false)
   await vi.waitFor(async () => expect(await spelling.correctionsOf('recieve')).toContain('receive'), 20_000)
   processes[0].kill('SIGSTOP')
   expect([await isWaitedFor(), await isWaitedFor()]).toEqual(['in vain', false])

@@ -15,7 +15,7 @@ const IDLE_MS = 5 * 60_000
 const WRITING_MS = 3000
 /** After a pause of this length, writing begins anew, and the dictionaries may be gone. */
 const PAUSE_MS = 60_000
-/** A menu that opens late is worse than one without corrections. With the dictionaries open, an answer takes some milliseconds. */
+/** A menu that opens late is worse than one without corrections. The first may have to wait for the dictionaries, the others take no time. */
 const MENU_WAITS_MS = 400
 
 /** What `wordAtCaret` finds. It comes from windows and from strangers' pages. */
@@ -36,13 +36,10 @@ type SpellingServices = { logger: Logger; spellchecker: () => Spellchecker | und
 /** Corrects words in a process of its own, with what the browser checks them by. */
 export function createSpelling(services: SpellingServices): Spelling {
   const { logger, spellchecker, start = () => startJobProcess(ENTRY, { serialization: 'advanced' }) } = services
-  /** The dictionaries are open, and what was asked last was answered in time. */
-  let isQuick = false
+  /** What was asked last had no answer in time. Until there is one, no other menu waits. */
+  let isLate = false
   const processes = createJobProcesses<typeof SPELLING_JOBS>({
-    start() {
-      isQuick = false
-      return start()
-    },
+    start,
     limitMs: LIMIT_MS,
     idleMs: IDLE_MS,
     crowdedMs: LIMIT_MS,
@@ -65,19 +62,18 @@ export function createSpelling(services: SpellingServices): Spelling {
       const given = places()
       if (!given || now - writing.since < WRITING_MS || now - writing.preparedAt < PAUSE_MS) return
       writing.preparedAt = now
-      processes.run('prepare', given).then(() => (isQuick = true), failed)
+      processes.run('prepare', given).then(() => (isLate = false), failed)
     },
     async correctionsOf(word) {
       const given = places()
       if (!given) return undefined
       const corrections = processes.run('correct', { places: given, word }).then((found) => {
-        isQuick = true
+        isLate = false
         return { found }
       }, failed)
-      // They are opened for the next menu.
-      if (!isQuick) return undefined
+      if (isLate) return undefined
       const answer = await Promise.race([corrections, wait(MENU_WAITS_MS, undefined, { ref: false })])
-      isQuick = answer !== undefined
+      isLate = answer === undefined
       return answer?.found
     },
     canAddWords: () => spellchecker()?.addWord !== undefined,

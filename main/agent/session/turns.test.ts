@@ -448,6 +448,20 @@ test('a model may be silent for longer than requests usually wait', async () => 
   }
 })
 
+test('a reply goes on after the computer has slept for longer than it may be silent', async () => {
+  await open({ limits: { llmRequestChunkTimeoutMs: 500 } })
+  const awake = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['Well ', awake.promise, 'rested.'] })
+  await turns.say('Go')
+  const said = async () => textForMessage(unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)!)
+  await vi.waitFor(async () => expect(await said()).toContain('Well'))
+  // Nothing of the process runs, and time goes on.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000)
+  setTimeout(awake.resolve, 20)
+  await turns.rest()
+  expect(await said()).toBe('Well rested.')
+})
+
 test('a reply cut at its length is carried on a few times, and a call cut with it tells the model why', async () => {
   await open({ tools: watched().tools })
   const cut = { parts: ['More.'], stop: 'length' as const }

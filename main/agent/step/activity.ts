@@ -3,6 +3,22 @@ import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 export const ACTIVITY_INTERVAL_MS = 1000
 
 type Fetch = typeof globalThis.fetch
+export type SilenceWatch = { heard: () => void; stop: () => void }
+
+const SILENCE_PIECES = 10
+
+/**
+ * Tells of a silence of `ms`, or a little more. It is counted in pieces: some systems' timers go on while the computer sleeps, in which
+ * nobody can be heard, and of that time only one piece counts.
+ */
+export function watchSilence(ms: number, onSilence: () => void): SilenceWatch {
+  let pieces = 0
+  const timer = setInterval(() => {
+    // The first may have begun before the last word.
+    if (++pieces > SILENCE_PIECES) onSilence()
+  }, ms / SILENCE_PIECES).unref()
+  return { heard: () => void (pieces = 0), stop: () => clearInterval(timer) }
+}
 
 /**
  * Fetches as `fetch` does, and tells of the bytes of an answer as they come, at most once a second. A

@@ -7,7 +7,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import type { OfSession, PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
 import type { AbortReason } from './abort-reason.ts'
-import { fetchWithActivity } from './activity.ts'
+import { fetchWithActivity, watchSilence, type SilenceWatch } from './activity.ts'
 import { StreamDegeneration } from './degeneration.ts'
 import { createThoughtReader } from './inline-thoughts.ts'
 import { modelClientOf } from './model-client.ts'
@@ -44,8 +44,8 @@ type Asking = StepGiven & {
 /** Makes the step's request and hands the reply on as it streams in. */
 export async function askModel(given: Asking): Promise<void> {
   const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, writer } = given
-  let silence: NodeJS.Timeout | undefined
-  const isAlive = () => void silence?.refresh()
+  let silence: SilenceWatch | undefined
+  const isAlive = () => silence?.heard()
 
   const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive })))
   const note = await turnNoteFor({ chatId, correction, sessionId })
@@ -73,7 +73,7 @@ export async function askModel(given: Asking): Promise<void> {
   const nativeCallIds = new Set<string>()
   const readThoughts = createThoughtReader()
   const guards = { 'text-delta': new StreamDegeneration(), 'reasoning-delta': new StreamDegeneration() }
-  silence = setTimeout(() => end('timeout'), chunkTimeoutMs).unref()
+  silence = watchSilence(chunkTimeoutMs, () => end('timeout'))
   try {
     const { stream } = streamText({
       ...request,
@@ -104,7 +104,7 @@ export async function askModel(given: Asking): Promise<void> {
       }
     }
   } finally {
-    clearTimeout(silence)
+    silence.stop()
   }
 }
 

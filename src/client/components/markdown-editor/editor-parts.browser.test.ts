@@ -201,6 +201,7 @@ test('what is copied elsewhere keeps its shape, in the text and in a cell', { ti
       '| a<br>b | |\n| :- | :- |\n| 1 | x<br>y |\n| | 2 |',
     ],
     [{ 'text/html': '<ul><li><input type="checkbox" checked> done<li><input type="checkbox"> open</ul>' }, '- [x] done\n- [ ] open'],
+    [{ 'text/html': '<b id="docs-internal-guid-1"><p>one</p><br><ul><li>two</li></ul></b>' }, 'one\n\n- two'],
     [{ 'text/html': `<p>So ${tex('x^2')} of H<sub>2</sub>O</p>` }, 'So $$x^2$$ of H<sub>2</sub>O'],
     [
       { 'text/html': '<div>if (a)</div>', 'text/plain': 'if (a)\n  b()', 'vscode-editor-data': '{"mode":"typescriptreact"}' },
@@ -213,6 +214,7 @@ test('what is copied elsewhere keeps its shape, in the text and in a cell', { ti
     await page.keyboard.press('Enter')
     await pasteInto(page, { 'text/plain': 'x', ...given })
     expect(await ending()).toBe(written)
+    expect(await page.locator('.ProseMirror > p:has(> .ProseMirror-trailingBreak:only-child)').count()).toBe(0)
     for (let step = 0; (await ending()) && step < 4; step++) await page.keyboard.press('Control+z')
     expect(await ending()).toBe('')
   }

@@ -15,6 +15,10 @@ const OPTIONS: Options = { Fragment, components: MARKDOWN_ELEMENTS, ignoreInvali
 const CONTAINERS = new Set(['blockquote', 'details', 'div', 'li', 'ol', 'section', 'table', 'tbody', 'thead', 'ul'])
 const TABLE_PARTS = new Set(['table', 'tbody', 'thead'])
 
+/** What has its marks on the side from which its words are read. */
+const DIRECTED = new Set(['blockquote', 'ol', 'ul'])
+const directionOf = ({ properties, tagName }: Element) => (DIRECTED.has(tagName) && !properties.dir ? { dir: 'auto' } : undefined)
+
 /** React leaves alone what comes as the same object again. */
 const drawnPlain = new WeakMap<Element, ReactElement>()
 const drawnInWords = new WeakMap<Element, ReactElement>()
@@ -52,7 +56,7 @@ function drawContainer(node: Element, key: string, isEntering: boolean): ReactEl
   const nodes = TABLE_PARTS.has(node.tagName) ? children.filter(({ type }) => type === 'element') : children
   const enters = isEntering && !OPAQUE_TAGS.has(node.tagName)
   const drawn = HOLDS_MANY.has(node.tagName) ? drawRuns(nodes, enters) : drawAll(nodes, enters)
-  return cloneElement(shell, { key, ...(typeof shell.type !== 'string' && { node }) }, drawn)
+  return cloneElement(shell, { key, ...directionOf(node), ...(typeof shell.type !== 'string' && { node }) }, drawn)
 }
 
 /** Children are compared a run at a time, so that one more in a long list costs no more than in a short one. */

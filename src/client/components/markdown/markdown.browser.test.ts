@@ -52,6 +52,20 @@ test('a reply that has arrived in pieces stands as one drawn at once', { timeout
   }
 })
 
+test('words that are read from right to left begin on the right, with their list', async () => {
+  const page = await openScene(import.meta.url, 'Growing')
+  await write(page, 'سلام.\n\n- واحد\n- two\n\nWords\n', false)
+  const sides = await page.locator('[data-prose] :is(p, li)').evaluateAll((lines) =>
+    lines.map((line) => {
+      const words = document.createRange()
+      words.selectNodeContents(line)
+      const [own, drawn] = [line.getBoundingClientRect(), words.getBoundingClientRect()]
+      return drawn.left - own.left < own.right - drawn.right ? 'left' : 'right'
+    }),
+  )
+  expect(sides).toEqual(['right', 'right', 'right', 'left'])
+})
+
 test('blocks that stand are not drawn again while the text below them grows', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const paragraph = (index: number) =>

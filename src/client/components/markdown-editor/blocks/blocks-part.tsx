@@ -1,5 +1,6 @@
 import './blocks.css'
 import { remarkStringifyOptionsCtx } from '@milkdown/kit/core'
+import { blockquoteAttr, bulletListAttr, orderedListAttr } from '@milkdown/kit/preset/commonmark'
 import type { EditorPart } from '../editor-part.ts'
 import { blockKeys, typedDivider } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
@@ -15,6 +16,9 @@ import { tableView } from './tables/table-view.ts'
 import { taskItems, tightItems } from './task-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 
+/** What has its marks on the side from which its words are read. */
+const DIRECTED = [blockquoteAttr, bulletListAttr, orderedListAttr]
+
 /** Callouts and tasks, and what blocks are made, changed and moved with. */
 export const blocksPart: EditorPart = {
   add({ editor }, host) {
@@ -24,6 +28,9 @@ export const blocksPart: EditorPart = {
         handlers: { ...handlers, ...(handlers?.text && { text: keepCalloutMarkers(handlers.text) }) },
       })),
     )
+    editor.config((ctx) => {
+      for (const attributes of DIRECTED) ctx.set(attributes.key, () => ({ dir: 'auto' }))
+    })
     editor.use(
       [
         calloutDecorations,

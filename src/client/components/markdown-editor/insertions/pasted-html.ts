@@ -3,8 +3,10 @@ import { FORMULA_LANGUAGE } from '../code-and-html/code-block-schema.ts'
 /** What other programs put on the clipboard as HTML, made into what it looked like there. */
 export function cleanPastedHtml(html: string): string {
   const isOwn = html.includes('data-pm-slice')
-  if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox/i.test(html)) return html
+  if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox|<\/(?:p|h\d|[ou]l|div)>\s*<br/i.test(html))
+    return html
   const page = new DOMParser().parseFromString(html.replace(/<!\[(?:if|endif)[^>]*\]>|<\/?o:p>/gi, ''), 'text/html')
+  dropGaps(page)
   readWordLists(page)
   readFormulas(page)
   readTasks(page)
@@ -23,6 +25,15 @@ function written(page: Document, value: string): HTMLElement {
   const tag = page.createElement('span')
   Object.assign(tag.dataset, { type: 'html', value })
   return tag
+}
+
+/** Some programs part their blocks with line breaks, where a document has its own room. */
+function dropGaps(page: Document): void {
+  const isNoText = (node: Node | null) => !node || node.nodeName === 'BR' || (node instanceof Element && node.matches(BLOCKS))
+  for (const line of page.querySelectorAll('br')) {
+    const isBetween = isNoText(line.previousSibling) && isNoText(line.nextSibling)
+    if (isBetween && Array.from(line.parentElement?.children ?? []).some((child) => child.matches(BLOCKS))) line.remove()
+  }
 }
 
 function become(element: Element, tag: string): HTMLElement {

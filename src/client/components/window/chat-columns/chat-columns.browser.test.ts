@@ -76,6 +76,7 @@ test('a chat’s tabs open beside it at their share, leave it its width as the w
   await page.getByRole('button', { name: 'Show tabs' }).click()
   await expect.poll(() => widthOf(pane)).toBe(604)
   await page.setViewportSize({ width: 1296, height: 600 })
+  await expect.poll(() => page.getByRole('button', { name: 'Hide tabs' }).count()).toBe(1)
   await page.getByRole('button', { name: 'Hide tabs' }).click()
   await expect.poll(() => widthOf(chat)).toBe(1000)
 })

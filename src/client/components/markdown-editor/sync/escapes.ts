@@ -3,6 +3,8 @@ import type { Nodes, Root } from 'mdast'
 import { sameKeys } from './block-keys.ts'
 
 const TRIALS = 48
+/** How much is read at most for all of them, so that a long paragraph holds nobody up. */
+const READ_CHARS = 200_000
 const PUNCTUATION = /[!-/:-@[\]^-`{-~]/
 
 /** Where a text has backslashes that may be there only to escape. `tree` is the text's own; code, HTML and math keep theirs. */
@@ -60,7 +62,7 @@ export function withoutEscapes(
     }
     return text + markdown.slice(from)
   }
-  let trials = TRIALS
+  let trials = Math.min(TRIALS, Math.ceil(READ_CHARS / markdown.length))
   const attempt = (group: readonly number[]) => {
     if (!group.length || !trials) return
     trials--

@@ -14,6 +14,9 @@ import { writtenBlock } from './written-blocks.ts'
 /** How many neighbours of what was changed are tried without writing them as well. Each try reads what lies around all of them. */
 const NEIGHBOURS_SPARED = 12
 
+/** Above this length, a changed block is not tried in every way. */
+const LONG_TEXT = 4000
+
 /** How the last text to save came about. */
 export interface SpliceRecord {
   note: string
@@ -63,13 +66,15 @@ export function createSplicer(editor: SyncEditor, reader: Reader, written: reado
     const indent = old.type.spec.code ? /^(?: {4}|\t)/.exec(text)?.[0] : undefined
     const list = { block, old, text, items: group.items, parse: (markdown: string) => editor.parseTree(markdown) }
     const plainly = (blocks: readonly Node[]) => minimized(write(blocks), blocks, disk.context)
-    for (const [writing, joint] of [
+    const ways = [
       [write, 'behind'],
       [write, 'ahead'],
       [plainly, 'behind'],
       [plainly, 'ahead'],
       [plainly, 'lines'],
-    ] as const) {
+    ] as const
+    // Which backslashes a text can do without is found by reading it again and again.
+    for (const [writing, joint] of text.length > LONG_TEXT ? ways.slice(0, 2) : ways) {
       const written = (one: Node) => (indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : writing([one]))
       for (const over of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
         const carry: Carry = (from, to, own) => over(from, to, own, joint)

@@ -212,7 +212,9 @@ test('in developer mode a window is captured without the capture in its corner, 
   await window.keyboard.press('Enter')
   await expect.poll(pictures).toHaveLength(3)
   const [original, , cropped] = await pictures()
-  expect([path.dirname(original), (await sharp(path.join(folder, cropped)).metadata()).width]).toEqual(['originals', SIZE.width / 2])
+  expect(path.dirname(original)).toBe('originals')
+  // What was cropped out is put aside first.
+  await expect.poll(async () => (await sharp(path.join(folder, cropped)).metadata()).width).toBe(SIZE.width / 2)
 
   const trash = window.getByRole('button', { name: 'Move to the Trash' })
   await edit.hover()

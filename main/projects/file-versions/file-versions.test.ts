@@ -90,6 +90,19 @@ test('one press takes back what a reply changed, and leaves what the person chan
   expect(await undo()).toEqual({ restored: [], refused: [] })
 })
 
+test('what a stopped turn changed can be taken back, also where the person wrote again before the stop', async () => {
+  turns.provider.answer({ parts: [{ tool: 'write', input: { name: 'a.txt' } }] }, { parts: ['Now the ', new Promise(() => {})] })
+  await turns.say('Change it')
+  await turns.provider.request(1)
+  await turns.say('No, not that one')
+  turns.stop()
+  await turns.rest()
+  expect((await turns.transcript()).at(-1)?.role).toBe('user')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
 test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {
   mkdirSync(at('notes'))
   writeFileSync(at('notes/plan.txt'), 'the plan')

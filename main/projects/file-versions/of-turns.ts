@@ -13,7 +13,7 @@ export const fileVersionsOfTurns: TurnHook = {
     let records: Promise<VersionRecord[]> | undefined
     beginTurnFileVersions(sessionId, async (file, folder) => keptOf(await (records ??= versionRecords(chatId)), file, folder))
   },
-  ends: ({ chatId, messages, sessionId }) => keepTurnFileVersions({ chatId, messages, sessionId }),
+  ends: keepTurnFileVersions,
 }
 
 /** For the shell and the file tools: what they are about to write over. */

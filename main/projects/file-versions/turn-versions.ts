@@ -1,9 +1,7 @@
 import path from 'node:path'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { EndedTurn } from '../../agent/contracts.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { currentHash, keepVersion } from './keep-version.ts'
 import { takeOriginals, type VersionEntry } from './originals.ts'
@@ -14,13 +12,17 @@ import { keptOf, placesNow, saveVersions, versionRecords } from './version-recor
 /** Files of one reply that get a version. */
 export const MOST_FILES = 100
 
-type Turn = { chatId: ChatId; messages: readonly SessionMessage[]; sessionId: SessionId }
-
-const turnOf = (messages: readonly SessionMessage[]) => messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
+/** What was written while the turn came to its end may stand after its last step, unanswered. */
+function turnOf({ lastStep, messages }: Pick<EndedTurn, 'lastStep' | 'messages'>) {
+  const last = messages.findLastIndex(({ id }) => id === lastStep)
+  const own = last < 0 ? messages : messages.slice(0, last + 1)
+  return own.slice(own.findLastIndex(({ role }) => role === 'user') + 1)
+}
 
 /** Writes onto a finished turn's reply what its files held before it, and which versions it leaves. */
-export async function keepTurnFileVersions({ chatId, messages, sessionId }: Turn): Promise<void> {
-  const reply = turnOf(messages).findLast(({ role }) => role === 'assistant')
+export async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
+  const { chatId, sessionId } = turn
+  const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // In every case: it ends their tracking.
   const originals = takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
@@ -28,7 +30,7 @@ export async function keepTurnFileVersions({ chatId, messages, sessionId }: Turn
   const of = { chatId, messageId: reply.id, sessionId }
   const changed = await withWhatIsLeft(originals)
   if (changed.length) await saveVersions(of, { files: changed, kind: 'original' })
-  const named = await keepNamedFiles({ chatId, messages, sessionId })
+  const named = await keepNamedFiles(turn)
   if (named.length) await saveVersions(of, { files: named })
   if (changed.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
 }
@@ -40,8 +42,9 @@ async function withWhatIsLeft(originals: readonly VersionEntry[]): Promise<Versi
 }
 
 /** Keeps a version of every file that the reply hands over. */
-export async function keepNamedFiles({ chatId, messages, sessionId }: Turn): Promise<VersionEntry[]> {
-  const text = turnOf(messages)
+export async function keepNamedFiles(turn: EndedTurn): Promise<VersionEntry[]> {
+  const { chatId, sessionId } = turn
+  const text = turnOf(turn)
     .filter(({ role }) => role === 'assistant')
     .flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? part.text : [])))
     .join('\n\n')

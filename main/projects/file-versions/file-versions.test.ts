@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -139,6 +141,16 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring
   } finally {
     execFileSync('umount', [disk])
   }
+})
+
+test.skipIf(process.getuid?.() !== 0)('a restored file stays with the group that shares it', async () => {
+  chownSync(at('a.txt'), 1, 2)
+  chmodSync(at('a.txt'), 0o660)
+  await turn('a.txt', 'a.txt')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  const { gid, mode, uid } = statSync(at('a.txt'))
+  expect([read('a.txt'), uid, gid, mode & 0o777]).toEqual(['old a.txt', 1, 2, 0o660])
 })
 
 test('a restore whose record can’t be written takes itself back', async () => {

@@ -1,8 +1,8 @@
-import { constants } from 'node:fs'
-import { access, chmod, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { constants, statSync } from 'node:fs'
+import { access, lstat, mkdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { fewAtOnce, inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -140,26 +140,20 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-/**
- * Beside it first: on a full disk the file stays. Given what the file held as its copy was kept, nothing that was written into it
- * since is gone over.
- */
+/** Given what the file held as its copy was kept, nothing that was written into it since is gone over. */
 async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
   const bytes = await readCopy(version)
   if (!bytes) throw new RestoreRefusal(UNKNOWN)
-  const temporary = temporaryBeside(file, 'restore-')
   const before = await stat(file).catch(() => undefined)
-  try {
-    // It may have gone with its folder.
-    if (!before) await mkdir(path.dirname(file), { recursive: true })
-    await rm(temporary, { force: true })
-    await writeFile(temporary, bytes, { flag: 'wx' })
-    if (before) await chmod(temporary, before.mode & 0o7777)
-    if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
-    await rename(temporary, file)
-  } finally {
-    await rm(temporary, { force: true })
-  }
+  // It may have gone with its folder.
+  if (!before) await mkdir(path.dirname(file), { recursive: true })
+  if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
+  const isPut = await replaceFile(file, bytes, {
+    ...(before && { like: before }),
+    mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
+    temporary: temporaryBeside(file, 'restore-'),
+  })
+  if (!isPut) throw new RestoreRefusal(CLOSED)
 }
 
 export type UndoableReply = {

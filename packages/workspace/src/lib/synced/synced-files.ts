@@ -13,28 +13,43 @@ import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedPlace = { device: DeviceId; devicesDir: string }
 
-/** Folds every device's files of a domain as they stand now; what cannot be read is passed over. */
+/** Folds every device's files of a domain as they stand now; what could never be read is passed over. */
 export function foldSyncedFiles({ devicesDir, domain }: { devicesDir: string; domain: string }): SyncedFold {
   checkDomain(domain)
   const fold = new SyncedFold()
   for (const file of syncedFiles(devicesDir, domain)) {
-    try {
-      fold.add(file, readNow(file, devicesDir))
-    } catch {
-      // Gone meanwhile, a folder in its place, or not to be read: the others still count.
-    }
+    const held = heldIn(file, devicesDir)
+    if (held) fold.add(file, held)
   }
   return fold
+}
+
+const lastHeld = new Map<string, Buffer>()
+
+/**
+ * What a file holds. One that a sync service or a virus scanner keeps to itself for a moment counts as it was last read: a change
+ * made meanwhile would else be built on nothing, and stand over all that the file says.
+ */
+function heldIn(file: string, devicesDir: string): Buffer | undefined {
+  try {
+    const held = readNow(file, devicesDir)
+    lastHeld.set(file, held)
+    return held
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') lastHeld.delete(file)
+    return lastHeld.get(file)
+  }
 }
 
 /** Appends the lines that make the ops so to the device's own file, flushed, and answers the keys written. */
 export function applySyncedOps(given: SyncedPlace & { domain: string; ops: readonly SyncedOp[]; now?: number }): string[] {
   const { device, devicesDir, domain, ops, now = Date.now() } = given
   const fold = foldSyncedFiles({ devicesDir, domain })
+  const file = ownSyncedFile(given)
+  // Fails while it can't be read: a deletion of what it alone knows would count as done.
+  const held = readOwnNow(file, devicesDir)
   const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now, equal: isDeepStrictEqual })
   if (!lines.length) return []
-  const file = ownSyncedFile(given)
-  const held = readOwnNow(file, devicesDir)
   const text = appendedTo(held, lines)
   makeFolderInDataSync(devicesDir)
   const descriptor = openOwnFile({ file, flags: APPEND_FLAGS, folder: devicesDir, make: true })

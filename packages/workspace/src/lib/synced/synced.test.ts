@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -144,6 +145,26 @@ test('what is no synced file is passed over, and a value that would not read bac
   ).toThrow('"c"')
   expect(readFileSync(fileOf(here))).toHaveLength(size)
   expect(() => foldSyncedFiles({ devicesDir, domain: '../things' })).toThrow('../things')
+})
+
+test('a file that another program keeps to itself counts as it was last read, and no change of it is lost without a word', () => {
+  apply([{ t: 'set', key: 'a', value: 1 }], there)
+  apply([{ t: 'set', key: 'b', value: 1 }])
+  const hold = (file: string) => {
+    renameSync(file, `${file}.held`)
+    mkdirSync(file)
+    return () => {
+      rmdirSync(file)
+      renameSync(`${file}.held`, file)
+    }
+  }
+  const release = hold(fileOf(there))
+  expect(standing()).toEqual({ a: 1, b: 1 })
+  expect(apply([{ t: 'del', key: 'a' }])).toEqual(['a'])
+  release()
+  expect(standing()).toEqual({ b: 1 })
+  hold(fileOf(here))
+  expect(() => apply([{ t: 'del', key: 'b' }])).toThrow('EISDIR')
 })
 
 test('lines for ops build on those made before them in the same call', () => {

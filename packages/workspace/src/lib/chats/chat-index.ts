@@ -35,6 +35,8 @@ const READING_MS = 4
 const OPEN_AFTER_MS = 150
 /** From then on the start of the window has most of the process. */
 const REST_MS = 8
+/** Folders that named no session are looked at once more: another program may have kept a file to itself for the moment. */
+const SKIPPED_WAIT_MS = 30_000
 
 /**
  * Begins to read the index of a chats folder, and answers when there is enough of it to go on with. To be awaited as the workspace
@@ -85,7 +87,12 @@ async function readFolders(index: ChatIndex) {
     if (index !== current) return
     pause = performance.now() + READING_MS
   }
-  if (skipped.length) host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
+  if (skipped.length) {
+    host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
+    setTimeout(() => {
+      for (const name of skipped) readWhenHere(index, path.join(root, name))
+    }, SKIPPED_WAIT_MS).unref()
+  }
   keepSessions(read, Array.from(known.keys()))
   for (const folder of later) readWhenHere(index, folder)
 }

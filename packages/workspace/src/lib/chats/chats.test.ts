@@ -89,6 +89,22 @@ test.each<[string, readonly Log[], string | undefined, SessionId | typeof NOT_HE
   expect(sessionInNow(folder)).toBe(expected)
 })
 
+test('a chat whose files another program held as the index was read is listed once they can be read', async () => {
+  folderOf('held', [])
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  try {
+    await loadChatIndex()
+    await allChatsFound()
+    expect(listChatIds()).toEqual([])
+    folderOf('held', [{}])
+    vi.runAllTimers()
+  } finally {
+    vi.useRealTimers()
+  }
+  await vi.waitFor(() => expect(listChatIds()).toEqual(['held']))
+  expect(heard).toEqual([{ id: 'held', kind: 'session' }])
+})
+
 test('the index knows every chat whose session can be told, and tells of the folders that it skips', async () => {
   expect(() => readChatIndex()).toThrow(`The chat index of ${root} was asked for before loadChatIndex read it`)
   const known = idOf('known')

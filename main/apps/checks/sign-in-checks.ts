@@ -45,7 +45,10 @@ export async function checkAppSignIns(signal?: AbortSignal): Promise<string[]> {
 }
 
 /** The record keeps when the app was connected, and so shows a sign-in that was lost rather than one never made. */
-export const noteSignInLost = (slug: string) => recordConnection(slug, { status: 'needs-sign-in' })
+export function noteSignInLost(slug: string): void {
+  // One that the person disconnected during the call needs nothing.
+  if (readConnection(slug)) recordConnection(slug, { status: 'needs-sign-in' })
+}
 
 /** Whether a server refused the sign-in itself, and not just this request. */
 export const signInLost = ({ reason }: Pick<McpFailure, 'reason'>): boolean => reason === 'unauthorized'

@@ -16,6 +16,7 @@ import { appsForSessions } from '../for-agents.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
+import { writeApp } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { appCapabilities } from './app-command.ts'
 import { appRequest } from './calling/requests.ts'
@@ -192,4 +193,37 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   apps.setCredential('own', { origin: 'https://elsewhere.test', value: key })
   const asTask = await errorOf('request', { app: 'own', method: 'get', path: '/me' }, { role: 'task' })
   expect(asTask).toMatch(/^"own" needs a key from the user\. Connecting apps is the work of the chat/)
+})
+
+test('an app whose sign-in or key no longer serves waits for the person again', async () => {
+  let isDisconnected = false
+  const { url } = await startMcpServer({
+    guard(_, response) {
+      if (isDisconnected) apps.disconnect('signed')
+      return Boolean(response.writeHead(401).end())
+    },
+  })
+  const origin = new URL(url).origin
+  await writeApp({
+    slug: 'signed',
+    name: 'A',
+    guide: '',
+    manifest: { type: 'api', url, auth: { kind: 'oauth' }, test: { path: '/', method: 'GET' } },
+  })
+  await writeApp({ slug: 'keyed', name: 'B', guide: '', manifest: { type: 'mcp', url, auth: { kind: 'bearer' } } })
+  apps.oauth?.store.saveTokens('signed', { origin, value: { access_token: 'old' } })
+  apps.setCredential('keyed', { origin, value: 'old' })
+  const connect = async (slug: string) =>
+    recordConnection(slug, { status: 'connected', manifestHash: unwrap(await loadApp(slug)).manifestHash })
+  await connect('signed')
+  await connect('keyed')
+
+  expect(await errorOf('request', { app: 'signed', method: 'get', path: '/' })).toContain('needs the user to sign in')
+  expect(await errorOf('tools', { app: 'keyed' })).toContain('rejected the credential')
+  expect([readConnection('signed')?.status, readConnection('keyed')?.status]).toEqual(['needs-sign-in', 'needs-key'])
+
+  await connect('signed')
+  isDisconnected = true
+  await errorOf('request', { app: 'signed', method: 'get', path: '/' })
+  expect(readConnection('signed')).toBeUndefined()
 })

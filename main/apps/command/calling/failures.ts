@@ -4,6 +4,7 @@ import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
 import { noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
 import { requireAppCredential, type AppToReach } from '../../connections/credentials.ts'
+import { recordConnection } from '../../connections/standing.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
@@ -71,13 +72,19 @@ function causesOf(error: unknown): unknown[] {
   return causes
 }
 
-/** A refused sign-in is recorded before the agent is told of it. */
+const ERROR_LENGTH = 300
+
+/** A refused sign-in or key is recorded before the agent is told of it: only then does connect_app ask the person for another. */
 export async function serverFailure(
   { manifest, slug }: McpApp,
   role: SessionRole,
   failure: McpFailure,
   redact: (text: string) => string,
 ): Promise<Error> {
-  if (signsInDirectly(manifest) && signInLost(failure)) noteSignInLost(slug)
-  return (await taskNeedsChat(slug, role, failure)) ?? new CapabilityFailure(redact(failure.message))
+  const message = redact(failure.message)
+  if (signInLost(failure)) {
+    if (signsInDirectly(manifest)) noteSignInLost(slug)
+    else if (manifest.auth.kind !== 'none') recordConnection(slug, { status: 'needs-key', error: message.slice(0, ERROR_LENGTH) })
+  }
+  return (await taskNeedsChat(slug, role, failure)) ?? new CapabilityFailure(message)
 }

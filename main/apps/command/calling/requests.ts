@@ -56,9 +56,12 @@ export const appRequest = defineCapability({
     async function send(sent: typeof request) {
       if (!signsInDirectly(manifest)) return performAppRequest({ ...sent, credential: key })
       const { performSignedInRequest } = await import('../../oauth/signed-in-request.ts')
+      const { SignInNeededError } = await import('../../oauth/errors.ts')
       try {
         return (await performSignedInRequest(slug, sent)).result
       } catch (error) {
+        // Else connect_app, to which the agent is sent, would find the app connected.
+        if (error instanceof SignInNeededError) noteSignInLost(slug)
         const why = error instanceof Error ? error.message : String(error)
         throw (await taskNeedsChat(slug, role, { cause: error })) ?? new CapabilityFailure(redact(why))
       }

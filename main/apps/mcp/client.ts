@@ -39,6 +39,8 @@ export async function withMcpClient<Value>(
   const run = () => {
     const transport = new StreamableHTTPClientTransport(url, {
       fetch: fetchNamedBy(url),
+      // The sign-in stands where one tool wants more rights than it has.
+      onInsufficientScope: 'throw',
       ...(authProvider
         ? { authProvider, requestInit: { ...(signal && { signal }) } }
         : { requestInit: { headers, ...(signal && { signal }) } }),

@@ -1,4 +1,4 @@
-import { OAuthError, ProtocolError, SdkHttpError, UnauthorizedError } from '@modelcontextprotocol/client'
+import { InsufficientScopeError, OAuthError, ProtocolError, SdkHttpError, UnauthorizedError } from '@modelcontextprotocol/client'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { withoutHalfKey } from '../connections/redaction.ts'
 import { SignInAgainError } from '../oauth/errors.ts'
@@ -29,7 +29,8 @@ const MESSAGE_LENGTH = 2000
 export function connectionError(error: unknown, phase: 'connect' | 'protocol', further?: string): McpFailure {
   const status = error instanceof SdkHttpError ? error.status : undefined
   const isRefused = status === 401 || error instanceof UnauthorizedError || error instanceof SignInAgainError
-  const reason = isRefused ? 'unauthorized' : status === 403 ? 'forbidden' : phase
+  const isForbidden = status === 403 || error instanceof InsufficientScopeError
+  const reason = isRefused ? 'unauthorized' : isForbidden ? 'forbidden' : phase
   return new McpFailure(reason, `${PREFIXES[reason]}${describeMcpFailure(error)}${further ? `\n${further}` : ''}`, error)
 }
 

@@ -34,8 +34,8 @@ beforeEach(async () => {
   forgetServedAppCatalog()
 })
 
-/** A server that takes the issuer's tokens alone. */
-const startSignedInServer = () =>
+/** A server that takes the issuer's tokens alone, and may want more rights than they give. */
+const startSignedInServer = ({ wantsMore = () => false }: { wantsMore?: () => boolean } = {}) =>
   startMcpServer({
     tools: [{ name: 'look' }],
     guard(request, response) {
@@ -46,7 +46,11 @@ const startSignedInServer = () =>
           .end(JSON.stringify({ resource: `${base}/mcp`, authorization_servers: [issuer.url] }))
         return true
       }
-      if (issuer.accepts(request.headers.authorization)) return false
+      if (issuer.accepts(request.headers.authorization)) {
+        if (!wantsMore()) return false
+        response.writeHead(403, { 'www-authenticate': 'Bearer error="insufficient_scope", scope="mail.send"' }).end()
+        return true
+      }
       response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${base}/.well-known/oauth-protected-resource"` }).end()
       return true
     },
@@ -115,6 +119,16 @@ test('a refresh that fails is no lost sign-in, and a lost one sends the agent to
   apps.disconnect('mail')
   expect(await toolsOf(url)).toMatchObject(lost)
   expect(issuer.asked.register).toBe(register)
+})
+
+test('a tool that wants more rights than the person granted costs them no sign-in', async () => {
+  let wantsMore = false
+  const { url } = await startSignedInServer({ wantsMore: () => wantsMore })
+  await (await beginSignIn(url)).finish()
+  wantsMore = true
+  expect(await toolsOf(url)).toMatchObject({ error: { reason: 'forbidden', message: expect.stringContaining('mail.send') } })
+  wantsMore = false
+  expect(await toolsOf(url)).toEqual(toolsFound)
 })
 
 test('tokens go to the server that they were given for and no other', async () => {

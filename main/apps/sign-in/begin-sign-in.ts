@@ -4,6 +4,7 @@ import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import type { AppsConfig } from '../../base/apps-config.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
+import { redactorFor } from '../connections/redaction.ts'
 import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { catalogApiSignInClient } from '../directory/lookup.ts'
 import { checkAppUrl } from '../mcp/check-app-url.ts'
@@ -64,8 +65,8 @@ export async function beginSignIn(
   return fail(new SignInError('connect', `"${slug}" has no sign-in of its own.`))
 }
 
-const couldNotStart = (slug: string, cause: unknown) =>
-  new SignInError('connect', `Could not start sign-in for "${slug}": ${describeSignInFailure(cause)}`, cause)
+const couldNotStart = (slug: string, cause: unknown, redact = (text: string) => text) =>
+  new SignInError('connect', `Could not start sign-in for "${slug}": ${redact(describeSignInFailure(cause))}`, cause)
 
 export async function beginApiOAuth({
   manifest,
@@ -130,6 +131,8 @@ export async function beginMcpOAuth({
   let page: URL | undefined
   let transport: StreamableHTTPClientTransport | undefined
   const client = new Client({ name: 'Tesselwick', version: '1.0.0' })
+  // The sign-in that the app had is tried first, and a server may quote it.
+  const redact = redactorFor(slug, manifest, undefined)
   try {
     const refusal = checkAppUrl(url)
     if (refusal) throw new Error(refusal)
@@ -169,7 +172,7 @@ export async function beginMcpOAuth({
     return ok({ alreadyConnected: false, authorizationUrl: page.href, state })
   } catch (cause) {
     await transport?.close().catch(() => {})
-    return fail(isNewest() ? couldNotStart(slug, cause) : new SupersededSignInError())
+    return fail(isNewest() ? couldNotStart(slug, cause, redact) : new SupersededSignInError())
   }
 }
 

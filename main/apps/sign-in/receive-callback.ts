@@ -1,6 +1,7 @@
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { AuthCallbackReceiver, LandingPage } from '../../platform/sign-in/callbacks.ts'
+import { redactorFor } from '../connections/redaction.ts'
 import { settleConnection } from '../connections/standing.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { loadApp } from '../records/read-apps.ts'
@@ -23,9 +24,12 @@ export async function receiveAppCallback({ code, error, error_description: descr
   if (!flow) return { outcome: 'expired' }
   const { givenUp, opensIn, slug } = flow
   const failed = async (words: string): Promise<CallbackOutcome> => {
+    const app = await loadApp(slug)
+    // Agents read it, and a server may quote the new token.
+    const error = app.ok ? redactorFor(slug, app.value.manifest, undefined)(words) : words
     // One that another computer removed meanwhile leaves nothing behind.
-    if ((await loadApp(slug)).ok && !givenUp.aborted) await settleConnection(slug, { status: 'failed', error: words })
-    return { outcome: 'failed', slug, opensIn, error: words }
+    if (app.ok && !givenUp.aborted) await settleConnection(slug, { status: 'failed', error })
+    return { outcome: 'failed', slug, opensIn, error }
   }
   if (error || !code) {
     await closeFlow(flow)

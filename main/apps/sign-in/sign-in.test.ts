@@ -33,7 +33,7 @@ beforeEach(async () => {
 })
 
 /** A server that takes the issuer's tokens alone, and answers any request that the protocol doesn't know with what it was asked. */
-const startServer = ({ isApi = false } = {}) =>
+const startServer = ({ isApi = false, isBroken = false } = {}) =>
   startMcpServer({
     tools: [{ name: 'look' }],
     guard(request, response) {
@@ -43,7 +43,10 @@ const startServer = ({ isApi = false } = {}) =>
         answer({ resource: `${base}/mcp`, authorization_servers: [issuer.url] })
         return true
       }
-      if (issuer.accepts(request.headers.authorization)) return isApi && Boolean(answer({}))
+      if (issuer.accepts(request.headers.authorization)) {
+        if (isBroken) return Boolean(response.writeHead(500).end(`You sent ${request.headers.authorization}`))
+        return isApi && Boolean(answer({}))
+      }
       response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${base}/.well-known/oauth-protected-resource"` }).end()
       return true
     },
@@ -144,6 +147,14 @@ test('a browser that comes back without a code says who ended the sign-in', asyn
   expect(readConnection('mail')?.status).toBe('needs-sign-in')
   await lapse((await begin()).state)
   expect(readConnection('mail')).toMatchObject({ status: 'needs-sign-in', ended: 'expired' })
+})
+
+test('agents never read the token that a broken server quotes as the person signs in', async () => {
+  await setUp(mcpAt((await startServer({ isBroken: true })).url))
+  const quoted = expect.stringContaining('You sent Bearer [REDACTED]')
+  expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'failed', error: quoted })
+  expect(readConnection('mail')?.error).toEqual(quoted)
+  expect(await beginSignIn(await app(), 'tab')).toMatchObject({ error: { message: quoted } })
 })
 
 test('an API signs in by way of the platform, is connected by its test, and needs no page while its sign-in serves', async () => {

@@ -56,7 +56,8 @@ export function inspectRead(asked: Asked, { args, tool: wanted }: { tool: string
   const { errors, signal } = asked
   return withInspectorClient(asked, async (client) => {
     const options = signal && { signal }
-    const tool = (await client.listTools(undefined, options)).tools.find(({ name }) => name === wanted)
+    // Kept, the list would have the client refuse answers that don't fit what their tool declares, which agents get all the same.
+    const tool = (await client.listTools(undefined, { ...options, cacheMode: 'bypass' })).tools.find(({ name }) => name === wanted)
     if (!tool || !isRead(tool)) return undefined
     const startedAt = performance.now()
     const { content, isError } = await client.callTool({ name: wanted, arguments: args }, options)

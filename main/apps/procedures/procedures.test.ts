@@ -102,6 +102,8 @@ test("an app's page lists the tools of its server, and runs those alone that rea
             name: 'look',
             annotations: { readOnlyHint: true },
             inputSchema: { type: 'object', properties: { at: { type: ['string', 'null'], enum: ['a'] } }, required: ['at'] },
+            // Its answers don't keep to it.
+            outputSchema: { type: 'object', required: ['at'] },
           },
           { name: 'send', inputSchema: { type: 'object' } },
         ],

@@ -19,6 +19,13 @@ const REACH_LIMIT_MS = 60_000
 /** A server on this computer may have to be installed first. */
 const START_LIMIT_MS = 10 * 60_000
 
+/** The app stands as the person left it meanwhile. */
+const OUTDATED: AppCheck = {
+  name: 'canary',
+  status: 'fail',
+  detail: 'The user disconnected the app, or gave another key, while it was tried.',
+}
+
 /** Tries an app in every way that can be told without the person. Only by passing it does an app become connected. */
 export async function runAppTest(slug: string, signal?: AbortSignal): Promise<AppTestReport> {
   const app = unwrap(await loadApp(slug))
@@ -26,6 +33,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   const record = { guide: guide ?? '', setup: setup ?? {} }
   if (isType(app, 'web')) return testWebApp(app, record)
 
+  const before = readConnection(slug)
   const { check: credentialCheck, credential, missing } = findCredential(app)
   const checks = [guideCheck(app, record.guide), credentialCheck, secretCheck({ ...record, credential })]
   const isTried = credentialCheck.status === 'pass'
@@ -34,6 +42,8 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
     : { check: { name: 'canary', status: 'skip', detail: 'Not tried without a credential.' } }
   // Whoever asked has given it up, and the app stands as they left it. A time limit is an outcome.
   if (signal?.aborted && !isTimeout(signal.reason)) throw signal.reason
+  const wasDisconnected = before !== undefined && !readConnection(slug)
+  if (wasDisconnected || findCredential(app).credential !== credential) return reportOf(slug, [...checks, OUTDATED])
   const report = reportOf(slug, [...checks, reached.check])
   const [failed] = report.checks.filter(({ status }) => status === 'fail')
   if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })

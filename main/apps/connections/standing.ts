@@ -95,7 +95,13 @@ export async function nameAppAccount(slug: string, account?: string): Promise<Ap
 
 /** Records how an attempt came out. What the person did themselves reaches the chat; a server's refusal waits for their next message. */
 export async function settleConnection(slug: string, outcome: ConnectionOutcome): Promise<void> {
-  recordConnection(slug, outcome.status === 'connected' ? { ...outcome, connectedAt: Date.now(), error: undefined } : outcome)
+  const { status } = outcome
+  recordConnection(slug, {
+    ...outcome,
+    ...(status === 'connected' && { connectedAt: Date.now(), error: undefined }),
+    // Nor may its server run any more.
+    ...(status === 'declined' && { approvedManifestHash: undefined }),
+  })
   const happening = eventOf(outcome)
   if (happening) appChanged(slug, await appEventOf(slug, happening))
 }

@@ -2,7 +2,7 @@ import type { AppSetUp } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly, type AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
-import { readConnection, recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { getAppCatalog } from '../directory/directory.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { manifestOfService } from '../directory/service-manifest.ts'
@@ -54,10 +54,32 @@ function missingAtFirst(manifest: AppManifest) {
   return manifest.auth.kind === 'none' ? undefined : 'needs-key'
 }
 
-/** Forgets this computer's key, sign-in and connection. A sign-in under way ends: it would connect the app again. */
+const starting = new Map<string, AbortController>()
+
+/** Ends the start of an app's server once the person thinks better of it. Two windows may have allowed the same server. */
+export function serverStart(slug: string): AbortSignal {
+  const start = starting.get(slug) ?? new AbortController()
+  starting.set(slug, start)
+  return start.signal
+}
+
+/** A sign-in or a server's start under way would connect the app again. */
+function endConnecting(slug: string) {
+  cancelSignInsOf(slug)
+  starting.get(slug)?.abort()
+  starting.delete(slug)
+}
+
+/** "Not now". */
+export async function declineApp(slug: string): Promise<void> {
+  endConnecting(slug)
+  await settleConnection(slug, { status: 'declined' })
+}
+
+/** Forgets this computer's key, sign-in and connection. */
 export async function disconnectApp(slug: string): Promise<void> {
   const wasConnected = readConnection(slug)?.status === 'connected'
-  cancelSignInsOf(slug)
+  endConnecting(slug)
   requireAppsConfig().disconnect(slug)
   appChanged(slug)
   if (!wasConnected) return

@@ -75,7 +75,38 @@ test('a key is taken for the place that the person saw, tried at once, and shown
   expect(await log.read({ since: 0 })).toMatchObject(done)
 })
 
-test('a server whose start the person skips is neither connected nor allowed', async () => {
+test('an app stands as the person left it while a slow service was still trying its key', async () => {
+  const asked: ((status: number) => void)[] = []
+  const http = createServer(({ headers }, response) => {
+    const answer = (status: number) => void response.writeHead(status).end()
+    if (headers.authorization === 'Bearer k3y') answer(200)
+    else asked.push(answer)
+  })
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void http.close())
+  const origin = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
+  await setUp({ type: 'api', url: origin, auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } })
+  const save = (value: string) => call(appProcedures.saveKey, { slug, origin, value }, { context })
+
+  const first = save('slow')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  await call(appProcedures.disconnect, { slug }, { context })
+  asked[0]?.(200)
+  await first
+  expect(readConnection(slug)).toBeUndefined()
+
+  const second = save('slow')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  await save('k3y')
+  asked[1]?.(401)
+  await second
+  expect(readConnection(slug)?.status).toBe('connected')
+})
+
+test.each([
+  ['decline', { status: 'declined', updatedAt: expect.any(Number) }],
+  ['remove', undefined],
+] as const)('%s ends the start of a server, which is neither connected nor allowed then', async (letGo, left) => {
   const disk = createChatDisk()
   const pnpmBinPath = disk.write(path.join(disk.root, 'pnpm.cjs'), 'setTimeout(() => {}, 1000)')
   openAppsForTest({ ...getWorkspaceConfig(), apps, nodeExecEnv: {}, pnpmBinPath } as never)
@@ -83,9 +114,9 @@ test('a server whose start the person skips is neither connected nor allowed', a
   const asked = { slug, origin: 'node-package:notes', runs: 'the npm package notes' }
   const allowing = call(appProcedures.allowServer, asked, { context })
   await vi.waitFor(() => expect(readConnection(slug)?.approvedManifestHash).toBeDefined())
-  await call(appProcedures.decline, { slug }, { context })
+  await call(appProcedures[letGo], { slug }, { context })
   await allowing
-  expect(readConnection(slug)).toEqual({ status: 'declined', updatedAt: expect.any(Number) })
+  expect(readConnection(slug)).toEqual(left)
 })
 
 test("an app's page lists the tools of its server, and runs those alone that read", async () => {

@@ -13,11 +13,11 @@ import { catalogMarks, marksOf } from '../directory/catalog-marks.ts'
 import { servicesMeant } from '../directory/search-by-meaning.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
-import { cancelFlow, cancelSignInsOf, signInTurn } from '../sign-in/pending-flows.ts'
+import { cancelFlow, signInTurn } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
 import type { AppTestReport } from '../checks/report.ts'
 import { runAppTest } from '../checks/run-app-test.ts'
-import { disconnectApp, removeApp, renameApp, setUpService } from './change-apps.ts'
+import { declineApp, disconnectApp, removeApp, renameApp, serverStart, setUpService } from './change-apps.ts'
 import { ofApps, type AppErrors } from './errors.ts'
 import { inspectRead, inspectTools } from './inspector.ts'
 import { listedApps } from './listed-apps.ts'
@@ -37,15 +37,14 @@ const onAppChange: Subscribe = (told) => {
 }
 const onCatalogChange: Subscribe = (told) => publisher.subscribe('app.catalogChanged', told)
 
-/** What stops the start of an app's server when the person thinks better of it. */
-const starting = new Map<string, AbortController>()
-
 /** A chat that stopped waiting for the app hears all the same what comes of its card. */
 const waitAgain = async (slug: string, chatId: ChatId | undefined) => chatId && chatAsks().waitInChat(slug, chatId)
 
 /** Tells the windows and the chats how a test came out that the person set going. The connection is recorded by then. */
 async function tellOfTest({ checks, passed, slug }: AppTestReport, detail?: string): Promise<void> {
   const status = readConnection(slug)?.status
+  // The person let go of the app meanwhile, or gave a key that works.
+  if (!passed && (!status || status === 'connected')) return
   // The person has yet to do the other half, for which the card asks next: the chat goes on waiting.
   if (!passed && (status === 'needs-approval' || (status === 'needs-key' && !requireAppsConfig().getCredential(slug)))) return
   const failed = checks.find(({ status }) => status === 'fail')?.detail.split('\n', 1)[0]
@@ -175,22 +174,16 @@ export const appProcedures = {
       }
       await waitAgain(slug, chatId)
       recordConnection(slug, { status: 'needs-approval', approvedManifestHash: manifestHash })
-      // Two windows may allow the same server; one "Skip" stops both.
-      const skip = starting.get(slug) ?? new AbortController()
-      starting.set(slug, skip)
-      const report = await runAppTest(slug, skip.signal).catch((error: unknown) => {
-        if (!skip.signal.aborted) throw error
+      const ended = serverStart(slug)
+      const report = await runAppTest(slug, ended).catch((error: unknown) => {
+        if (!ended.aborted) throw error
       })
-      if (skip.signal.aborted) recordConnection(slug, { status: 'declined', approvedManifestHash: undefined })
-      else if (report) await tellOfTest(report)
+      if (report && !ended.aborted) await tellOfTest(report)
     }),
   /** "Not now". A sign-in or a server's start under way ends with it. */
   decline: ofApps.input(ofApp).handler(async ({ errors, input: { slug } }) => {
     await requireApp(errors, slug)
-    cancelSignInsOf(slug)
-    starting.get(slug)?.abort()
-    starting.delete(slug)
-    await settleConnection(slug, { status: 'declined' })
+    await declineApp(slug)
   }),
 
   /** An MCP app's tools, and those of them that only read. */

@@ -32,13 +32,23 @@ type Opening = SyncedPlace & {
   watch?: boolean
   /** Told when another device's changes cannot be read; the store goes on without them. */
   onError?: (error: unknown) => void
+  tryAgainMs?: number
 }
 
 /** Events come in bursts while a sync service writes; one look serves them all. */
 const SETTLE_MS = 50
+/** A file that another program keeps to itself is tried again: nothing would tell when it can be read. */
+const TRY_AGAIN_MS = 10_000
 
 /** Opens a store that every computer of the workspace shares, each writing a file of its own. */
-export async function openSyncedStore({ device, devicesDir, domain, watch = true, onError = () => {} }: Opening): Promise<SyncedStore> {
+export async function openSyncedStore({
+  device,
+  devicesDir,
+  domain,
+  watch = true,
+  onError = () => {},
+  tryAgainMs = TRY_AGAIN_MS,
+}: Opening): Promise<SyncedStore> {
   checkDomain(domain)
   const fold = new SyncedFold()
   const listeners = new Set<() => void>()
@@ -58,6 +68,20 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
     }
   }
 
+  const unreadable = new Set<string>()
+  let trying: NodeJS.Timeout | undefined
+  const notRead = (file: string, error: unknown) => {
+    if (codeOf(error) === 'ENOENT') return
+    // Told once, however long it lasts.
+    if (!unreadable.has(file)) onError(error)
+    unreadable.add(file)
+    if (closed) return
+    trying ??= setTimeout(() => {
+      trying = undefined
+      void look()
+    }, tryAgainMs).unref()
+  }
+
   async function readAgain(file: string) {
     try {
       const stats = await stat(file)
@@ -67,16 +91,17 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
       const read = async () => {
         try {
           take(file, await readWhole(file, devicesDir))
+          unreadable.delete(file)
         } catch (error) {
           lastSeen.delete(file)
           throw error
         }
       }
       // It comes once it is downloaded, which may take until the computer is online: nobody waits for that.
-      if (keptByNameOnly(stats)) void inTurn(`download ${devicesDir}`, read).catch(onError)
+      if (keptByNameOnly(stats)) void inTurn(`download ${devicesDir}`, read).catch((error) => notRead(file, error))
       else await read()
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') onError(error)
+      notRead(file, error)
     }
   }
 
@@ -140,6 +165,7 @@ export async function openSyncedStore({ device, devicesDir, domain, watch = true
     close() {
       closed = true
       clearTimeout(settle)
+      clearTimeout(trying)
       stop()
     },
   }

@@ -199,6 +199,23 @@ test('an open store follows the other computers, and its own writes are on the d
   store.close()
 })
 
+test('what another program kept to itself as a store opened is read once it can be, and the failure is told once', async () => {
+  apply([{ t: 'set', key: 'a', value: 1 }], there)
+  const file = fileOf(there)
+  renameSync(file, `${file}.held`)
+  mkdirSync(file)
+  const onError = vi.fn()
+  const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false, onError, tryAgainMs: 5 })
+  await store.look()
+  expect([store.get('a'), onError.mock.calls.length]).toEqual([undefined, 1])
+  const told = new Promise<void>((resolve) => store.subscribe(resolve))
+  rmdirSync(file)
+  renameSync(`${file}.held`, file)
+  await told
+  expect(store.get('a')).toBe(1)
+  store.close()
+})
+
 test('a store opens without waiting for a file that is still to be downloaded', async () => {
   apply([{ t: 'set', key: 'a', value: 1 }])
   apply([{ t: 'set', key: 'b', value: 2 }], there)

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
+import { sessionPlaces } from './bubblewrap/outside-sockets.ts'
 import { keepAnswer, probeSandbox } from './probe.ts'
 import { runHeld } from './run-held.fixture.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
@@ -108,6 +109,13 @@ test('what runs at log-in cannot be made, also where the whole home folder is op
   run(`echo evil > ${disk.at('.bash_profile')}; echo evil > ${disk.at('.zshenv')}; echo more >> ${disk.at('notes/a.txt')}`)
   expect(readdirSync(disk.home).filter((name) => /profile|zsh/.test(name))).toEqual([])
   expect(readFileSync(disk.at('notes/a.txt'), 'utf8')).toBe('amore\n')
+})
+
+test('the person’s tmux is closed to programs also where its variable is there and empty', async () => {
+  createChatDisk()
+  const reach = await chatNativeReach({ chatId: CHAT })
+  const places = sessionPlaces(reach!, { TMUX_TMPDIR: '' }).map((place) => place.path)
+  expect(places).toContain(path.join(realpathSync('/tmp'), `tmux-${process.getuid?.()}`))
 })
 
 test("a program reaches none of the person's other programs", async () => {

@@ -83,8 +83,8 @@ export function sessionPlaces(
  * Where the person's tmux takes commands. Made before they start one: a program of an agent that was running by then would still reach
  * what appears in a folder that was not closed to it, and type into their terminals.
  */
-function tmuxFolder({ TMUX_TMPDIR = '/tmp' }: NodeJS.ProcessEnv): string {
-  const folder = path.join(TMUX_TMPDIR, `tmux-${process.getuid?.()}`)
+function tmuxFolder({ TMUX_TMPDIR }: NodeJS.ProcessEnv): string {
+  const folder = path.join(TMUX_TMPDIR || '/tmp', `tmux-${process.getuid?.()}`)
   try {
     mkdirSync(folder, { mode: 0o700 })
   } catch {

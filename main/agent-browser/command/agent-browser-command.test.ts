@@ -53,7 +53,7 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   const told = (name: string) => (process.platform === 'linux' ? readFileSync(`/proc/${daemon}/${name}`, 'utf8') : undefined)
   expect(told('cmdline') ?? '').not.toContain('secret')
   // Agents' programs write in the system's temporary folder.
-  const ownFolder = `TMPDIR=${agentBrowserSocketDir()}/`
+  const ownFolder = `TMPDIR=${agentBrowserSocketDir()}\0`
   expect(told('environ') ?? ownFolder).toContain(ownFolder)
 
   const listed = JSON.parse((await run('tab', 'list', '--json')).stdout) as { data: { tabs: { active: boolean; targetId: string }[] } }

@@ -25,17 +25,17 @@ export type RunWords = (
 export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: string; layout: Layout; sessionId: SessionId }): RunWords {
   const socketDir = agentBrowserSocketDir()
   const pictures = agentPictures(sessionId)
-  // In the one that it shares with agents, their programs could change what it works on, or lead it over other files.
-  const temporary = path.join(socketDir, 'temporary')
-  for (const folder of [socketDir, pictures, temporary]) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  for (const folder of [socketDir, pictures]) mkdirSync(folder, { recursive: true, mode: 0o700 })
   const env = {
     ...inheritedEnv(),
     PATH: programSearchPath({}),
     // What it keeps for itself goes here, not into the person's home folder.
     HOME: socketDir,
-    TEMP: temporary,
-    TMP: temporary,
-    TMPDIR: temporary,
+    // In the temporary folder that it would share with agents, their programs could change what it works on, or lead it over other files.
+    // A browser that it starts makes a socket there, for which the path of a folder in this one would soon be too long.
+    TEMP: socketDir,
+    TMP: socketDir,
+    TMPDIR: socketDir,
     AGENT_BROWSER_DOWNLOAD_PATH: path.join(layout.chat.hostRoot, CHAT_FOLDER_NAMES.downloads),
     AGENT_BROWSER_IDLE_TIMEOUT_MS: String(AGENT_BROWSER_IDLE_TIMEOUT_MS),
     AGENT_BROWSER_NO_VERSION_CHECK: '1',

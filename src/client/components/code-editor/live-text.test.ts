@@ -115,10 +115,16 @@ test('a long log that grows all the time is read again only now and then', async
       return files.readNewer(...asked)
     },
   })
-  for (let line = 0; line < 5; line++) {
+  const grow = () => {
     appendFileSync(hostPath, 'more\n')
-    await text.pull()
+    return text.pull()
   }
+  await grow()
+  // The clock is set back by an hour.
+  const { now } = Date
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000)
+  onTestFinished(() => clock.mockRestore())
+  for (let line = 1; line < 5; line++) await grow()
   expect(reads).toBe(1)
   await expect.poll(() => shown().endsWith('more\n'.repeat(5))).toBe(true)
   expect(reads).toBe(2)

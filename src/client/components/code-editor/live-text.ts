@@ -167,12 +167,12 @@ export function createLiveText(options: LiveTextOptions): LiveText {
 
   async function pull() {
     if (isDestroyed) return
-    const begun = Date.now()
+    const begun = performance.now()
     const newer = await files.readNewer(hostPath, disk.version).catch((error: unknown) => {
       if (error instanceof ORPCError && error.code === 'TOO_LARGE' && unsaved().empty) options.onTooLarge()
       throw error
     })
-    const took = Date.now() - begun
+    const took = performance.now() - begun
     restsUntil = disk.doc.length > READ_AT_ONCE_CHARS ? begun + took + Math.min(RESTS * took, LONGEST_REST_MS) : 0
     const read = newer && (await readWhole(newer))
     if (isDestroyed || read === null) return
@@ -218,7 +218,7 @@ export function createLiveText(options: LiveTextOptions): LiveText {
     },
     async pull({ isChosen } = {}) {
       if (isChosen) writer.forgetSaves()
-      const rest = restsUntil - Date.now()
+      const rest = restsUntil - performance.now()
       if (isChosen || rest <= 0) return queue.pull(pull)
       clearTimeout(lookingAgain)
       lookingAgain = setTimeout(() => void queue.pull(pull), rest)

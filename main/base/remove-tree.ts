@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { runProgram } from './run-program.ts'
 
@@ -11,6 +12,8 @@ const REMOVED_WITHIN_MS = 30 * 60_000
  */
 export async function removeTree(place: string): Promise<void> {
   if (process.platform === 'win32') return rm(place, { force: true, maxRetries: 3, recursive: true })
+  // Most callers only make sure that nothing is left, which starts no program.
+  if (!lstatSync(place, { throwIfNoEntry: false })) return
   const { code, stderr } = await runProgram('rm', ['-rf', '--', place], { timeoutMs: REMOVED_WITHIN_MS })
   if (code !== 0) throw new Error(stderr.split('\n', 1)[0] || `${place} could not be removed`)
 }

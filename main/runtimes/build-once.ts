@@ -86,8 +86,6 @@ export async function removeAbandoned(folder: string): Promise<void> {
 }
 
 /** A folder that cannot be removed now is tried again by a later build. */
-export const removeWhole = async (folder: string): Promise<void> => {
-  if (existsSync(folder)) await removeTree(folder).catch(passOver)
-}
+export const removeWhole = (folder: string): Promise<void> => removeTree(folder).catch(passOver)
 
 const passOver = () => {}

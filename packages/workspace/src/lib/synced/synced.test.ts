@@ -204,10 +204,11 @@ test('what another program kept to itself as a store opened is read once it can 
   const file = fileOf(there)
   renameSync(file, `${file}.held`)
   mkdirSync(file)
-  const onError = vi.fn()
+  const errors: unknown[] = []
+  const onError = (error: unknown) => errors.push(error)
   const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false, onError, tryAgainMs: 5 })
   await store.look()
-  expect([store.get('a'), onError.mock.calls.length]).toEqual([undefined, 1])
+  expect([store.get('a'), errors.length]).toEqual([undefined, 1])
   const told = new Promise<void>((resolve) => store.subscribe(resolve))
   rmdirSync(file)
   renameSync(`${file}.held`, file)

@@ -1,5 +1,5 @@
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'

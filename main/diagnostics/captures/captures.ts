@@ -2,9 +2,10 @@ import { mkdir, open, readdir, readFile, rename, rm, stat, utimes } from 'node:f
 import os from 'node:os'
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
-import { fewAtOnce, inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Capture, CaptureContext, CaptureMeta } from '../../../src/shared/captures.ts'
 import {
   CAPTURE_NAME_PATTERN,

@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { logger } from '../../base/logger.ts'
 
 /** What a store of pictures may hold. Every new version of a file leaves the pictures of the last one behind, so age counts too. */

@@ -1,6 +1,6 @@
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/workspace/lib/files/turns.ts'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
 import { entriesIn, holdsDatabaseAlone } from './chat-folder.ts'

@@ -1,3 +1,5 @@
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+
 /** How long an undo waits for what is still under way. */
 const UNDO_WAITS_MS = 1000
 
@@ -20,16 +22,10 @@ const AT_ONCE = 8
 /** Does the same to each of many things, a few at a time. What is under way when one fails is still brought to its end. */
 export const eachInOneAct = <Each>(all: readonly Each[], work: (each: Each, act: string) => Promise<void>): Promise<void> =>
   asOneAct(async (act) => {
-    const waiting = all.values()
     const failures: unknown[] = []
-    const lane = async () => {
-      while (!failures.length) {
-        const { done, value } = waiting.next()
-        if (done) return
-        await work(value, act).catch((error: unknown) => failures.push(error))
-      }
-    }
-    await Promise.all(Array.from({ length: AT_ONCE }, lane))
+    await fewAtOnce(all, AT_ONCE, async (each) => {
+      if (!failures.length) await work(each, act).catch((error: unknown) => failures.push(error))
+    })
     if (failures.length) throw failures[0]
   })
 

@@ -49,8 +49,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     throw errors.CANNOT_WRITE({ message: error instanceof Error ? error.message : String(error), cause: error })
   }
 
-  /** Tells a window why a file couldn't be read. */
-  async function of<Answer>(at: string, errors: ReadingErrors, read: () => Promise<Answer>): Promise<Answer> {
+  /** Runs what reads a file, and tells a window why it failed. */
+  async function from<Answer>(at: string, errors: ReadingErrors, read: () => Promise<Answer>): Promise<Answer> {
     try {
       return await read()
     } catch (error) {
@@ -66,10 +66,10 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
   return {
     read: reading
       .input(ofPath.extend({ mostChars: z.int().optional() }))
-      .handler(({ errors, input: { mostChars, path: at } }) => of(at, errors, () => readText(at, textServices(), mostChars))),
+      .handler(({ errors, input: { mostChars, path: at } }) => from(at, errors, () => readText(at, textServices(), mostChars))),
     readNewer: reading
       .input(ofPath.extend({ version: z.string() }))
-      .handler(({ errors, input: { path: at, version } }) => of(at, errors, () => readNewerText(at, version, textServices()))),
+      .handler(({ errors, input: { path: at, version } }) => from(at, errors, () => readNewerText(at, version, textServices()))),
     write: writing
       .input(ofPath.extend({ content: z.union([z.string(), z.array(textEdit)]), baseVersion: z.string().optional() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),

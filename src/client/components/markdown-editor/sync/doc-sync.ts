@@ -48,8 +48,8 @@ const TEXTS_REMEMBERED = 8
 
 export function createDocSync(editor: SyncEditor): DocSync {
   const reader = createReader(editor)
-  const written: DiskState[] = []
-  const { minimized, splice } = createSplicer(editor, reader, written)
+  const textsOfOthers: DiskState[] = []
+  const { minimized, splice } = createSplicer(editor, reader, textsOfOthers)
   let last: { over: DiskState; analysis: BodyAnalysis; record: SpliceRecord } | undefined
 
   const stateOf = (analysis: BodyAnalysis, text: string, fm: string, version: string): DiskState => ({ ...analysis, text, fm, version })
@@ -89,7 +89,7 @@ export function createDocSync(editor: SyncEditor): DocSync {
     analyzeBody: reader.analyzeBody,
     patchBody: reader.patchBody,
     documentOf(disk) {
-      written.splice(0, written.length, disk)
+      textsOfOthers.splice(0, textsOfOthers.length, disk)
       const nodes = disk.nodes.map((block) => block.node)
       return nodes[0].type.schema.topNodeType.create(null, nodes)
     },
@@ -107,8 +107,8 @@ export function createDocSync(editor: SyncEditor): DocSync {
     merge(disk, text, version, tag) {
       const next = patchDisk(disk, text, version)
       const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
-      written.unshift(next)
-      written.length = Math.min(written.length, TEXTS_REMEMBERED)
+      textsOfOthers.unshift(next)
+      textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
       return merged
     },
     sourceLines,

@@ -43,7 +43,7 @@ interface PlacedPart extends Part {
  * Makes the text to save out of the file's own source and what the person changed. What is taken back is written again as it was in
  * one of the texts that others wrote, the newest first.
  */
-export function createSplicer(editor: SyncEditor, reader: Reader, written: readonly DiskState[]) {
+export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers: readonly DiskState[]) {
   const readsAs = (text: string, block: Node, context: string) => {
     const found = reader.nodesForSlice(text, context, false)
     return !!found && sameMeaning(found, [block])
@@ -56,7 +56,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, written: reado
 
   /** The drafts of a changed block, the closest to the source it had first. None is known to read right. */
   function* drafts(block: Node, disk: DiskState, group: SourceGroup | undefined): Generator<string, undefined> {
-    const taken = written.map((state) => sourceOfBlock(state, block)).find((source) => source !== undefined)
+    const taken = textsOfOthers.map((state) => sourceOfBlock(state, block)).find((source) => source !== undefined)
     if (taken !== undefined) yield taken.replace(/\r\n?/g, '\n')
     const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
     if (!group || !old) return undefined
@@ -75,10 +75,10 @@ export function createSplicer(editor: SyncEditor, reader: Reader, written: reado
     ] as const
     // Which backslashes a text can do without is found by reading it again and again.
     for (const [writing, joint] of text.length > LONG_TEXT ? ways.slice(0, 2) : ways) {
-      const written = (one: Node) => (indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : writing([one]))
+      const textOf = (one: Node) => (indent && one.type === old.type ? one.textContent.replace(/^(?=.)/gm, indent) : writing([one]))
       for (const over of text.includes('[') ? [carryOver, carryOverNames] : [carryOver]) {
         const carry: Carry = (from, to, own) => over(from, to, own, joint)
-        const whole = () => carry(written(writtenBlock(old, old) ?? old), written(block), text)
+        const whole = () => carry(textOf(writtenBlock(old, old) ?? old), textOf(block), text)
         for (const draft of [() => splicedList({ ...list, carry, write: writing }), whole]) {
           const carried = draft()
           if (carried === undefined) continue
@@ -113,7 +113,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, written: reado
   function splice(disk: DiskState, blocks: readonly Node[]): { analysis: BodyAnalysis; record: SpliceRecord } {
     const same = blocks.length === disk.nodes.length && blocks.every((block, i) => keyOf(block) === keyOf(disk.nodes[i].node))
     if (same) return { analysis: disk, record: { note: 'unchanged', preserved: blocks.length, serialized: 0 } }
-    const [newest] = written
+    const [newest] = textsOfOthers
     const isTakenBack =
       newest?.fm === disk.fm &&
       sameKeys(

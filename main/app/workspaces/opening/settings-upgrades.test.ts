@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -120,15 +120,15 @@ test('a take-in that a launch was killed in is done again, over what stores wrot
 
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'a file of 1.x that can’t be read holds up neither keys nor drafts, and is taken in once it can',
-  () => {
+  (context) => {
     const drafts = [{ id: 'd1', text: 'Not sent' }]
     const { at, launch, read } = computer({ ...OF_1X, 'data/downloads.json': 'list', 'data/drafts.json': { drafts } })
     // To read the memory of a process that has ended fails.
-    execFileSync('mount', ['--bind', '/proc/self/mem', at('data/downloads.json')])
+    if (spawnSync('mount', ['--bind', '/proc/self/mem', at('data/downloads.json')]).status !== 0) context.skip()
     try {
       expect(launch().lines).toContainEqual(expect.stringContaining('workspace settings migration stopped'))
     } finally {
-      execFileSync('umount', [at('data/downloads.json')])
+      spawnSync('umount', [at('data/downloads.json')])
     }
     expect(read(`${MACHINE}/keys/provider-configs.enc`)).toBe('keys')
     expect(read(`${DEFAULT}/.tesselwick/drafts/d1/draft.md`)).toBe('Not sent')

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -120,10 +120,10 @@ test('what a turn removed comes back with its folder, and a file that refuses ho
   expect([read('notes/plan.txt'), read('b.txt')]).toEqual(['the plan', 'old b.txt'])
 })
 
-test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring on a full disk loses nothing', async () => {
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring on a full disk loses nothing', async (context) => {
   const disk = at('disk')
   mkdirSync(disk)
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk]).status !== 0) context.skip()
   try {
     writeFileSync(at('disk/a.txt'), 'old'.repeat(8000))
     await turn('disk/a.txt', 'disk/a.txt')
@@ -139,7 +139,7 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring
     await restore()
     expect(read('disk/a.txt')).toBe('old'.repeat(8000))
   } finally {
-    execFileSync('umount', [disk])
+    spawnSync('umount', [disk])
   }
 })
 

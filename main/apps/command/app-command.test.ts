@@ -11,6 +11,7 @@ import { withinCall, type AppGuideHandOff } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import type { CallContext } from '../../shell/contracts.ts'
+import { redactorFor } from '../connections/redaction.ts'
 import { readConnection, recordConnection } from '../connections/standing.ts'
 import { appsForSessions } from '../for-agents.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
@@ -19,6 +20,7 @@ import { loadApp } from '../records/read-apps.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { appCapabilities } from './app-command.ts'
+import { redactValue } from './calling/failures.ts'
 import { appRequest } from './calling/requests.ts'
 
 const apps = createAppsConfig()
@@ -226,4 +228,17 @@ test('an app whose sign-in or key no longer serves waits for the person again', 
   isDisconnected = true
   await errorOf('request', { app: 'signed', method: 'get', path: '/' })
   expect(readConnection('signed')).toBeUndefined()
+})
+
+test('the sign-in is read once for an answer of many texts, and again after it may have changed', async () => {
+  const { store } = apps.oauth!
+  const renew = (token: string) => store.saveTokens('mail', { origin: 'https://a.test', value: { access_token: token } })
+  renew('first-token')
+  const reads = vi.spyOn(store, 'getTokens')
+  onTestFinished(() => reads.mockRestore())
+  const redact = redactorFor('mail', { type: 'mcp', url: 'https://a.test', auth: { kind: 'oauth' } }, undefined)
+  await Promise.resolve()
+  renew('second-token')
+  expect(new Set(redactValue(Array(1000).fill('first-token second-token'), redact))).toEqual(new Set(['[REDACTED] [REDACTED]']))
+  expect(reads.mock.calls.length).toBeLessThan(5)
 })

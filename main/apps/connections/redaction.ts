@@ -61,7 +61,12 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
   const learn = (secret: unknown, auth?: AppAuth) => {
     if (typeof secret === 'string' && secret && !patterns.has(secret)) patterns.set(secret, patternOf(secret, auth))
   }
+  let knowsTokens = false
   const learnTokens = () => {
+    // An answer can hold hundreds of thousands of texts, and nothing replaces a token while they are gone over.
+    if (knowsTokens) return
+    knowsTokens = true
+    queueMicrotask(() => (knowsTokens = false))
     const store = signsInDirectly(manifest) ? requireAppsConfig().oauth?.store : undefined
     const tokens = store?.getTokens(slug)?.value
     for (const secret of [tokens?.access_token, tokens?.refresh_token, store?.getClient(slug)?.['client_secret']]) learn(secret)

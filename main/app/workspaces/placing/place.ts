@@ -8,6 +8,7 @@ import { answerSetupIn } from '../../setup/answer-setup-in.ts'
 import { answerSetupByPlacing, refreshSetupFacts } from '../../setup/setup.ts'
 import { isFull } from '../folder-checks/free-space.ts'
 import type { RefusedFolder } from '../folder-checks/move-checks.ts'
+import { isSamePlace } from '../folder-checks/path-key.ts'
 import { workspaceMachineDirOf } from '../machine-folder.ts'
 import { problemWith } from '../opening/launch-verdict.ts'
 import { getLaunchRefusal } from '../opening/open-workspace.ts'
@@ -41,15 +42,21 @@ export function placeFirstFolder(picked: PickedPlace): Promise<Placed> {
 }
 
 async function place(picked: PickedPlace): Promise<Placed> {
-  const run = getWorkspaceRun()
-  if (run.kind === 'unplaced') {
-    const answer = await findPlace(run, picked)
-    if (answer) return answer
-  }
+  const run = runToPlace(picked)
+  const answer = run && (await findPlace(run, picked))
+  if (answer) return answer
   await startWorkspace()
   answerSetupByPlacing()
   refreshSetupFacts()
   return { kind: 'placed' }
+}
+
+/** Nothing where the folder was placed before, and only has to start. Where that one did not start, the person may pick another. */
+function runToPlace({ path: target }: PickedPlace): UnplacedRun | undefined {
+  const run = getWorkspaceRun()
+  if (run.kind === 'unplaced') return run
+  const { id, machineDir, path: placed } = run.workspace
+  return isSamePlace(placed, target) ? undefined : { kind: 'unplaced', id, machineDir }
 }
 
 /** Answers nothing once the workspace is placed here. */
@@ -75,8 +82,8 @@ async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace
   const log = logger.scope('workspace')
   try {
     const workspace = placeWorkspace({ folder: target, run, userDataDir, log, packaged: !IS_DEVELOPMENT, upgrades: workspaceUpgrades })
-    // A launch that had refused its workspace lacks what a started one needs.
-    if (getLaunchRefusal()) return await restartInto(workspace.machineDir)
+    // A launch that had refused its workspace lacks what a started one needs; one that began another holds on to that.
+    if (getLaunchRefusal() || getWorkspaceRun().kind !== 'unplaced') return await restartInto(workspace.machineDir)
     placeRun(workspace)
     return undefined
   } catch (error) {

@@ -124,6 +124,22 @@ test('a workspace that this computer knows opens by a restart, with the keys it 
   })
 })
 
+test('where the first folder does not start, the person can pick another one', async () => {
+  const { client, desktop, end, home } = await launch()
+  const restarts = vi.spyOn(desktop.capabilities.launches, 'restart')
+  const { startPlacedWorkspacesWith } = await import('./place.ts')
+  startPlacedWorkspacesWith(() => Promise.reject(new Error('EIO: i/o error, open')))
+  const [first, other] = ['Network', 'Here'].map((name) => path.join(home, name))
+  await expect(client.workspaces.place({ create: true, path: first })).rejects.toThrow('Internal server error')
+  expect(await client.workspaces.place({ create: true, path: other })).toEqual({ kind: 'relaunching' })
+  expect(restarts).toHaveBeenCalledOnce()
+  await end()
+
+  const again = await launch(home)
+  expect(again.initial).toMatchObject({ step: 'ai' })
+  expect(await again.client.workspaces.current()).toMatchObject({ path: other })
+})
+
 test('a lost workspace comes back only where its own record is, and a new one in its place takes no id of it', async () => {
   const first = await launch()
   const { home } = first

@@ -90,6 +90,8 @@ test('a failed request says what went wrong in words, and leads out of it', asyn
   expect(await page.title()).toBe('again')
   await failure.getByRole('button', { name: 'Details' }).click()
   await failure.getByText('429', { exact: true }).waitFor()
+  // What either turn changed in files can be taken back.
+  expect(await page.getByTitle('Undo 1').count()).toBe(2)
 })
 
 test('back online, a chat that two windows show goes on once', async () => {

@@ -201,11 +201,20 @@ const scene = (ends: Parameters<typeof conversation>[0], zoom = 1) =>
     return (
       <ChatCommandsContext value={commands}>
         <TranscriptSurfaceContext value={{ onStopCommand: ({ id }) => (document.title = `stop ${id}`) }}>
-          <Chat hasCard={ends === 'asking'} isRunning={ends !== 'failed'} messages={chat.transcript()} sessionId={sessionId} zoom={zoom} />
+          <TurnPiecesContext value={{ UndoReplyFiles }}>
+            <Chat
+              hasCard={ends === 'asking'}
+              isRunning={ends !== 'failed'}
+              messages={chat.transcript()}
+              sessionId={sessionId}
+              zoom={zoom}
+            />
+          </TurnPiecesContext>
         </TranscriptSurfaceContext>
       </ChatCommandsContext>
     )
   }
+const UndoReplyFiles = ({ messages }: { messages: readonly unknown[] }) => <button title={`Undo ${messages.length}`}>↶</button>
 export const Working = scene('working')
 export const Failed = scene('failed')
 export const Asking = scene('asking')

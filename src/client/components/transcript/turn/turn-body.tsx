@@ -51,7 +51,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
   const heldFrom = useHeldFrom(turn, isFolded)
   const pinned = usePinnedRow(turn, isFolded)
   const places = usePlaces()
-  const { RatingCard } = useTurnPieces()
+  const { RatingCard, UndoReplyFiles } = useTurnPieces()
   const { phase, rows } = turn
   const reached = rows.slice(0, heldFrom)
   const thinking = useThinking(turn, rows.at(heldFrom)?.kind === 'text')
@@ -119,6 +119,12 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
       <CommandCards endedAt={turn.endedAt} rows={reached} sessionId={sessionId} />
       {phase !== 'working' && replyEnd?.hasFooter && !isHeld && (
         <ReplyFoot chatId={chatId} isLast={isLast} messages={replyEnd.replies} onBranch={actions?.onBranch} />
+      )}
+      {/* Of a reply that was stopped or failed at its work, the changes can be taken back too. */}
+      {UndoReplyFiles && phase !== 'working' && replyEnd && !replyEnd.hasFooter && !isHeld && (
+        <div className={cn('-ml-0.5 flex h-7.5 items-center pt-1 empty:hidden', !isLast && '-mb-7.5')}>
+          <UndoReplyFiles chatId={chatId} messages={replyEnd.replies} />
+        </div>
       )}
       {/* Its foot comes once it is over, and moves nothing that is read. */}
       {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}

@@ -10,3 +10,28 @@ export function filesGoingBack(replies: readonly Replied[]) {
   const since = new Set(replies.flatMap(({ changedSince }) => changedSince)).difference(names)
   return { back, since: [...since] }
 }
+
+type Undone = { refused: { name: string; reason: string }[]; restored: string[] }
+
+/** Puts back what replies changed, one after the other. One that refuses holds up none of the others; where all do, the first tells why. */
+export async function undoEach<Reply extends Replied>(
+  replies: readonly Reply[],
+  { reasonOf, undo }: { reasonOf: (cause: unknown) => string; undo: (reply: Reply) => Promise<Undone> },
+): Promise<Undone> {
+  const all: Undone = { refused: [], restored: [] }
+  const failures: unknown[] = []
+  for (const reply of replies) {
+    try {
+      const { refused, restored } = await undo(reply)
+      all.refused.push(...refused)
+      // A file that several of them changed goes back step by step.
+      all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
+    } catch (cause) {
+      failures.push(cause)
+      const reason = reasonOf(cause) || 'It couldn’t be put back.'
+      all.refused.push(...reply.back.map(({ file }) => ({ name: nameOf(file), reason })))
+    }
+  }
+  if (failures.length && !all.restored.length) throw failures[0]
+  return all
+}

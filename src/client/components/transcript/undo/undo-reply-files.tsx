@@ -13,7 +13,7 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
-import { filesGoingBack } from './files-going-back.ts'
+import { filesGoingBack, undoEach } from './files-going-back.ts'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
 const { fileVersions, undoableReplies, undoReplyFiles } = rpcClient.workspace.chats
@@ -70,7 +70,10 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
 
   async function undo() {
     setUndoing(true)
-    const undone = await putBack(chatId, replies).catch((cause: unknown) => {
+    const undone = await undoEach(replies, {
+      reasonOf,
+      undo: ({ messageId }) => undoReplyFiles.call({ id: chatId, messageId }),
+    }).catch((cause: unknown) => {
       toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
       return undefined
     })
@@ -129,17 +132,6 @@ const MOST_NAMED = 12
 /** A turn can change hundreds of files. */
 const namesOf = (names: readonly string[]) =>
   names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED - 2).join(', ')} and ${names.length - MOST_NAMED + 2} more` : names.join(', ')
-
-async function putBack(chatId: ChatId, replies: readonly UndoableReply[]) {
-  const all: Awaited<ReturnType<typeof undoReplyFiles.call>> = { refused: [], restored: [] }
-  for (const { messageId } of replies) {
-    const { refused, restored } = await undoReplyFiles.call({ id: chatId, messageId })
-    all.refused.push(...refused)
-    // A file that several of them changed goes back step by step.
-    all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
-  }
-  return all
-}
 
 /** A small picture of a file, or the icon of its kind. */
 export function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {

@@ -3,12 +3,12 @@ import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
 import { settledWithin } from '../settled-within.ts'
 
 /** How long a window may take to show the tabs that it was given. */
-export const BRINGS_UP_LIMIT_MS = 3000
+const BRINGS_UP_LIMIT_MS = 3000
 
 /** Waits until a condition holds in a window's page and has been drawn. A page that draws nothing, or is gone, ends the wait too. */
-async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string, limit = BRINGS_UP_LIMIT_MS): Promise<void> {
+async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string): Promise<void> {
   const inPage = `new Promise((done) => {
-    const until = performance.now() + ${limit}
+    const until = performance.now() + ${BRINGS_UP_LIMIT_MS}
     const look = () => {
       if (${condition}) document.hidden ? done() : requestAnimationFrame(() => requestAnimationFrame(done))
       else if (performance.now() < until) requestAnimationFrame(look)
@@ -16,7 +16,7 @@ async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string, limi
     }
     look()
   }).then(() => null)`
-  await settledWithin(limit, window.run(inPage))
+  await settledWithin(BRINGS_UP_LIMIT_MS, window.run(inPage))
 }
 
 /** Waits until a window's strip shows exactly these tabs. It says how many it holds, since it may draw only some of them. */

@@ -87,6 +87,15 @@ test('forgetting never leaves the folder, and is told once', async () => {
   expect(readdirSync(dir)).toEqual(['c.md'])
 })
 
+test('a memory stays while another program holds the file that would say that it is gone', async () => {
+  saveMemory(dir, { name: 'tea', text: 'Likes tea' })
+  const records = path.join(root, '.tesselwick/devices', device, 'memories.jsonl')
+  rmSync(records)
+  mkdirSync(records)
+  await expect(forgetMemories(dir, ['tea'])).rejects.toThrow('EISDIR')
+  expect(readdirSync(dir)).toEqual(['tea.md'])
+})
+
 test('a forgotten memory comes back as it was, whatever its file is called, and never over another', async () => {
   const files = {
     'Trailing .md': 'one',

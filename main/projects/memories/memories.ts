@@ -132,11 +132,12 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
       .map(async (memory) => ({ ...memory, written: (await toldText(memory.path)) ?? memory.text })),
   )
   if (!memories.length) return []
-  await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))
+  // First: once a file is gone, its words are in what this answers alone.
   writeMemoryRecords(
     dir,
     memories.map((memory) => ({ file: path.basename(memory.path) })),
   )
+  await Promise.all(memories.map((memory) => rm(memory.path, { force: true })))
   publisher.publish('memory.changed', null)
   return memories
 }

@@ -17,6 +17,8 @@ export async function startIssuer() {
     /** How often it was asked for what. */
     asked: { register: 0, token: 0, refresh: 0 },
     isDown: false,
+    /** It takes requests, and answers none. */
+    isSilent: false,
     /** The person signs in on the page at this address; answers what their browser comes back with. */
     signIn(authorizationUrl: string | URL) {
       const { searchParams: asked } = new URL(authorizationUrl)
@@ -79,6 +81,7 @@ export async function startIssuer() {
         })
       if (request.method !== 'POST') return answer(404, {})
       if (issuer.isDown) return answer(503, {})
+      if (issuer.isSilent) return undefined
       if (pathname === '/register') {
         issuer.asked.register++
         return answer(201, { ...JSON.parse(body), client_id: `client-${randomUUID()}` })

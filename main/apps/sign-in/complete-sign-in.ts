@@ -5,6 +5,7 @@ import { credentialOrigin } from '../connections/credentials.ts'
 import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { withMcpClient } from '../mcp/client.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
+import { untilAborted } from '../oauth/until-aborted.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { runAppTest } from '../checks/run-app-test.ts'
 import { SignInError, SupersededSignInError } from './begin-sign-in.ts'
@@ -12,6 +13,8 @@ import { closeFlow, type ApiFlow, type McpFlow, type PendingFlow } from './pendi
 
 export type CompletedSignIn = { opensIn: SignInPlace; slug: string; toolCount?: number }
 
+/** The person's browser waits before an empty page. */
+const REDEEM_TIMEOUT_MS = 60_000
 const API_TEST_TIMEOUT_MS = 20_000
 const MCP_LIST_TIMEOUT_MS = 60_000
 
@@ -26,7 +29,7 @@ export async function completeMcpOAuth(
   if (flow.kind === 'api') return completeApiOAuth(flow, code)
   const { opensIn, slug } = flow
   try {
-    await flow.transport.finishAuth(code, issuer)
+    await untilAborted(flow.transport.finishAuth(code, issuer), AbortSignal.timeout(REDEEM_TIMEOUT_MS))
     const app = await loadApp(slug)
     if (!app.ok) {
       requireAppsConfig().disconnect(slug)
@@ -66,7 +69,7 @@ async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Pr
 export async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<CompletedSignIn, SignInError>> {
   const { givenUp, opensIn, slug } = flow
   try {
-    await flow.redeem(code)
+    await untilAborted(flow.redeem(code), AbortSignal.timeout(REDEEM_TIMEOUT_MS))
   } catch (cause) {
     return fail(new SignInError('unauthorized', describeMcpFailure(cause), cause))
   } finally {

@@ -1,5 +1,5 @@
 import { call } from '@orpc/server'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -147,6 +147,17 @@ test('a browser that comes back without a code says who ended the sign-in', asyn
   expect(readConnection('mail')?.status).toBe('needs-sign-in')
   await lapse((await begin()).state)
   expect(readConnection('mail')).toMatchObject({ status: 'needs-sign-in', ended: 'expired' })
+})
+
+test('a browser that comes back hears in time that the service never answers', async () => {
+  await setUp(mcpAt((await startServer()).url))
+  const { authorizationUrl } = await begin()
+  issuer.isSilent = true
+  const limit = AbortSignal.timeout.bind(AbortSignal)
+  const limits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => limit(200))
+  onTestFinished(() => limits.mockRestore())
+  expect(await receiveAppCallback(issuer.signIn(authorizationUrl))).toMatchObject({ outcome: 'failed' })
+  expect(readConnection('mail')?.status).toBe('failed')
 })
 
 test('agents never read the token that a broken server quotes as the person signs in', async () => {

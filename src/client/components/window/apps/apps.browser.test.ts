@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 
-type Scene = typeof globalThis & { calls: unknown[] }
+type Scene = typeof globalThis & { calls: unknown[]; stand: (slug: string, status: string) => void }
 /** The scenes have no icons. */
 const options = { expectedErrors: /status of 404|ERR_NAME_NOT_RESOLVED|ERR_UNKNOWN_URL_SCHEME/ }
 const calls = (page: Page) => page.evaluate(() => (globalThis as Scene).calls.splice(0))
@@ -95,6 +95,12 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
   await page.keyboard.press('Escape')
   expect(await holder()).toContain('Lists the calendars you can see.')
   await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_calendars' }]])
+
+  // Whoever signs in next may have another account.
+  await page.evaluate(() => (globalThis as Scene).stand('dayloom', 'needs-sign-in'))
+  await page.getByRole('heading', { name: 'Sign in to Dayloom' }).waitFor()
+  await page.evaluate(() => (globalThis as Scene).stand('dayloom', 'connected'))
+  await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_events' }]])
 })
 
 test('a key goes to the place that the page showed', async () => {

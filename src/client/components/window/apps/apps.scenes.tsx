@@ -140,13 +140,22 @@ const noted = (name: string, answer?: (input: never) => unknown) =>
     calls.push([name, input])
     return answer?.(input as never) ?? null
   })
+let changed = Promise.withResolvers<void>()
 const live = (read: () => unknown) =>
   os.handler(async function* () {
-    yield read()
-    await new Promise(() => {})
+    for (;;) {
+      yield read()
+      await changed.promise
+    }
   })
 
 let apps: readonly ListedApp[] = eight
+/** An app comes to stand otherwise. */
+function stand(slug: string, status: ListedApp['status']) {
+  apps = apps.map((app) => (app.slug === slug ? ({ ...app, status } as ListedApp) : app))
+  changed.resolve()
+  changed = Promise.withResolvers()
+}
 serveInPage({
   apps: {
     live: { catalogMarks: live(() => directory), list: live(() => ({ apps, invalid: [] })) },
@@ -188,7 +197,7 @@ const { AppRoute } = await import('./page/app-route.tsx')
 
 const note = (name: string) => (address: string, options?: object) => void calls.push([name, address, ...(options ? [options] : [])])
 const window = { ask: note('ask'), openPage: note('openPage'), openPath: note('openPath'), openScreen: note('openScreen') }
-Object.assign(globalThis, { calls })
+Object.assign(globalThis, { calls, stand })
 
 const Screen = () => (useLocation({ select: ({ pathname }) => pathname }) === '/apps' ? <AppsRoute /> : <AppRoute />)
 

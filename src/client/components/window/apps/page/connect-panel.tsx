@@ -1,6 +1,6 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
@@ -16,6 +16,12 @@ import { needOf } from './needs.ts'
 /** What the person gives or allows so that agents can use an app. What they see here is all that they agree to. */
 export function ConnectPanel({ app }: { app: ListedApp }) {
   const need = needOf(app)
+  const { slug } = app
+  const client = useQueryClient()
+  useEffect(() => {
+    // The next sign-in may be another account's, to which nothing belongs that the app has answered.
+    client.removeQueries({ queryKey: rpcClient.apps.inspector.key({ input: { slug } }) })
+  }, [client, slug])
   if (!need) return null
   return (
     <section aria-label={`Connect ${app.name}`} className="grid w-full max-w-120 gap-3 rounded-2xl bg-card p-4 shadow-sm">

@@ -18,15 +18,19 @@ export function systemNote(written: TemplateStringsArray, ...values: readonly st
   return `<${NOTE}>\n${carried(String.raw({ raw: dedented(written) }, ...values))}\n</${NOTE}>`
 }
 
+/** Letters that models read and no screen shows. Only some flags, such as Scotland's, are written with a few of them. */
+const HIDDEN_LETTERS = /(\u{1F3F4}[\u{E0030}-\u{E0039}\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu
+const withoutHidden = (text: string): string => text.replace(HIDDEN_LETTERS, '$1')
+
 /** Text of others as it may stand beside notes: it cannot begin or end one. Any other text stays as it is. */
-export const carried = (text: string): string => text.replace(SPOKEN_MARKER, '&lt;')
+export const carried = (text: string): string => withoutHidden(text).replace(SPOKEN_MARKER, '&lt;')
 
 /** The same where one line is meant. */
 export const line = (text: string): string => carried(text).replace(/[\n\v\f\r\u0085\u2028\u2029]+/g, ' ')
 
 /** A whole text of others inside a note or a context message, between tags that it cannot close. */
 export function enclosed(tag: (typeof ENCLOSED)[number], text: string): string {
-  return `<${tag}>\n${text.replace(ANY_MARKER, '&lt;')}\n</${tag}>`
+  return `<${tag}>\n${withoutHidden(text).replace(ANY_MARKER, '&lt;')}\n</${tag}>`
 }
 
 /** Stands for a value while the written text around it is put in order. */

@@ -1,6 +1,6 @@
 import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { enclosed, line } from '../notes/system-note.ts'
+import { carried, enclosed, line } from '../notes/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'
 import { setupSources, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
 
@@ -82,7 +82,7 @@ export function renderAvailableSkillsContext(skills: readonly ListedSkill[], ren
   ].filter((each) => each !== false)
   return [
     'The skills installed on this machine when this session started. Load one with `load_skill` by the exact name shown here.',
-    text,
+    carried(text),
     cut.join('\n'),
   ]
     .join('\n\n')

@@ -7,7 +7,7 @@ type Kind = SetupChange['kind']
 export type ProjectLook = NonNullable<SetupChange['project']>['after']
 type Looks = NonNullable<SetupChange['project']>
 type Touch = { existedBefore: boolean; kind: Kind; name: string }
-type Texts = NonNullable<SetupChange['memory']>
+export type MemoryTexts = NonNullable<SetupChange['memory']>
 
 type Tracker = {
   touched: Map<string, Touch>
@@ -15,7 +15,7 @@ type Tracker = {
   looks: Map<string, Looks>
   /** A rename is told once, under the new name. */
   renamedFrom: Set<string>
-  memoryTexts: Map<string, Texts>
+  memoryTexts: Map<string, MemoryTexts>
 }
 
 const trackers = new Map<string, Tracker>()
@@ -74,13 +74,20 @@ export function recordProjectChange(given: ProjectLooks, changes: readonly Proje
   if (!touched.has(key)) touched.set(key, { existedBefore, kind: 'project', name: after.name })
 }
 
-export function recordMemoryChange(name: string, { after, before }: Texts): void {
+export function recordMemoryChange(name: string, { after, before }: MemoryTexts): void {
   const tracker = runningTracker()
   if (!tracker) return
   const texts = { before: tracker.memoryTexts.has(name) ? tracker.memoryTexts.get(name)!.before : before, after }
   tracker.memoryTexts.set(name, texts)
   const key = touchKey('memory', name)
   if (!tracker.touched.has(key)) tracker.touched.set(key, { existedBefore: texts.before !== null, kind: 'memory', name })
+}
+
+/** The same for a change that somebody else may have made: what the turn is known to have done to the memory stands. */
+export function recordLikelyMemoryChange(name: string, texts: MemoryTexts): boolean {
+  if (runningTracker()?.memoryTexts.has(name)) return false
+  recordMemoryChange(name, texts)
+  return true
 }
 
 /** Notes a skill or an app that the running turn is about to change. */
@@ -101,7 +108,11 @@ export async function consumeSetupChanges(turn: Turn, isThereNow: (touch: Touch)
   const changes = await Promise.all(
     Array.from(tracker.touched.values())
       .filter(({ kind, name }) => kind !== 'project' || !tracker.renamedFrom.has(name))
-      .map(async (touch) => changeOf(touch, await isThereNow(touch), tracker)),
+      .map(async (touch) => {
+        // The person may have had a memory forgotten that the turn saved.
+        const memory = touch.kind === 'memory' ? tracker.memoryTexts.get(touch.name) : undefined
+        return changeOf(touch, memory ? memory.after !== null : await isThereNow(touch), tracker)
+      }),
   )
   return changes
     .filter((change) => change !== undefined)

@@ -94,6 +94,14 @@ test('each change around a chat is told once, and none when nothing changed', as
   expect((await toldEnvironments(of.chatId)).told).toEqual([expect.objectContaining({ outputFolder: at('Files') })])
 })
 
+test('a long text among the memories fills no chat', async () => {
+  saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
+  writeFileSync(at('Memory/diary.md'), 'Dear diary, '.repeat(10_000))
+  const told = (await say(await newChat())).join('\n')
+  expect(told).toContain('- diary: Dear diary')
+  expect(told.length).toBeLessThan(4000)
+})
+
 test('what the conversation was told before it was cut is told again', async () => {
   saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
   const of = await newChat()

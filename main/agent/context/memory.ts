@@ -1,9 +1,10 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { listMemories, memoryFolder } from '../../projects/memories/memories.ts'
-import { memoryDigest, type Memory } from '../../projects/memories/memory.ts'
+import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../projects/memories/memory.ts'
 import type { ContextPartMaker, OfSession } from '../contracts.ts'
 import { laidOver, partsAfter } from './told.ts'
 
@@ -54,5 +55,8 @@ async function lastCutOf({ chatId, sessionId }: OfSession) {
 
 async function rowOf({ at, chat, name, text }: Memory) {
   const from = chat && (await chatTitle(chat))
-  return { at, name, text: text.trim().split('\n', 1)[0], ...(from !== undefined && { from }) }
+  const [line] = text.trim().split('\n', 1)
+  // A file that was put there can be one long line, and every chat is told of it.
+  const shown = line.length > MEMORY_TEXT_MAX ? `${startOfText(line, MEMORY_TEXT_MAX)}…` : line
+  return { at, name, text: shown, ...(from !== undefined && { from }) }
 }

@@ -144,7 +144,8 @@ const ForgottenSchema = z.object({ name: text, written: text, at: z.number(), ch
 
 /** As much of a memory as Settings shows. What the person wrote themselves can be longer. */
 const SHOWN_LENGTH = 4000
-const shownMemory = (memory: Memory): Memory => ({ ...memory, text: startOfText(memory.text, SHOWN_LENGTH) })
+const shownMemory = (memory: Memory): Memory =>
+  memory.text.length > SHOWN_LENGTH ? { ...memory, text: `${startOfText(memory.text, SHOWN_LENGTH)}…` } : memory
 
 /** What the agent remembers of the person, as the settings show it. */
 export const memories = {

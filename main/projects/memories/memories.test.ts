@@ -69,6 +69,9 @@ test('a list on screen follows what the person writes into the folder', async ()
   expect((await lists.next()).value).toEqual({ dir, memories: [] })
   put('Coffee.md', 'Black.')
   expect((await lists.next()).value).toMatchObject({ memories: [{ name: 'Coffee', text: 'Black.' }] })
+  put('Diary.md', 'Today. '.repeat(1000))
+  const cut = expect.objectContaining({ name: 'Diary', text: expect.stringMatching(/^Today\..*…$/) })
+  expect((await lists.next()).value).toMatchObject({ memories: expect.arrayContaining([cut]) })
   closing.abort()
 })
 
@@ -144,6 +147,16 @@ test('what a turn did to memories goes back, however long the person’s text wa
   expect(await undoMemoryChanges(changes)).toEqual({ undone: 3, skipped: 1 })
   expect(readdirSync(dir).toSorted()).toEqual(['edited.md', 'gone.md', 'long.md'])
   expect(read('long.md')).toBe(`${long}\n`)
+})
+
+test('a memory goes back into its own file, whatever that is called', async () => {
+  const names = ['What? *', 'Trailing ', 'Mu\u0308ller']
+  for (const name of names) put(`${name}.md`, 'by the agent')
+  const changes = names.map((name) => ({ name: name.normalize('NFC'), before: 'by the person', after: 'by the agent' }))
+  expect(await undoMemoryChanges(changes)).toEqual({ undone: 3, skipped: 0 })
+  expect(saveMemory(dir, { name: 'M\u00fcller', text: 'corrected' }).replaced).toBe(true)
+  expect(readdirSync(dir).toSorted()).toEqual(names.map((name) => `${name}.md`).toSorted())
+  expect(names.map((name) => read(`${name}.md`))).toEqual(['by the person\n', 'by the person\n', 'corrected\n'])
 })
 
 test('front matter of older builds moves into the store once, and the rest of the file stays', async () => {

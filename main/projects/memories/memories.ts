@@ -1,4 +1,4 @@
-import { statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
@@ -88,17 +88,16 @@ export function saveMemory(dir: string, given: { name: string; text: string; cha
       `A memory holds at most ${MEMORY_TEXT_MAX} characters; this one is ${text.length}. Keep the fact and leave the rest to the chat.`,
     )
   }
-  return putMemory(dir, { ...given, text })
+  return putMemory(dir, { ...given, name: MemoryNameSchema.parse(given.name), text })
 }
 
-/** The same for what was there before: nobody takes letters from what the person wrote. */
+/** The same for what was there before: nobody takes letters from what the person wrote, or gives it another name. */
 export function putMemory(
   dir: string,
-  { at = Date.now(), chat, name: given, text }: { name: string; text: string; chat?: ChatId; at?: number },
+  { at = Date.now(), chat, name, text }: { name: string; text: string; chat?: ChatId; at?: number },
 ): { memory: Memory; replaced: boolean } {
-  const name = MemoryNameSchema.parse(given)
   const moment = new Date(Math.floor(at / 1000) * 1000)
-  const file = `${name}${ENDING}`
+  const file = fileNamed(dir, name)
   const place = path.join(dir, file)
   const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
   if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
@@ -108,6 +107,14 @@ export function putMemory(
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
   return { memory: { name, path: place, text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
+}
+
+/** The file of a memory. One that is there keeps the way in which another system wrote its letters. */
+function fileNamed(dir: string, name: string): string {
+  const file = `${name}${ENDING}`
+  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+  const entries = existsSync(dir) ? readdirSync(dir, { withFileTypes: true }) : []
+  return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
 }
 
 /** The memory of a name, or nothing: also for a name that would lead out of the folder. */

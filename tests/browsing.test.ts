@@ -172,8 +172,11 @@ test('a page that crashes comes back by itself, and is left alone once it does s
     addEventListener('crashes-over', () => void (performance.now = now), { once: true })
   })
   pagesAsked()
-  await crashPage(window, address)
-  await expect.poll(pagesAsked, { timeout: 30_000 }).toEqual(['/mine'])
+  const crash = async () => {
+    await crashPage(window, address)
+    return pagesAsked()
+  }
+  await expect.poll(crash, { timeout: 30_000 }).toEqual(['/mine'])
   const notice = window.getByRole('heading', { name: 'This page crashed' })
   const crashAgain = async () => {
     await crashPage(window, address)

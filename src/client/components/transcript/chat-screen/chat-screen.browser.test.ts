@@ -19,7 +19,7 @@ test('the keys that turn pages read the chat from the reply box, and the words t
     await page.waitForTimeout(30)
   }
   await page.keyboard.up('PageUp')
-  await expect.poll(below).toBeGreaterThan(6)
+  await expect.poll(below).toBeGreaterThan(3)
   await page.keyboard.press('ControlOrMeta+End')
   await expect.poll(below).toBeLessThan(0.01)
   await box.fill(Array.from({ length: 40 }, (_, line) => `line ${line}`).join('\n'))

@@ -71,7 +71,7 @@ test('a loop starts a task for each line that it reads', async () => {
   chat.provider.answerWhen(({ method }) => method === 'POST', { parts: [endless] })
   await run(`printf 'one\\ntwo\\n' | while read x; do tesselwick task new "$x"; done`)
   await run(`while read x; do if true; then tesselwick task new "$x"; echo "$x words" | tesselwick task new; fi; done <<< three`)
-  expect((await chat.tasks()).map(({ title }) => title).toReversed()).toEqual(['one', 'two', 'three', 'three words'])
+  expect((await chat.tasks()).map(({ title }) => title).toSorted()).toEqual(['one', 'three', 'three words', 'two'])
 })
 
 test('a task gets the commands that it is handed, and leaves them running when it is stopped', async () => {

@@ -78,7 +78,14 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
 test('letting a tab go over its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
   await expect.poll(() => keptStrips(app).join()).toMatch(/"\/new-tab",\s*"\/chats"[^]*inbox-open/)
-  const before = keptStrips(app)
+  let before: string[] = []
+  // A busy machine may still be writing down how the app came up.
+  const hasSettled = async () => {
+    before = keptStrips(app)
+    await window.waitForTimeout(1500)
+    return before.join() === keptStrips(app).join()
+  }
+  await expect.poll(hasSettled).toBe(true)
   await hold(window, 1, [300, 80], [500, 300], [220, 20])
   await window.mouse.up()
   await window.waitForTimeout(1500)

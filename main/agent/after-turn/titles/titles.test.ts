@@ -1,3 +1,5 @@
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { renameChat } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -9,7 +11,7 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, RetryError } from 'ai'
 import { afterEach, expect, test, vi } from 'vitest'
-import { startProvider, type Provider, type ProviderRequest } from '../../../../tests/provider/start-provider.ts'
+import { startProvider, type Provider, type ProviderRequest, type Reply } from '../../../../tests/provider/start-provider.ts'
 import { installExceptionRecorder } from '../../../base/capture-exception.ts'
 import { sendMessage } from '../../send.ts'
 import { openTurns } from '../../session/turns.fixture.ts'
@@ -24,14 +26,18 @@ let titling: string[] = []
 let titles: (string | Promise<string>)[] = []
 const isTitling = ({ text }: ProviderRequest) => text.includes(JSON.stringify(TITLE_INSTRUCTION).slice(1, 60))
 
-async function open() {
-  turns = await openTurns(await startProvider())
+type Opening = { reply?: Reply | string; type?: AIProviderType }
+
+async function open({ reply = 'Rent is due on the first.', type = 'openai-compatible' }: Opening = {}) {
+  const provider = await startProvider()
+  const connection = { id: AIProviderConfigIdSchema.parse('tests'), type, baseURL: `${provider.address}/v1`, cacheIdentifier: 'tests' }
+  turns = await openTurns(provider, { connection: { ...connection, apiKey: 'key' } })
   titling = []
   turns.provider.answerWhen(isTitling, ({ text }) => {
     titling.push(text)
     return titles.shift() ?? 'Out of names'
   })
-  turns.provider.answerWhen(({ method }) => method === 'POST', 'Rent is due on the first.')
+  turns.provider.answerWhen(({ method }) => method === 'POST', reply)
   stops = [startSettling(), startTitles()]
 }
 afterEach(async () => {
@@ -70,6 +76,23 @@ test('a chat gets a name from its first message and a better one when it settles
   await send('And in May?')
   await turns.rest()
   expect(titling).toHaveLength(4)
+})
+
+test.each([
+  ['comes', true],
+  ['is stopped', false],
+])('a name holds up no reply of a server on the same computer: it is looked for once that %s', async (_, comes) => {
+  const rest = Promise.withResolvers<void>()
+  await open({ reply: { parts: ['Rent is ', rest.promise, 'due.'] }, type: 'ollama' })
+  titles = ['Rent']
+  await send('When is the rent due?')
+  await turns.provider.request(0)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(titling).toEqual([])
+  if (comes) rest.resolve()
+  else turns.stop()
+  await titled('Rent', comes)
+  expect(titling).toHaveLength(1)
 })
 
 test.each([

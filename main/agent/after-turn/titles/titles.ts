@@ -1,5 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -26,10 +28,20 @@ const ASKS_WITHOUT_A_NAME = 3
 
 /** Names chats as they are first written to and as they settle, until the answered function is called. */
 export function startTitles(): () => void {
-  installSendServices({ nameChat: nameNewChat })
+  /** New chats with models on the person's computer, whose servers answer one request at a time: a name would hold up the reply. */
+  const waiting = new Map<ChatId, NewChat>()
+  installSendServices({
+    nameChat: async (chat) => {
+      if (isLocalServer(chat.model.params.provider as AIProviderType)) waiting.set(chat.chatId, chat)
+      else await nameNewChat(chat)
+    },
+  })
   const stop = publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
+    const unnamed = waiting.get(chatId)
+    waiting.delete(chatId)
     // A stopped turn says little of what the chat is about.
-    if (!by) retitleOnSettle({ chatId, sessionId }).catch((error: unknown) => capture(error, { chatId }))
+    const naming = by ? unnamed && nameNewChat(unnamed) : retitleOnSettle({ chatId, sessionId })
+    naming?.catch((error: unknown) => capture(error, { chatId }))
   })
   return () => {
     installSendServices({ nameChat: undefined })
@@ -37,9 +49,10 @@ export function startTitles(): () => void {
   }
 }
 
+type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }
+
 /** Names a chat from the first message in it. */
-async function nameNewChat(given: OfSession & { message: SessionMessage; model: AIGatewayModel }): Promise<void> {
-  const { chatId, message, model, sessionId } = given
+async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Promise<void> {
   if (sessionId !== sessionOfChat(chatId)) return
   await oneAtATime(chatId, async () => {
     const named = await nameChat({ chatId, message, model })

@@ -1,6 +1,6 @@
 // The panel of dialogs and alert dialogs and what stands in it, alike but for their names and how much they dim the window.
 import { Dialog as Primitive } from '@base-ui/react/dialog'
-import { useContext, useRef, type ComponentProps } from 'react'
+import { useContext, useRef, type ComponentProps, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { useAppZoomStyle } from '../../hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../hooks/use-covers-guests.ts'
 import { usePortalContainer } from '../../hooks/use-portal-container.ts'
@@ -56,7 +56,12 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
       <Portal>
         <Overlay />
         {/* The window's room in the panel's own pixels, whatever the zoom. */}
-        <Primitive.Viewport className="@container fixed inset-0 z-50 grid place-items-center p-6" ref={room} style={useAppZoomStyle()}>
+        <Primitive.Viewport
+          className="@container fixed inset-0 z-50 grid place-items-center p-6"
+          onKeyDown={stayInside}
+          ref={room}
+          style={useAppZoomStyle()}
+        >
           <Primitive.Popup
             data-slot={`${slot}-content`}
             initialFocus={() => longText(room.current) ?? true}
@@ -116,6 +121,13 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
   )
 
   return { Portal, Overlay, Content, Header, Title, Description, Body, Footer }
+}
+
+/** From one end of the panel the keyboard comes to the other a frame later. A Tab before that would lead to what the dialog covers. */
+function stayInside(event: ReactKeyboardEvent): void {
+  const { currentTarget, key, target } = event
+  const isBetween = target instanceof Element && target.hasAttribute('data-base-ui-focus-guard') && currentTarget.contains(target)
+  if (key === 'Tab' && isBetween) event.preventDefault()
 }
 
 /** The body of a dialog that is there to be read: with the focus in it, the keys scroll it. */

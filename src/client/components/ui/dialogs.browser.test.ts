@@ -49,6 +49,19 @@ test('one Escape closes one thing, and the focus goes back step by step', async 
   expect(await dialog.count()).toBe(1)
 })
 
+test('a held Tab key stays in the dialog, however long a frame takes', async () => {
+  const page = await openScene(import.meta.url, 'Nested')
+  await page.getByRole('button', { name: 'Edit' }).click()
+  await expect.poll(() => focused(page)).toBe('More')
+  await page.evaluate(() => {
+    const nextFrame = requestAnimationFrame
+    window.requestAnimationFrame = (callback) => window.setTimeout(() => nextFrame(callback), 1000)
+  })
+  for (let count = 0; count < 4; count++) await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.closest('[data-slot=dialog-portal]') !== null)).toBe(true)
+  await expect.poll(() => focused(page)).toBe('More')
+})
+
 test('dialogs hold the window outermost first, and only in the tab that is up', async () => {
   const page = await openScene(import.meta.url, 'Nested')
   const holds = () => page.locator('output').textContent()

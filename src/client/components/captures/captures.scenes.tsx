@@ -42,6 +42,9 @@ Object.assign(window, { capturing })
 
 export const Elements = () => (
   <div role="main" style={{ position: 'fixed', left: -50, top: 20, width: 200, height: 100 }}>
+    <div style={{ visibility: 'hidden' }}>
+      <p>A diary in another tab</p>
+    </div>
     {' Spring \n tour '}
     <button aria-label={'x'.repeat(100)} style={{ position: 'absolute', left: 60, top: 0, width: 40, height: 40 }} type="button" />
     <span style={{ position: 'absolute', left: 0, top: 0, width: 40, height: 40 }}>out of sight</span>

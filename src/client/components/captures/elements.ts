@@ -16,6 +16,7 @@ export function elementsOnScreen(): CapturedElement[] {
   )
   while (elements.length < MAX_ELEMENTS && walker.nextNode()) {
     const element = walker.currentNode as Element
+    if (!isSeen(element)) continue
     const { bottom, height, left, right, top, width } = element.getBoundingClientRect()
     if (width < MIN_SIDE || height < MIN_SIDE || right <= 0 || bottom <= 0 || left >= innerWidth || top >= innerHeight) continue
     const [x, y] = [Math.max(0, left), Math.max(0, top)]
@@ -23,6 +24,9 @@ export function elementsOnScreen(): CapturedElement[] {
   }
   return elements
 }
+
+/** Tabs that are not up stay in the page, with the words in them. */
+const isSeen = (element: Element) => element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 
 export function elementLabel(element: Element): string {
   const name = element.getAttribute('aria-label')
@@ -34,7 +38,9 @@ export function elementLabel(element: Element): string {
 
 /** Reads no further than it needs: the outermost elements hold all text of the window. */
 function beginningOf(element: Element): string {
-  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT, ({ parentElement }) =>
+    parentElement && isSeen(parentElement) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_REJECT,
+  )
   let text = ''
   while (text.length <= TEXT_LETTERS && texts.nextNode()) {
     text = `${text}${texts.currentNode.nodeValue ?? ''}`.replaceAll(/\s+/g, ' ').trimStart()

@@ -101,6 +101,8 @@ export type EndedTurn = OfSession & {
 export type TurnHook = {
   /** Before the first step. */
   begins?: (turn: OfSession) => Promise<void> | void
+  /** After the last of a reply's calls. Only what goes on in the background may still work for the turn. */
+  callsEnd?: (turn: OfSession) => Promise<void> | void
   /** After the last write of the last step, before anybody hears that the turn is over. */
   ends?: (turn: EndedTurn) => Promise<void> | void
 }

@@ -56,8 +56,8 @@ export async function holdOriginals(
     goesOn: () => void (isLong = true),
     async settle(made) {
       if (isOver) return
-      for (const { bytes, file, real } of await end())
-        if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file)
+      for (const { bytes, file, mode, real } of await end())
+        if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, mode)
       // What the turn made itself is never taken for the person's own, whatever is written there later.
       for (const file of made) await keep(undefined, file)
     },

@@ -11,7 +11,7 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
-import type { OfSession, TurnStages } from '../contracts.ts'
+import type { OfSession, TurnHook, TurnStages } from '../contracts.ts'
 import { abortReasonOf, type AbortReason } from '../step/abort-reason.ts'
 import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
 import { REQUEST_ABORT_BACKSTOP_MS, runStep, type SettledStep } from '../step/run-step.ts'
@@ -332,6 +332,7 @@ export class SessionActor {
       await Promise.race([Promise.allSettled(calls), abortedOrAfter(undefined, CALLS_GRACE_MS)])
     }
     if (signal.aborted) await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
+    await this.#hooks('callsEnd', this.#of)
   }
 
   async #stopCalls(calls: readonly ToolPart[], reason: AbortReason) {
@@ -410,10 +411,7 @@ export class SessionActor {
     })
   }
 
-  async #hooks<Moment extends 'begins' | 'ends'>(
-    moment: Moment,
-    turn: Parameters<NonNullable<NonNullable<TurnStages['hooks']>[number][Moment]>>[0],
-  ) {
+  async #hooks<Moment extends keyof TurnHook>(moment: Moment, turn: Parameters<NonNullable<TurnHook[Moment]>>[0]) {
     for (const hook of this.#input.stages.hooks ?? []) {
       try {
         await (hook[moment] as ((given: typeof turn) => unknown) | undefined)?.(turn)

@@ -41,8 +41,9 @@ async function write(names: string) {
     if (name === 'notes/plan.txt') {
       // A program removed it: the app hears of that only afterwards.
       const held = readFileSync(file)
+      const { mode } = statSync(file)
       rmSync(path.dirname(file), { recursive: true })
-      await keepOriginalOf(turns)(held, file)
+      await keepOriginalOf(turns)(held, file, mode)
       continue
     }
     await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
@@ -92,6 +93,27 @@ test('one press takes back what a reply changed, and leaves what the person chan
   expect(await undo()).toEqual({ restored: [], refused: [] })
 })
 
+test('what the person changes while the turn still runs stays too, and what the agent wrote again since goes back', async () => {
+  const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
+  const thinking = [Promise.withResolvers<string>(), Promise.withResolvers<string>()]
+  turns.provider.answer(
+    writes('a.txt b.txt c.txt'),
+    { parts: [thinking[0].promise, ...writes('c.txt').parts] },
+    { parts: [thinking[1].promise] },
+  )
+  await turns.say('Change them')
+  for (const [step, { resolve }] of thinking.entries()) {
+    await turns.provider.request(step + 1)
+    writeFileSync(at(['c.txt', 'b.txt'][step]), 'mine')
+    resolve('Well. ')
+  }
+  await turns.rest()
+  const [{ back, changedSince, messageId }] = await undoableReplies(turns.chatId)
+  expect([back.map(({ file }) => path.basename(file)), changedSince]).toEqual([['a.txt', 'c.txt'], ['b.txt']])
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+})
+
 test('what a stopped turn changed can be taken back, also where the person wrote again before the stop', async () => {
   turns.provider.answer({ parts: [{ tool: 'write', input: { name: 'a.txt' } }] }, { parts: ['Now the ', new Promise(() => {})] })
   await turns.say('Change it')
@@ -108,6 +130,7 @@ test('what a stopped turn changed can be taken back, also where the person wrote
 test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {
   mkdirSync(at('notes'))
   writeFileSync(at('notes/plan.txt'), 'the plan')
+  chmodSync(at('notes/plan.txt'), 0o710)
   await turn('a.txt notes/plan.txt b.txt', 'a.txt')
   const [{ back, messageId }] = await undoableReplies(turns.chatId)
   expect(back).toHaveLength(3)
@@ -118,6 +141,7 @@ test('what a turn removed comes back with its folder, and a file that refuses ho
     refused: [{ name: 'a.txt', reason: "That file is now a link, so it can't be restored." }],
   })
   expect([read('notes/plan.txt'), read('b.txt')]).toEqual(['the plan', 'old b.txt'])
+  expect(statSync(at('notes/plan.txt')).mode & 0o777).toBe(0o710)
 })
 
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring on a full disk loses nothing', async (context) => {
@@ -188,6 +212,7 @@ test('each version of a file can be read and put back, and that again', async ()
 })
 
 test('a file that can’t be restored stays as it is, and nothing is left of the attempt', async () => {
+  chmodSync(at('a.txt'), 0o600)
   await turn('a.txt', 'a.txt')
   const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
   const copy = versions.at(-1)!.copy!
@@ -209,6 +234,7 @@ test('a file that can’t be restored stays as it is, and nothing is left of the
   chmodSync(folder, 0o755)
   expect(await restore()).not.toHaveProperty('replaced')
   expect(read('a.txt')).toBe('old a.txt')
+  expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
 })
 
 test('copies are numbered, reused and trimmed, the oldest first', async () => {

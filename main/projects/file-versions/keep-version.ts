@@ -1,13 +1,14 @@
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, lutimes, mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, lutimes, mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
-import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '../../shell/file-system/held-folder.ts'
 
 // Copies of a file as it once was, in a folder of the file's own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the chat's
-// work folder, where its agent writes as well: a link there must lead no copy elsewhere.
+// work folder, where its agent writes as well: a link there must lead no copy elsewhere. A copy has its file's permissions: it is as
+// private, and a file that is made anew from it is as it was.
 
 /** Larger files are neither copied nor read for their digest. */
 export const MAX_COPIED_BYTES = 10 * 1024 * 1024
@@ -38,17 +39,20 @@ type Keeping = Known & {
   read?: () => Promise<Uint8Array>
   /** What it held before it was written over or removed, whatever is there now. */
   held?: Uint8Array
+  /** Its permissions then. */
+  mode?: number | undefined
 }
 
 /** Keeps a version of a file. Answers nothing for what is no file, or may not be read. */
 export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
   const { file, folder, fresh = false, held, kept = [], read, taken } = keeping
-  const stats = held ? undefined : await stat(file).catch(() => undefined)
+  const stats = await stat(file).catch(() => undefined)
   if (!held && !stats?.isFile()) return undefined
+  const mode = keeping.mode ?? (stats?.isFile() ? stats.mode : undefined)
   const newest = kept.at(-1)
   const top = Math.max(0, ...kept.map(({ number }) => number))
   const numberOf = (hash: string) => (!fresh && newest?.hash === hash ? newest.number : undefined)
-  if (stats && stats.size > MAX_COPIED_BYTES) {
+  if (!held && stats && stats.size > MAX_COPIED_BYTES) {
     const hash = statHash(stats)
     return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
   }
@@ -57,18 +61,18 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   const hash = bytes ? digest(bytes) : await hashOfFile(file)
   const size = bytes?.length ?? stats?.size ?? 0
   const matching = numberOf(hash)
-  const reused = matching === undefined ? undefined : await copyOf({ hash, kept, number: matching })
+  const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
   if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
 
   const own = await folderFor({ file, folder, kept, taken })
   const ending = path.extname(file)
   const source = bytes ?? file
   if (matching !== undefined) {
-    const copy = await copyAs(source, own, matching, ending)
+    const copy = await copyAs(source, own, matching, ending, mode)
     if (copy) return { copy, hash, number: matching, size }
   }
   for (let number = top + 1; ; number++) {
-    const copy = await copyAs(source, own, number, ending)
+    const copy = await copyAs(source, own, number, ending, mode)
     if (copy) return { copy, hash, number, size }
   }
 }
@@ -119,13 +123,26 @@ export async function rememberedHash(file: string): Promise<string | undefined> 
   return hash
 }
 
+type Wanted = { hash: string; kept: readonly EarlierVersion[]; mode: number | undefined; number: number }
+
 /** A copy of that version that nobody has edited since. */
-async function copyOf({ hash, kept, number }: { hash: string; kept: readonly EarlierVersion[]; number: number }) {
+async function copyOf({ hash, kept, mode, number }: Wanted) {
   for (const { copy, number: each } of kept.toReversed()) {
-    if (copy !== undefined && each === number && (await hashOfFile(copy).catch(() => undefined)) === hash) return copy
+    if (copy === undefined || each !== number || (await hashOfFile(copy).catch(() => undefined)) !== hash) continue
+    // The file may have been made private, or a program, since. A copy that can't follow serves all the same.
+    if (mode !== undefined) await giveMode(copy, mode).catch(() => {})
+    return copy
   }
   return undefined
 }
+
+async function giveMode(copy: string, mode: number) {
+  const handle = await openToRead(copy, READ_FLAGS | NO_FOLLOW)
+  await handle.chmod(modeOfCopy(mode)).finally(() => handle.close())
+}
+
+/** It has to be read again. */
+const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
 
 /** Bundles that look like one file to a person. Their versions' folder must not look like one too. */
 const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
@@ -165,14 +182,14 @@ async function inFolder<Answer>(root: string, folder: string, work: (held: HeldF
 }
 
 /** Writes `v3.svg` from a file or from bytes; nothing where there is one already. */
-export async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string): Promise<string | undefined> {
+async function copyAs(source: string | Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
   const name = `v${number}${ending}`
   // The work folder, above that of all versions and the file's own: where it lies, no agent writes.
   return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
     const target = at(name)
     try {
       if (typeof source === 'string') await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-      else await writeFile(target, source, { flag: 'wx' })
+      else await writeCopy(target, source, mode)
     } catch (error) {
       if (codeOf(error) === 'EEXIST') return undefined
       // A full disk took the beginning of it.
@@ -184,4 +201,14 @@ export async function copyAs(source: string | Uint8Array, folder: string, number
     await lutimes(target, now, now)
     return path.join(folder, name)
   })
+}
+
+async function writeCopy(target: string, bytes: Uint8Array, mode: number | undefined) {
+  const handle = await open(target, 'wx', mode === undefined ? 0o666 : 0o600)
+  try {
+    await handle.writeFile(bytes)
+    if (mode !== undefined) await handle.chmod(modeOfCopy(mode))
+  } finally {
+    await handle.close()
+  }
 }

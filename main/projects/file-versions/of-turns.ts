@@ -2,7 +2,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TurnHook } from '../../agent/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
-import { beginTurnFileVersions, keepOriginal } from './originals.ts'
+import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft } from './originals.ts'
 import { keepTurnFileVersions } from './turn-versions.ts'
 import { keptOf, versionRecords, type VersionRecord } from './version-records.ts'
 
@@ -11,13 +11,14 @@ export const fileVersionsOfTurns: TurnHook = {
   begins({ chatId, sessionId }) {
     // The records are read with the first file that is written; most turns write none.
     let records: Promise<VersionRecord[]> | undefined
-    beginTurnFileVersions(sessionId, async (file, folder) => keptOf(await (records ??= versionRecords(chatId)), file, folder))
+    beginTurnFileVersions({ chatId, sessionId }, async (file, folder) => keptOf(await (records ??= versionRecords(chatId)), file, folder))
   },
+  callsEnd: ({ chatId }) => noteWhatIsLeft(chatId),
   ends: keepTurnFileVersions,
 }
 
 /** For the shell and the file tools: what they are about to write over. */
 export const keepOriginalOf =
   ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
-  (bytes, hostPath) =>
-    keepOriginal({ bytes, chatId, hostPath, sessionId })
+  (bytes, hostPath, mode) =>
+    keepOriginal({ bytes, chatId, hostPath, mode, sessionId })

@@ -5,7 +5,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
-import { keepVersion, type Known } from './keep-version.ts'
+import { currentHash, keepVersion, type Known } from './keep-version.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
 // What files held before a running turn first wrote them. Only with that can the turn's changes be taken back.
@@ -16,35 +16,60 @@ export const MOST_ORIGINALS = 500
 export const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 
 type TurnOriginals = {
+  chatId: ChatId
   files: VersionEntry[]
   bytes: number
   seen: Set<string>
+  /** Files that the chat wrote since `noteWhatIsLeft` last looked at them. */
+  written: Set<string>
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
 }
 const turns = new Map<SessionId, TurnOriginals>()
 
-export function beginTurnFileVersions(sessionId: SessionId, knownOf: TurnOriginals['knownOf']): void {
-  turns.set(sessionId, { bytes: 0, files: [], knownOf, seen: new Set() })
+type OfTurn = { chatId: ChatId; sessionId: SessionId }
+
+export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, knownOf: TurnOriginals['knownOf']): void {
+  turns.set(sessionId, { bytes: 0, chatId, files: [], knownOf, seen: new Set(), written: new Set() })
 }
 
-/** Ends a turn's tracking, and hands over what it kept. */
-export function takeOriginals(sessionId: SessionId): VersionEntry[] {
-  const files = turns.get(sessionId)?.files ?? []
+/** Ends a turn's tracking, and hands over what it kept of the files that it changed. */
+export async function takeOriginals(sessionId: SessionId): Promise<VersionEntry[]> {
+  const turn = turns.get(sessionId)
   turns.delete(sessionId)
-  return files
+  if (!turn) return []
+  await lookAtWritten(turn)
+  return turn.files.filter(({ hash, left }) => left !== hash)
 }
 
-type Original = {
+/** The chat and its tasks work on the same files. */
+const turnsOf = (chatId: ChatId) => turns.values().filter((turn) => turn.chatId === chatId)
+
+/** Notes how a chat's calls leave their files. Only so can it be told later whether somebody changed one since, be it while the turn ran. */
+export async function noteWhatIsLeft(chatId: ChatId): Promise<void> {
+  await Promise.all(turnsOf(chatId).map(lookAtWritten))
+}
+
+async function lookAtWritten(turn: TurnOriginals) {
+  const { files, written } = turn
+  turn.written = new Set()
+  const look = async (entry: VersionEntry) => {
+    entry.left = (await currentHash(entry.hostPath)) ?? null
+  }
+  await Promise.all(files.filter(({ hostPath }) => written.has(hostPath)).map(look))
+}
+
+type Original = OfTurn & {
   /** Nothing for what was no file, or is too large. */
-  bytes?: Uint8Array
-  chatId: ChatId
+  bytes?: Uint8Array | undefined
   hostPath: string
-  sessionId: SessionId
+  /** Its permissions then, where they can no longer be seen. */
+  mode?: number | undefined
 }
 
 /** Keeps what a file held before the turn's first write to it. Answers whether the turn takes more; never fails a write. */
-export async function keepOriginal({ bytes, chatId, hostPath, sessionId }: Original): Promise<boolean> {
+export async function keepOriginal({ bytes, chatId, hostPath, mode, sessionId }: Original): Promise<boolean> {
+  for (const { written } of turnsOf(chatId)) written.add(hostPath)
   const turn = turns.get(sessionId)
   if (!turn) return false
   const takesMore = () => turn.files.length < MOST_ORIGINALS && turn.bytes < MOST_ORIGINAL_BYTES
@@ -56,7 +81,7 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId }: Origi
   turn.bytes += bytes.length
   try {
     const folder = path.join(work, VERSIONS_FOLDER)
-    const kept = await keepVersion({ file: hostPath, folder, held: bytes, ...(await turn.knownOf(hostPath, folder)) })
+    const kept = await keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
     if (kept?.copy) turn.files.push({ ...kept, hostPath, path: path.basename(hostPath) })
     else turn.bytes -= bytes.length
   } catch (error) {

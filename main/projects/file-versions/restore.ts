@@ -150,7 +150,8 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   if (!before) await mkdir(path.dirname(file), { recursive: true })
   if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
   const isPut = await replaceFile(file, bytes, {
-    ...(before && { like: before }),
+    // A file that has gone comes back with the permissions that it had.
+    like: before ?? { mode: (await stat(version.copy)).mode },
     mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
     temporary: temporaryBeside(file, 'restore-'),
   })

@@ -3,7 +3,7 @@ import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-lin
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { EndedTurn } from '../../agent/contracts.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
-import { currentHash, keepVersion } from './keep-version.ts'
+import { keepVersion } from './keep-version.ts'
 import { takeOriginals, type VersionEntry } from './originals.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -24,21 +24,14 @@ export async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // In every case: it ends their tracking.
-  const originals = takeOriginals(sessionId)
+  const originals = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
-  const changed = await withWhatIsLeft(originals)
-  if (changed.length) await saveVersions(of, { files: changed, kind: 'original' })
+  if (originals.length) await saveVersions(of, { files: originals, kind: 'original' })
   const named = await keepNamedFiles(turn)
   if (named.length) await saveVersions(of, { files: named })
-  if (changed.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
-}
-
-/** With how the turn left each file: only so can it be told later whether somebody changed it since. */
-async function withWhatIsLeft(originals: readonly VersionEntry[]): Promise<VersionEntry[]> {
-  const left = await Promise.all(originals.map(({ hostPath }) => currentHash(hostPath)))
-  return originals.flatMap((entry, index) => (left[index] === entry.hash ? [] : [{ ...entry, left: left[index] ?? null }]))
+  if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
 }
 
 /** Keeps a version of every file that the reply hands over. */

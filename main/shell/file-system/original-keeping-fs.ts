@@ -2,8 +2,11 @@ import path from 'node:path'
 import type { ShellFileSystem } from '../contracts.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
-/** Hears what a file held before the agent first wrote it, nothing for what was no file; answers whether it takes more. */
-export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string) => Promise<boolean>
+/**
+ * Hears what a file held before the agent first wrote it, nothing for what was no file; answers whether it takes more. `mode` are the
+ * file's permissions then, from whoever tells of it only afterwards.
+ */
+export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string, mode?: number) => Promise<boolean>
 
 /** Larger files are not kept. */
 const MAX_ORIGINAL_BYTES = 10 * 1024 * 1024

@@ -16,12 +16,12 @@ const READ_WITHIN_MS = 1000
 const REMEMBERED = 4
 
 /** `changedAt` also moves where a program sets back the time of what it wrote. */
-type SeenFile = { changedAt: number; size: number }
+type SeenFile = { changedAt: number; mode: number; size: number }
 type HeldFile = SeenFile & Read
 type Held = Map<string, HeldFile>
 /** `real`: where the file lay. A folder on the way may have been a link, and be none any more. */
 type Read = { bytes: Uint8Array; real: string }
-export type ChangedFile = Read & { file: string }
+export type ChangedFile = Read & { file: string; mode: number }
 
 export type HeldFiles = ReturnType<typeof createHeldFiles>
 
@@ -53,7 +53,7 @@ export function createHeldFiles(now = () => performance.now()) {
       open.delete(call)
       return Array.from(held).flatMap(([file, before]) => {
         const after = seenAt(file)
-        return after && isSame(before, after) ? [] : [{ file, bytes: before.bytes.slice(), real: before.real }]
+        return after && isSame(before, after) ? [] : [{ file, bytes: before.bytes.slice(), mode: before.mode, real: before.real }]
       })
     },
   }
@@ -108,7 +108,7 @@ function entriesOf(folder: string): Dirent[] {
 function seenAt(file: string): SeenFile | undefined {
   try {
     const stats = lstatSync(file, { throwIfNoEntry: false })
-    return stats?.isFile() ? { changedAt: stats.ctimeMs, size: stats.size } : undefined
+    return stats?.isFile() ? { changedAt: stats.ctimeMs, mode: stats.mode, size: stats.size } : undefined
   } catch {
     return undefined // it can't be looked at, and so not be kept
   }

@@ -10,8 +10,8 @@ import { codeOf, NO_FOLLOW } from './own-file.ts'
 export type ReplaceOptions = {
   /** The name under which the new file is written, in the same folder. */
   temporary?: string
-  /** A file whose permissions and owner the new one takes over. */
-  like?: Stats
+  /** A file whose permissions the new one takes over, and its owner and group where they are given. */
+  like?: Pick<Stats, 'mode'> & Partial<Pick<Stats, 'gid' | 'uid'>>
   /** Unflushed, the file could be empty after a power loss. Only for what is written again soon, or where speed counts more. */
   flush?: boolean
   /** Asked in the very moment in which the new file takes its place. Where it says no, the old one stays. */
@@ -49,8 +49,9 @@ export async function replaceFile(file: string, content: string | Uint8Array, op
   }
 }
 
-async function makeLike(handle: FileHandle, { gid, mode, uid }: Stats) {
+async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<ReplaceOptions['like']>) {
   const own = await handle.stat()
+  const { gid = own.gid, uid = own.uid } = owner
   if (own.uid !== uid || own.gid !== gid) {
     // Only some accounts may give files away; then it is the account's own. The group still has it, or others would lose their file.
     const keepGroup = () => handle.chown(own.uid, gid)

@@ -34,7 +34,7 @@ test('an undo touches only the very thing that its action left', async () => {
 
   await actions.rename({ path: at('a.txt'), name: 'x.txt' })
   writeFileSync(at('a.txt'), 'new')
-  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'Something named a.txt is already there.' })
+  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'Something named “a.txt” is already there.' })
   renameSync(at('a.txt'), at('mine.txt'))
   expect(await undo()).toMatchObject({ kind: 'rename', path: at('a.txt'), isFolder: false })
 
@@ -42,21 +42,21 @@ test('an undo touches only the very thing that its action left', async () => {
   const { path: copy } = await actions.duplicate({ path: at('a.txt') })
   rmSync(copy)
   writeFileSync(copy, 'mine')
-  await expect(undo()).rejects.toMatchObject({ message: 'a (copy).txt has been moved or replaced since it was made.' })
+  await expect(undo()).rejects.toMatchObject({ message: '“a (copy).txt” has been moved or replaced since it was made.' })
   expect(readFileSync(copy, 'utf8')).toBe('mine')
 
   // All of a move comes back, or none of it.
   await actions.placeInto({ op: 'move', folder: at('to'), paths: [at('a.txt'), at('b.txt'), at('c.txt')] })
   writeFileSync(at('b.txt'), 'new')
   const before = treeOf(folder)
-  await expect(undo()).rejects.toMatchObject({ message: 'Something named b.txt is already there.' })
+  await expect(undo()).rejects.toMatchObject({ message: 'Something named “b.txt” is already there.' })
   expect([treeOf(folder), services.journal.entries().length]).toEqual([before, 1])
   rmSync(at('b.txt'))
   expect(await undo()).toMatchObject({ kind: 'move', path: at('a.txt') })
 
   await actions.newFolder({ folder, name: 'New' })
   writeFileSync(at('New/a'), '')
-  await expect(undo()).rejects.toMatchObject({ message: 'New has something in it now.' })
+  await expect(undo()).rejects.toMatchObject({ message: '“New” has something in it now.' })
 })
 
 test('one undo brings back all that went to the trash at once, and nothing that went before', async () => {
@@ -94,7 +94,7 @@ test('of two things of one name in the trash, the right one comes back', async (
 
   // Somebody takes the place in the last moment, or has put the thing back already.
   writeFileSync(two, 'new')
-  await expect(undo()).rejects.toMatchObject({ message: 'Something named plan é.md is already there. It is still in the Trash.' })
+  await expect(undo()).rejects.toMatchObject({ message: 'Something named “plan é.md” is already there. It is still in the Trash.' })
   rmSync(two)
   renameSync(path.join(trash, 'files', readdirSync(path.join(trash, 'files'))[0]), two)
   await expect(undo()).rejects.toMatchObject({ code: 'NOTHING_TO_UNDO' })
@@ -102,7 +102,7 @@ test('of two things of one name in the trash, the right one comes back', async (
 
   await actions.trash({ path: one })
   rmSync(trash, { recursive: true })
-  await expect(undo()).rejects.toMatchObject({ message: 'plan é.md is no longer in the Trash.' })
+  await expect(undo()).rejects.toMatchObject({ message: '“plan é.md” is no longer in the Trash.' })
 })
 
 test('a disk that is gone holds up nobody: nothing on it is touched, and an undo can be tried again', async () => {

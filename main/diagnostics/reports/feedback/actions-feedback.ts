@@ -59,7 +59,7 @@ export function redactedAction(action: PersonAction): PersonAction {
     case 'permission':
       return { ...action, id: '', title: 'a chat', ...(action.path !== undefined && { path: A_FOLDER }) }
     case 'error':
-      return { ...action, message: action.message.replace(/“[^”]*”|"[^"]*"/g, '“…”') }
+      return { ...action, message: action.message.replace(NAMED, '“…”') }
     case 'screen':
       return action.name.startsWith('Tasks ›') ? { ...action, name: 'Tasks' } : action
     case 'app':
@@ -71,6 +71,19 @@ export function redactedAction(action: PersonAction): PersonAction {
 }
 
 const A_FOLDER = 'a folder'
+
+/** What an error names. */
+const NAMED = new RegExp(
+  [
+    '“[^”]*”',
+    '"[^"]*"',
+    String.raw`'(?:[a-z]:)?[/\\].*'`,
+    String.raw`[a-z][a-z\d+.-]{1,20}:\/\/[^\s“”"']+`,
+    // A path may hold blanks: it goes to the end of what is said of it.
+    String.raw`(?<![^\s(])(?:~|[a-z]:)?[/\\][^\s/\\].*?(?=[:;,] |\. |\.?$)`,
+  ].join('|'),
+  'gim',
+)
 
 /** "a .pdf file". What has no ending that could be a kind of file is most likely a folder, where nothing else tells. */
 function kindOf(file: string, otherwise = A_FOLDER): string {

@@ -75,6 +75,14 @@ const ACTIONS: [did: Untimed<PersonAction>, sent: object][] = [
     { kind: 'error', message: 'Can’t open “…” or “…”' },
   ],
   [
+    { kind: 'error', message: "It stopped: EPERM: not permitted, rename '/a/Nora's debts.pdf' -> '/b/debts.pdf'" },
+    { kind: 'error', message: 'It stopped: EPERM: not permitted, rename “…”' },
+  ],
+  [
+    { kind: 'error', message: 'C:\\My debts\\of nora.pdf: locked, and/or https://bank.example/debts is down / away' },
+    { kind: 'error', message: '“…”: locked, and/or “…” is down / away' },
+  ],
+  [
     { kind: 'screen', name: 'Tasks › Debts' },
     { kind: 'screen', name: 'Tasks' },
   ],

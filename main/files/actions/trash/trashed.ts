@@ -32,7 +32,7 @@ export async function isStillTrashed(
 
 /** Throws what keeps a thing from coming back. Whether its old place is free is for the caller to judge. */
 export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platform): Promise<void> {
-  const name = path.basename(entry.from)
+  const name = `“${path.basename(entry.from)}”`
   const { inFileManager, trash } = osConventionsFor(platform)
   if (entry.trashed === null)
     throw new UndoRefusedError(

@@ -31,7 +31,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       try {
         await rmdir(entry.made)
       } catch {
-        throw new UndoRefusedError(`${path.basename(entry.made)} has something in it now.`, 'for now')
+        throw new UndoRefusedError(`“${path.basename(entry.made)}” has something in it now.`, 'for now')
       }
       return { already: false, path: null }
     case 'trash':

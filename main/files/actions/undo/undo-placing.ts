@@ -43,7 +43,7 @@ export async function undoPlacing(
     leftovers.remove(...aside.map(({ to }) => to).filter((at) => !stuck.includes(at)))
     const why = error instanceof Error ? error.message : String(error)
     if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now')
-    const names = stuck.map((at) => path.basename(at)).join(', ')
+    const names = stuck.map((at) => `“${path.basename(at)}”`).join(', ')
     throw new UndoRefusedError(`Undo stopped partway, and ${names} couldn’t be put back: ${why}`, 'for now')
   }
   // The one step that can't be taken back, so it comes last. What does not go stays hidden, and the next start sees to it.
@@ -65,10 +65,10 @@ const asideName = (name: string) => {
 /** Refuses for good what is no longer the thing that the action left. */
 export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'copied' | 'made' | 'renamed'): Promise<void> {
   if (isSameThing(await identityOf(at), identity)) return
-  throw new UndoRefusedError(`${path.basename(at)} has been moved or replaced since it was ${since}.`, 'for good')
+  throw new UndoRefusedError(`“${path.basename(at)}” has been moved or replaced since it was ${since}.`, 'for good')
 }
 
 export async function refuseTaken(at: string, identity: FileIdentity, then = ''): Promise<void> {
   if (await isFreeFor(at, identity)) return
-  throw new UndoRefusedError(`Something named ${path.basename(at)} is already there.${then && ` ${then}`}`, 'for now')
+  throw new UndoRefusedError(`Something named “${path.basename(at)}” is already there.${then && ` ${then}`}`, 'for now')
 }

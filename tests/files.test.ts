@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -60,6 +60,13 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await window.keyboard.press('ArrowDown')
   await open.getByText('The words of two').waitFor()
   expect(await picked(window)).toEqual(['Documents/Tour/two.txt'])
+
+  await rm(path.join(tour, 'two.txt'))
+  const gone = open.getByText('“two.txt” isn’t there.')
+  await gone.waitFor()
+  await open.getByText('The words of two').waitFor()
+  await writeFile(path.join(tour, 'two.txt'), 'The words of two, again')
+  await gone.waitFor({ state: 'detached' })
 
   // The files that were walked past are no steps of the way.
   await window.keyboard.press('Alt+ArrowLeft')

@@ -36,7 +36,6 @@ test('the open file follows single picks beside it, and a held arrow only where 
 
 test.each([
   [200, '', { kind: 'readable' }],
-  [404, '', { kind: 'gone' }],
   [403, 'account', { kind: 'refused', reason: 'account' }],
   [403, 'system', { kind: 'refused', reason: 'system' }],
   [403, '', { kind: 'private' }],

@@ -5,10 +5,11 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import { VersionLayers } from '../../../components/file-versions/index.ts'
 import { versionBesideAtom } from '../../../components/file-versions/beside-atom.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
+import { ReadOnlyNote } from '../../../components/document-viewers/states/editor-notes.tsx'
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { useTitlesReadAgain } from '../../../components/window/file-tab-titles.ts'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
-import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { useWatchedFileGone, useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
@@ -35,6 +36,7 @@ type OpenFileProps = {
 export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version }: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   useTitlesReadAgain(url)
+  const isGone = useWatchedFileGone(hostPath)
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
   const isPage = isPageFile(hostPath) && !isSource
@@ -48,6 +50,10 @@ export function OpenFile({ actionsInto, hostPath, isSource, onInfo, onPageStep, 
         {url && (
           <div className="flex min-h-0 min-w-0 flex-1 flex-col" inert={isUnder && !isBeside}>
             {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
+            {/* What was read of it stays on screen: it may be all that is left. */}
+            <div role="status">
+              {isGone && <ReadOnlyNote>{`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}</ReadOnlyNote>}
+            </div>
             <div className="relative flex min-h-0 flex-1 flex-col">
               <FileViewer
                 editable

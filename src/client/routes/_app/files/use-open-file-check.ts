@@ -6,11 +6,10 @@ import { toast } from '../../../components/ui/toast/index.ts'
 /** Who keeps the app out: the operating system, or the rights of the person's account. */
 export type FileRefusal = 'account' | 'system'
 
-export type FileAnswer = { kind: 'readable' } | { kind: 'refused'; reason: FileRefusal } | { kind: 'private' } | { kind: 'gone' }
+export type FileAnswer = { kind: 'readable' } | { kind: 'refused'; reason: FileRefusal } | { kind: 'private' }
 
 /** What the answer for a file's first byte says of the file. */
 export function fileAnswerOf({ headers, status }: Pick<Response, 'headers' | 'status'>): FileAnswer {
-  if (status === 404) return { kind: 'gone' }
   if (status !== 403) return { kind: 'readable' }
   const reason = headers.get(COMPUTER_FILE_REFUSAL_HEADER)
   return reason === 'account' || reason === 'system' ? { kind: 'refused', reason } : { kind: 'private' }
@@ -27,7 +26,6 @@ export function useOpenFileCheck(hostPath: string | undefined, putAway: () => vo
       })
       putAway()
     }
-    if (answer.kind === 'gone') toast(`“${nameOf(file)}” isn’t there`, { description: 'It may have been moved, renamed or deleted.' })
   })
   useEffect(() => {
     if (hostPath === undefined) return undefined

@@ -11,14 +11,19 @@ const drawn = () =>
 test('a picture goes as it looks, without where it was taken and by whom', async () => {
   for (const [type, file] of [
     ['image/jpeg', await drawn().withMetadata({ orientation: 6 }).withExifMerge(told).jpeg().toBuffer()],
+    ['image/jpeg', await drawn().jpeg({ progressive: true }).toBuffer()],
     ['image/png', await drawn().png().toBuffer()],
+    ['image/webp', await drawn().webp().toBuffer()],
   ] as const) {
     expect(file.includes('Nora Reed')).toBe(true)
-    const alone = Buffer.concat(pictureAlone(new Uint8Array(file), type))
+    // Phones put the film of a moment there, and some programs leave what they have cropped away.
+    const behind = Buffer.from('And what Nora Reed said')
+    const alone = Buffer.concat(pictureAlone(new Uint8Array(Buffer.concat([file, behind])), type))
     expect(alone.includes('Nora Reed')).toBe(false)
     expect(await sharp(alone).raw().toBuffer()).toEqual(await sharp(file).raw().toBuffer())
     const { exif, orientation } = await sharp(alone).metadata()
-    expect([orientation, exif?.length]).toEqual(type === 'image/jpeg' ? [6, 32] : [undefined, undefined])
+    const { orientation: given } = await sharp(file).metadata()
+    expect([orientation, exif?.length]).toEqual(type === 'image/jpeg' ? [given, 32] : [undefined, undefined])
   }
 })
 
@@ -26,7 +31,10 @@ test('half a picture stays half a picture', () => {
   for (const bytes of [
     [255, 216, 255],
     [255, 216, 255, 225, 0, 40, 69, 120, 105, 102, 0, 0, 73, 73],
+    [255, 216, 255, 218, 0, 2, 9, 255],
     [137, 80, 78, 71, 13, 10, 26, 10, 0, 0],
+    [82, 73, 70, 70, 99, 0, 0, 0, 87, 69, 66, 80, 86, 80, 56, 88, 10, 0, 0, 0],
   ])
-    for (const type of ['image/jpeg', 'image/png'] as const) expect(() => pictureAlone(Uint8Array.from(bytes), type)).not.toThrow()
+    for (const type of ['image/jpeg', 'image/png', 'image/webp'] as const)
+      expect(() => pictureAlone(Uint8Array.from(bytes), type)).not.toThrow()
 })

@@ -3,37 +3,72 @@ import type { FeedbackImageType } from '../../../shared/problem-reports/feedback
 type Bytes = Uint8Array<ArrayBuffer>
 
 /**
- * A picture without what its file says besides, which nobody sees who looks at it: what a window showed as it was captured, or where a
- * photo was taken.
+ * A picture without what its file says besides, which nobody sees who looks at it: what a window showed as it was captured, where a
+ * photo was taken, or, behind the picture's end, the moments around it as a film and what it was before it was cropped.
  */
 export function pictureAlone(picture: Bytes, type: FeedbackImageType): Bytes[] {
-  if (type === 'image/png') return withoutNotes(picture)
-  return type === 'image/jpeg' ? withoutCameraNotes(picture) : [picture]
+  switch (type) {
+    case 'image/png':
+      return pngAlone(picture)
+    case 'image/jpeg':
+      return jpegAlone(picture)
+    case 'image/webp':
+      return webpAlone(picture)
+    case 'image/gif':
+      return [picture]
+  }
 }
 
 const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+const lettersOf = (bytes: Bytes) => String.fromCharCode(...bytes)
 
 const PNG_SIGNATURE_BYTES = 8
 /** A chunk's length, type and check sum. */
 const CHUNK_FRAME_BYTES = 12
 const NOTES: ReadonlySet<string> = new Set(['eXIf', 'iTXt', 'tEXt', 'zTXt'])
 
-function withoutNotes(png: Bytes): Bytes[] {
+function pngAlone(png: Bytes): Bytes[] {
   const view = viewOf(png)
   const kept = [png.subarray(0, PNG_SIGNATURE_BYTES)]
   for (let start = PNG_SIGNATURE_BYTES; start + CHUNK_FRAME_BYTES <= png.length;) {
     const end = start + CHUNK_FRAME_BYTES + view.getUint32(start)
-    if (!NOTES.has(String.fromCharCode(...png.subarray(start + 4, start + 8)))) kept.push(png.subarray(start, end))
+    const type = lettersOf(png.subarray(start + 4, start + 8))
+    if (!NOTES.has(type)) kept.push(png.subarray(start, end))
+    if (type === 'IEND') break
     start = end
   }
   return kept
+}
+
+const RIFF_HEAD_BYTES = 12
+const WEBP_NOTES: ReadonlySet<string> = new Set(['EXIF', 'XMP '])
+/** In the chunk that says what else there is: that there are such notes. */
+const HAS_NOTES = 0b1100
+
+function webpAlone(webp: Bytes): Bytes[] {
+  if (webp.length < RIFF_HEAD_BYTES) return [webp]
+  const view = viewOf(webp)
+  const kept: Bytes[] = []
+  const pictureEnd = Math.min(webp.length, 8 + view.getUint32(4, true))
+  for (let start = RIFF_HEAD_BYTES; start + 8 <= pictureEnd;) {
+    const length = view.getUint32(start + 4, true)
+    const end = start + 8 + length + (length % 2)
+    const type = lettersOf(webp.subarray(start, start + 4))
+    const chunk = webp.slice(start, Math.min(end, pictureEnd))
+    if (type === 'VP8X' && length > 0) chunk[8] &= ~HAS_NOTES
+    if (!WEBP_NOTES.has(type)) kept.push(chunk)
+    start = end
+  }
+  const head = webp.slice(0, RIFF_HEAD_BYTES)
+  viewOf(head).setUint32(4, 4 + kept.reduce((sum, { length }) => sum + length, 0), true)
+  return [head, ...kept]
 }
 
 /** Exif and XMP, and what photo agencies write. */
 const CAMERA_NOTES: ReadonlySet<number> = new Set([0xe1, 0xed])
 const PICTURE_DATA = 0xda
 
-function withoutCameraNotes(jpeg: Bytes): Bytes[] {
+function jpegAlone(jpeg: Bytes): Bytes[] {
   const view = viewOf(jpeg)
   const kept = [jpeg.subarray(0, 2)]
   let start = 2
@@ -44,7 +79,21 @@ function withoutCameraNotes(jpeg: Bytes): Bytes[] {
     else kept.push(segment)
     start = end
   }
-  return [...kept, jpeg.subarray(start)]
+  return [...kept, jpeg.subarray(start, endOfJpeg(jpeg, start))]
+}
+
+const PICTURE_END = 0xd9
+
+/** Past the mark that ends the picture whose data begins at `start`. A picture that comes in several goes has tables between them. */
+function endOfJpeg(jpeg: Bytes, start: number): number {
+  for (let at = jpeg.indexOf(0xff, start); at >= 0 && at + 1 < jpeg.length; at = jpeg.indexOf(0xff, at)) {
+    const mark = jpeg[at + 1]
+    if (mark === PICTURE_END) return at + 2
+    // In the data, 0 stands behind a byte that is no mark, and marks for starting over have no length.
+    const hasLength = mark !== 0 && mark !== 0xff && (mark < 0xd0 || mark > 0xd7) && at + 3 < jpeg.length
+    at += hasLength ? 2 + viewOf(jpeg).getUint16(at + 2) : mark === 0xff ? 1 : 2
+  }
+  return jpeg.length
 }
 
 const EXIF_HEAD_BYTES = 10
@@ -54,7 +103,7 @@ const ORIENTATION = 0x0112
 function turnedBy(segment: Bytes): Bytes {
   const notes = segment.subarray(EXIF_HEAD_BYTES)
   const nothing = segment.subarray(0, 0)
-  if (String.fromCharCode(...segment.subarray(4, 8)) !== 'Exif' || notes.length < 10) return nothing
+  if (lettersOf(segment.subarray(4, 8)) !== 'Exif' || notes.length < 10) return nothing
   const view = viewOf(notes)
   const isLittle = view.getUint16(0) === 0x4949
   const first = view.getUint32(4, isLittle)

@@ -299,6 +299,19 @@ test('long messages of the person do not fill a small window again as soon as it
   expect(summarize.mock.calls.length).toBeLessThan(6)
 })
 
+test('what stood on screen around many short messages does not fill a small window for good', async () => {
+  const of = await newChat()
+  const summarize: Summarize = async () => ({ summary: 'Much was said.', usage: {} })
+  for (let index = 0; index < 50; index++) {
+    const viewing = { screen: 'home', tabs: [{ at: `https://example.com/${index}`, title: 'A long title '.repeat(300) }] }
+    await write(of, 'user', [{ type: 'data-viewContext', data: viewing } as { type: string }, text(`Word ${index}.`)])
+    const messages = await step(of, 'Read it.', { summarize })
+    expect(tokensOf(messages)).toBeLessThan(WINDOW)
+    expect(spelled(messages).join('\n')).toContain(`https://example.com/${index}`)
+  }
+  expect(spelled(await step(of, 'Read it.')).join('\n')).toContain('Word 0.')
+})
+
 test('a conversation far too long for a smaller model is summed up by as much of it as fits', async () => {
   const of = await newChat()
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }

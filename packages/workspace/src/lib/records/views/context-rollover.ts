@@ -48,14 +48,39 @@ export function carriedStepOf(message: SessionMessage): SessionMessage | undefin
 function retained(messages: readonly SessionMessage[]): SessionMessage[] {
   const kept: SessionMessage[] = []
   let characters = 0
+  let isMemoryTold = false
   for (const message of messages.toReversed()) {
     if (!opensTurn(message)) continue
-    characters += textForMessage(message).length
+    characters += charactersSaid(message)
     if (kept.length && characters > RETAINED_CHARACTERS) break
-    kept.push(message.parts.some(isToldAnew) ? { ...message, parts: message.parts.filter((part) => !isToldAnew(part)) } : message)
+    const isStillSent = ({ type }: SessionMessagePart) => {
+      if (!type.startsWith('data-') || SAID_WITH_THE_WORDS.has(type)) return true
+      if (type === 'data-memory') return !isMemoryTold
+      return !kept.length && !TOLD_ANEW.has(type)
+    }
+    kept.push(message.parts.every(isStillSent) ? message : { ...message, parts: message.parts.filter(isStillSent) })
+    isMemoryTold ||= message.parts.some((part) => part.type === 'data-memory' && part.data.tells === 'whole')
   }
   return kept.toReversed()
 }
+
+/** How long the words of a message are, also those of a chat to its task. */
+export const charactersSaid = (message: SessionMessage): number =>
+  message.parts.reduce(
+    (length, part) => length + (part.type === 'data-fromChat' ? part.data.text.length : 0),
+    textForMessage(message).length,
+  )
+
+/**
+ * What is still read with every message. All else tells of the moment in which it was written: that is news of the newest alone, and
+ * together it can be far longer than the words.
+ */
+const SAID_WITH_THE_WORDS: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
+  'data-asks',
+  'data-attachments',
+  'data-fromChat',
+  'data-intent',
+])
 
 /**
  * What had changed since the session began. After a reset it is told of everything as it stands then, and news from before
@@ -69,4 +94,3 @@ const TOLD_ANEW: ReadonlySet<string> = new Set<SessionMessagePart['type']>([
   'data-modelChange',
   'data-setupNews',
 ])
-const isToldAnew = ({ type }: SessionMessagePart) => TOLD_ANEW.has(type)

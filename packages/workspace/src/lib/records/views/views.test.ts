@@ -152,6 +152,17 @@ test('a reset keeps what the person asked for last, the step under way and all t
   const metadata = metadataOf(sessionId, asked.id)
   const news: SessionMessagePart = { type: 'data-folderChanges', data: { added: [], removed: [] }, metadata }
   expect(rolled([{ ...asked, parts: [news, ...asked.parts] }, ended, after], ended.id)).toEqual([asked, after])
+  // What was on screen goes with the newest words alone, and what is remembered goes once.
+  const screen: SessionMessagePart = { type: 'data-viewContext', data: { screen: 'home' }, metadata }
+  const data = { forgotten: [], memories: [], more: 0, sentAt: 0, tells: 'whole' as const, told: {} }
+  const memory: SessionMessagePart = { type: 'data-memory', data, metadata }
+  const given = [screen, memory]
+  const [one, two, three] = [[...given], [...given], [screen]].map((parts, index) => {
+    const message = messageOf(sessionId, [`${index}`])
+    return { ...message, parts: [...parts, ...message.parts] }
+  })
+  const kept = rolled([one, two, three, ended], ended.id).map(({ parts }) => parts.map(({ type }) => type))
+  expect(kept).toEqual([['text'], ['data-memory', 'text'], ['data-viewContext', 'text']])
 })
 
 test('blobs that were looked at stay in memory up to a limit, the last one whatever its size', async () => {

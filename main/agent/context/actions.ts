@@ -35,7 +35,8 @@ export function actionsNoteRows(
   const rows: Row[] = []
   for (const action of actions) {
     const kind = noteKindOf(action)
-    if (!kind || (action.kind === 'chat' && action.id === chatId)) continue
+    // The agent of this very chat heard the answers to its own cards.
+    if (!kind || ((action.kind === 'chat' || action.kind === 'permission') && action.id === chatId)) continue
     const minutes = Math.max(0, Math.floor((sentAt - Date.parse(action.at)) / 60_000))
     const last = rows.at(-1)
     if (last?.kind === kind) Object.assign(last, { count: last.count + countOf(action), minutes })

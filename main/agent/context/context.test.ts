@@ -20,11 +20,16 @@ import { forgetMemories, memoryFolder, saveMemory } from '../../projects/memorie
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
 import { setupChangesOfTurns } from '../../projects/turn-changes/of-turns.ts'
 import { recordMemoryChange, recordSetupTouch } from '../../projects/turn-changes/setup-changes.ts'
+import { killBackgroundProcess, promoteBackgroundProcess } from '../../shell/processes/background/background-processes.ts'
+import { markBackgroundProcessesReported } from '../../shell/processes/background/registry.ts'
+import { killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
 import type { OfSession } from '../contracts.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { createAgent } from '../request/agent.ts'
 import { createPrepareMessages } from '../request/prepare-messages.ts'
 import { installSetupSources, setupSources, type ListedApp } from '../request/setup-sources.ts'
+import { saveNote } from '../wakes/notes.ts'
 import { actionsNoteRows } from './actions.ts'
 import { appEventsBetween } from './apps.ts'
 import { toldEnvironments } from './computer.ts'
@@ -141,6 +146,51 @@ test('a server that ended with the app is told as gone, also where only the call
   unwrap(await ChatWrites.saveMessageWithParts({ id: messageId, role: 'assistant', metadata, parts }, of.chatId))
   expect(await say(of)).toEqual([expect.stringContaining('No longer running: bg_1 (`npm start &`). Anything')])
   expect(await say(of)).toEqual([])
+})
+
+test('however many memories come at once, a chat is told of the newest, also one that knows of its own alone', async () => {
+  rmSync(memoryFolder(), { force: true, recursive: true })
+  mkdirSync(memoryFolder())
+  onTestFinished(() => rmSync(memoryFolder(), { recursive: true }))
+  const of = await newChat()
+  const metadata = { createdAt: new Date(), sessionId: of.sessionId }
+  const messageId = StoreId.newMessageId()
+  const part = SessionMessagePart.coerce({
+    type: 'data-setupChanges',
+    data: { changes: [], told: { memory: { own: 'as saved' } } },
+    metadata: { ...metadata, id: StoreId.newPartId(), messageId },
+  })
+  unwrap(await ChatWrites.saveMessageWithParts({ id: messageId, role: 'assistant', metadata, parts: [part] }, of.chatId))
+  for (const text of ['One.', 'Another.']) {
+    for (let index = 0; index < 70; index++) writeFileSync(path.join(memoryFolder(), `fact ${index}.md`), text)
+    const told = (await say(of)).join('\n')
+    expect(told).toContain('What you remember about the user, kept for every chat (70):')
+    expect(told).toContain('...and 10 more')
+  }
+  saveMemory(memoryFolder(), { name: 'fact 1', text: 'A third.' })
+  expect((await say(of)).join('\n')).toContain('Memory changed since you were last told.\nSaved or corrected:')
+})
+
+test('a command whose end the agent read or was woken for is not told as gone, and one that ended after a stop is', async () => {
+  const of = await newChat()
+  const { chatId, sessionId } = of
+  await say(of)
+  const [stopped, read, toldOf, missed] = Array.from({ length: 4 }, () => {
+    const handle = startProgram('sleep', ['60'])
+    return unwrap(promoteBackgroundProcess({ chatId, sessionId, handle })).id
+  })
+  onTestFinished(() => killSessionBackgroundProcesses(sessionId))
+  expect(await say(of)).toEqual([expect.stringContaining(`Still running from earlier in this session: ${stopped}`)])
+
+  for (const id of [stopped, read, toldOf, missed]) await killBackgroundProcess({ by: 'agent', id, sessionId })
+  const event = { command: 'sleep 60', durationMs: 1, id: toldOf, logFilePath: 'a.log', status: 'exited' as const }
+  await saveNote(chatId, sessionId, { type: 'data-jobEvent', data: { events: [event] } })
+  markBackgroundProcessesReported(sessionId, [missed], { isKeptBack: true })
+  expect(await say(of)).toEqual([expect.stringContaining(`\nNo longer running: ${missed} (\`sleep 60\`). Anything`)])
+  expect(await say(of)).toEqual([])
+  // As after a restart.
+  await killSessionBackgroundProcesses(sessionId)
+  expect((await say(of)).join()).not.toContain(`${toldOf} (`)
 })
 
 test('instructions are read as far as they are told, and only from a file', async () => {
@@ -303,6 +353,7 @@ test('what the person did is told without names, the newest rows only', () => {
   const rows = actionsNoteRows(
     [
       { kind: 'chat', id: 'this', title: '', ...before(9) },
+      { kind: 'permission', id: 'this', title: '', did: 'allowed', path: '/a', ...before(9) },
       { ...moved, names: ['x', 'y'], ...before(8) },
       { ...moved, names: ['z'], more: 20, ...before(5) },
       { kind: 'screen', name: 'files', ...before(4) },

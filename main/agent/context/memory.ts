@@ -1,12 +1,10 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
-import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { listMemories, memoryFolder } from '../../projects/memories/memories.ts'
 import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../projects/memories/memory.ts'
-import type { ContextPartMaker, OfSession } from '../contracts.ts'
-import { laidOver, partsAfter } from './told.ts'
+import type { ContextPartMaker } from '../contracts.ts'
+import { laidOver, lastCutOf, partsAfter } from './told.ts'
 
 export const MEMORIES_IN_NOTE = 60
 
@@ -26,14 +24,17 @@ export function lastToldMemory(messages: readonly SessionMessage[]): Digests {
 /** What memory holds: all of it at first and after the window was cut, and then only what others than this chat changed. */
 export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
   const [memories, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
-  const known = lastToldMemory(cut ? history.filter(({ id }) => id > cut) : history)
+  const since = cut ? history.filter(({ id }) => id > cut) : history
+  const known = lastToldMemory(since)
   const told = Object.fromEntries(memories.map((memory) => [memory.name, memoryDigest(memory)]))
   const changed = memories.filter(({ name }) => known[name] !== told[name])
   const forgotten = Object.keys(known).filter((name) => !Object.hasOwn(told, name))
   if (!changed.length && !forgotten.length) return []
 
   const sentAt = createdAt.getTime()
-  const isWhole = !Object.keys(known).length || !memories.length
+  // What the agent saved itself, it knows before any note told it of memory.
+  const isTold = partsAfter(since, ['memory']).length > 0
+  const isWhole = !isTold || !memories.length || changed.length > MEMORIES_IN_NOTE
   const listed = isWhole ? memories.slice(0, MEMORIES_IN_NOTE) : changed
   const data = {
     forgotten: isWhole ? [] : forgotten,
@@ -44,13 +45,6 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
     told,
   }
   return [{ type: 'data-memory', data }]
-}
-
-/** The message after which the window was last cut. A task that is only being made begins with its chat's. */
-async function lastCutOf({ chatId, sessionId }: OfSession) {
-  const [own, chats] = [await ChatReads.session({ chatId, sessionId }), sessionOfChat(chatId)]
-  const session = own.ok || !chats ? own : await ChatReads.session({ chatId, sessionId: chats })
-  return session.ok ? session.value.rolledOverAfterMessageId : undefined
 }
 
 async function rowOf({ at, chat, name, text }: Memory) {

@@ -1,7 +1,10 @@
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPartName } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { OfSession } from '../contracts.ts'
 
 // What a session was last told of a subject is kept nowhere by itself. It is what its history began with, and every
 // note since laid over that: so it goes with the history to tasks, branches and other computers.
@@ -29,4 +32,11 @@ export function laidOver<Value>(
     else entries.set(key, value)
   }
   return Object.fromEntries(entries)
+}
+
+/** The message after which the window was last cut. A task that is only being made begins with its chat's. */
+export async function lastCutOf({ chatId, sessionId }: OfSession): Promise<MessageId | undefined> {
+  const [own, chats] = [await ChatReads.session({ chatId, sessionId }), sessionOfChat(chatId)]
+  const session = own.ok || !chats ? own : await ChatReads.session({ chatId, sessionId: chats })
+  return session.ok ? session.value.rolledOverAfterMessageId : undefined
 }

@@ -40,15 +40,20 @@ export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
   }
 }
 
-/** What the session has not read yet of its ended processes. They count as told from now on, also where a stop keeps it back. */
+/**
+ * What the session has not read yet of its ended processes. They count as told from now on, also where a stop keeps it back: the agent
+ * then hears of them with the person's next message.
+ */
 export function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
   const ended = unreportedBackgroundProcesses(sessionId)
   if (!ended.length) return undefined
+  const isKeptBack = stopped.has(sessionId)
   markBackgroundProcessesReported(
     sessionId,
     ended.map(({ id }) => id),
+    { isKeptBack },
   )
-  if (stopped.has(sessionId)) return undefined
+  if (isKeptBack) return undefined
   const events = ended.map(({ command, durationMs, exitCode, id, logFilePath, status }) => ({
     command,
     durationMs: Math.max(0, durationMs),

@@ -34,8 +34,10 @@ export type ProcessRecord = {
   ageTimer?: NodeJS.Timeout
   stopReason?: 'requested' | 'age'
   stoppedBy?: ProcessStopper
-  /** The agent has been told of its end. */
+  /** The agent has been told of its end, or is not to be woken for it. */
   reported: boolean
+  /** It ended after the turn was stopped, so that the agent was not woken for it. */
+  isKeptBack?: boolean
   /** Wake the reads that wait for a change. */
   waiters: Set<() => void>
 }
@@ -48,6 +50,7 @@ export type BackgroundProcessInfo = {
   status: BackgroundProcessStatus
   exitCode?: number
   stoppedBy?: ProcessStopper
+  isKeptBack?: boolean
   startedAt: number
   durationMs: number
   /** Of its programs that run now. */
@@ -67,7 +70,7 @@ export function shownCommand(command: string): string {
 }
 
 export function toInfo(record: ProcessRecord): BackgroundProcessInfo {
-  const { id, handle, status, exitCode, stoppedBy, log, logFilePath } = record
+  const { id, handle, status, exitCode, isKeptBack, stoppedBy, log, logFilePath } = record
   return {
     id,
     command: handle.command,
@@ -75,6 +78,7 @@ export function toInfo(record: ProcessRecord): BackgroundProcessInfo {
     status,
     ...(exitCode !== undefined && { exitCode }),
     ...(stoppedBy && { stoppedBy }),
+    ...(isKeptBack && { isKeptBack }),
     startedAt: handle.startedAt,
     // The clock can have been put back.
     durationMs: Math.max(0, (record.endedAt ?? Date.now()) - handle.startedAt),

@@ -35,10 +35,14 @@ export const unreportedBackgroundProcesses = (sessionId: SessionId): BackgroundP
     .filter(({ status, reported }) => status !== 'running' && !reported)
     .map(toInfo)
 
-export function markBackgroundProcessesReported(sessionId: SessionId, ids: readonly string[]): void {
+export function markBackgroundProcessesReported(
+  sessionId: SessionId,
+  ids: readonly string[],
+  { isKeptBack = false }: { isKeptBack?: boolean } = {},
+): void {
   for (const id of ids) {
     const record = recordOf(sessionId, id)
-    if (record) record.reported = true
+    if (record) Object.assign(record, { isKeptBack, reported: true })
   }
 }
 

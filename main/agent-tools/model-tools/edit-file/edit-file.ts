@@ -56,10 +56,14 @@ async function edit(disk: ToolFs, file: string, input: EditFileInput): Promise<R
   const text = await readText(disk, file)
   if (!text.ok) return text
   const content = normalizeLineEndings(text.value)
-  const [oldString, newString] = [normalizeLineEndings(input.oldString), normalizeLineEndings(input.newString)]
+  const ending = detectLineEnding(text.value)
+  // A line that is quoted as it was read can end with the first half of its ending.
+  const [oldString, newString] = [input.oldString, input.newString].map((given) =>
+    normalizeLineEndings(ending === '\r\n' ? given.replace(/\r$/, '') : given),
+  )
   const found = findReplaced(content, oldString, newString, input.replaceAll)
   if (!found.ok) return found
-  await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), detectLineEnding(text.value)))
+  await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), ending))
   const filePath = disk.shown(file)
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
   return ok({ diff, filePath, modifiedAt: await modifiedAt(disk, file) })

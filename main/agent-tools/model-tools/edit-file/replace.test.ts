@@ -15,6 +15,8 @@ test.each<[told: string, content: string, oldString: string, newString: string, 
   ['patterns and placeholders as they stand', 'cost (1+1)', '(1+1)', "$& $1 $' $$", "cost $& $1 $' $$"],
   ['lines indented in another way', lines('if a:', '    b', '    c', 'd'), lines('b', 'c'), 'x', lines('if a:', 'x', 'd')],
   ['a text with its final newline', lines('  a', '  b', 'c'), lines('a', 'b', ''), 'x', lines('x', 'c')],
+  ['whole lines to give way to others, and leaves no empty one', lines('  a', '  b', 'c'), lines('a', 'b', ''), 'x\n', lines('x', 'c')],
+  ['whole lines to remove, and leaves no empty one', lines('  a', '  b', 'c'), lines('a', 'b', ''), '', 'c'],
   ['other white space between words', 'const  a\t=  1', 'const a = 1', 'x', 'x'],
   ['other white space within a line', 'go( a,   b ) now', 'a, b', 'c', 'go( c ) now'],
   ['words broken into other lines', lines('a b', 'c', 'd'), lines('a', 'b c'), 'x', lines('x', 'd')],
@@ -56,6 +58,7 @@ test.each<[told: string, content: string, oldString: string, newString: string, 
 test.each([
   ['a-a-a', 'a', 'aa', 'aa-aa-aa'],
   ['  x\n  x\ny', 'x\n', 'z\n', '  z\n  z\ny'],
+  ['x \nx \ny', 'x\n', 'z\n', 'z\nz\ny'],
   // White space alone once put the new text between all characters.
   ['abc', '  ', '!', undefined],
 ])('replaceAll changes every occurrence in %j of %j', (content, oldString, newString, expected) => {

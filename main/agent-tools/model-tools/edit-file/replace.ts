@@ -30,6 +30,7 @@ export function replace(content: string, oldString: string, newString: string, r
 export function findReplaced(content: string, oldString: string, newString: string, replaceAll = false): Result<Found> {
   if (oldString === newString) return fail(new Error(SAME))
   if (!oldString) return fail(new Error(EMPTY))
+  const answer = (search: string) => ok(replacedFor(search, { content, newString, oldString }))
   // White space alone is like any other white space, so only the very same is meant.
   const isExactOnly = !oldString.trim() || Math.max(content.length, oldString.length) > MAX_FILE_SIZE
   for (const matcher of isExactOnly ? [SimpleReplacer] : MATCHERS) {
@@ -38,19 +39,33 @@ export function findReplaced(content: string, oldString: string, newString: stri
       const at = search ? content.indexOf(search) : -1
       if (at < 0) continue
       if (isDisproportionateMatch(search, oldString)) return fail(new Error(TOO_LARGE))
-      if (replaceAll) return ok({ search, places: placesOf(content, search) })
+      if (replaceAll) return answer(search)
       if (content.includes(search, at + 1)) return fail(new Error(AMBIGUOUS))
       const here = { at, search }
       if (found && !holds(found, here) && !holds(here, found)) return fail(new Error(AMBIGUOUS))
       found ??= here
     }
-    if (found) return ok({ search: found.search, places: [found.at] })
+    if (found) return answer(found.search)
   }
   return fail(new Error(MISSING))
 }
 
 type Match = { at: number; search: string }
 const holds = (outer: Match, inner: Match) => inner.at >= outer.at && inner.at + inner.search.length <= outer.at + outer.search.length
+
+type Asked = { content: string; oldString: string; newString: string }
+
+/**
+ * A loose match ends before the newline of its last line. Where whole lines are to give way to whole lines, or to nothing,
+ * that newline goes with them: an empty line would stay behind.
+ */
+function replacedFor(search: string, { content, newString, oldString }: Asked): Found {
+  const places = placesOf(content, search)
+  const isOfWholeLines = oldString.endsWith('\n') && (!newString || newString.endsWith('\n'))
+  if (!isOfWholeLines || search.endsWith('\n')) return { search, places }
+  const whole = { search: `${search}\n`, places: placesOf(content, `${search}\n`) }
+  return whole.places.length === places.length ? whole : { search, places }
+}
 
 function placesOf(content: string, search: string): number[] {
   const places: number[] = []

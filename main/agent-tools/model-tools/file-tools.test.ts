@@ -81,6 +81,9 @@ test('an edit keeps the line endings and every byte around it', async () => {
     output: { diff: expect.stringContaining('-\ttwo\n-three’\n+\t2\n+3\n') },
   })
   expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\n3\r\nfour\r\r\n\rfive')
+  const read = await callTool(ReadFile, { filePath: 'notes.txt', offset: 3, limit: 1 })
+  await callTool(EditFile, { filePath: 'notes.txt', oldString: read.output?.['content'], newString: 'III\r' })
+  expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\nIII\r\nfour\r\r\n\rfive')
 })
 
 test('changes that a chat and its tasks make to one file at once all count, whatever name they use for it', async () => {
@@ -114,12 +117,17 @@ test('a text is read in parts that say how to go on', async () => {
   write('empty.txt', '')
   write('latin.txt', Buffer.from('un caf\xE9 noir, deux croissants', 'latin1'))
   write('wide16.txt', Buffer.from('\uFEFFhello\nthere', 'utf16le'))
+  write('unmarked16.txt', Buffer.from('no mark\nhere', 'utf16le'))
+  const guests = 'Привет, это список гостей'
+  // In the older encoding of Cyrillic.
+  write('guests.txt', Buffer.from(Array.from(guests, (letter) => letter.charCodeAt(0) - (letter > 'z' ? 0x350 : 0))))
   write('data.bin', Buffer.from([0, 1, 2, 3, 0, 255, 254, 0]))
   const read = async (filePath: string, more = {}) => (await callTool(ReadFile, { filePath, ...more })).text
 
   expect(await read('long.txt')).toMatch(/^line 1\n[^]*\nline 2000\n\n\(Lines 1 to 2000 of 5000\. Read on with offset 2001\.\)$/)
   expect(await read('long.txt', { offset: 4999 })).toBe('line 4999\nline 5000')
   expect(await read('long.txt', { offset: 2, limit: 1 })).toBe('line 2\n\n(Lines 2 to 2 of 5000. Read on with offset 3.)')
+  expect(await read('long.txt', { offset: 0, limit: 0 })).toMatch(/^line 1\n[^]*\nline 2000\n\n/)
   expect(await read('long.txt', { offset: 9000 })).toBe('(The file has 5000 lines; there is no line 9000.)')
   expect(await read('long.txt', { offset: -3, limit: 1, region: { x1: 0, y1: 0, x2: 1, y2: 1 } })).toMatch(
     /^line 1\n\n\(Lines 1 to 1 of 5000\. \S+ on with offset 2\.\)$/,
@@ -129,6 +137,8 @@ test('a text is read in parts that say how to go on', async () => {
   expect(await read('empty.txt')).toBe('(The file is empty.)')
   expect(await read('latin.txt')).toBe('un café noir, deux croissants')
   expect(await read('wide16.txt')).toBe('hello\nthere')
+  expect(await read('unmarked16.txt')).toBe('no mark\nhere')
+  expect(await read('guests.txt')).toBe(guests)
   expect(await read('data.bin')).toContain("`file './data.bin'`")
   expect(await read('long.text')).toBe('./long.text: No such file or directory. Did you mean long.txt?')
   expect(await read('.')).toContain('holds:\ndata.bin\nempty.txt\n')

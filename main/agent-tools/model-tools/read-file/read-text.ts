@@ -20,7 +20,8 @@ export async function readLines(
   if (!bytes) return undefined
   const wholeNumber = (value: number | undefined, otherwise: number) => Math.max(1, Math.floor(value ?? otherwise) || 1)
   const firstLine = wholeNumber(offset, 1)
-  const wanted = wholeNumber(limit, DEFAULT_READ_LIMIT)
+  // Some models fill in every field, with nothing where they mean nothing.
+  const wanted = wholeNumber(limit || undefined, DEFAULT_READ_LIMIT)
   const { end, start, totalLines } = await findLines(bytes, firstLine, wanted)
 
   const lines: string[] = []
@@ -66,10 +67,20 @@ async function findLines(bytes: Buffer, firstLine: number, wanted: number) {
   return { start, end, totalLines: newlines + Number(hasOpenLine) }
 }
 
+/** So much of a file tells whether it is a text in another encoding. */
+const SAMPLE_BYTES = 4096
+const NO_TEXTS = /(?!\s)\p{Cc}/u
+
 async function utf8Of(bytes: Buffer): Promise<Buffer | undefined> {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return Buffer.from(new TextDecoder('utf-16le').decode(bytes))
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return Buffer.from(new TextDecoder('utf-16be').decode(bytes))
   if (isUtf8(bytes) && !bytes.includes(0)) return bytes
-  if (await isBinaryFile(bytes)) return undefined
-  return isUtf8(bytes) ? bytes : Buffer.from(new TextDecoder('windows-1252').decode(bytes))
+  // The tables of the older encodings are large.
+  const { decodeFileText, textToShow } = await import('../../../../src/shared/file-text.ts')
+  const { encoding, text } = decodeFileText(bytes.subarray(0, SAMPLE_BYTES), bytes.length > SAMPLE_BYTES)
+  // Bytes of any kind can be read as Western text.
+  const isForeign = encoding !== 'utf-8' && encoding !== 'windows-1252' && !NO_TEXTS.test(text)
+  if (!isForeign) {
+    if (await isBinaryFile(bytes)) return undefined
+    if (isUtf8(bytes)) return bytes
+  }
+  return Buffer.from(textToShow(bytes).replace(/^\uFEFF/, ''))
 }

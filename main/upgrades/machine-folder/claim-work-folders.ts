@@ -1,15 +1,18 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
-import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { readJsonRecordSync, updateJsonRecordSync, type JsonRecordRead } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { homeDataLayout, WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
 const RANDOM_TRIES = 20
 const SUFFIX_LENGTH = 6
 
 type Claiming = {
+  /** The folder of the workspace's chats. */
+  chatsDir: string
   home?: string
-  /** The readable part of the name. This and the next are asked only when a name must be made. */
+  /** The readable part of the name. This and the workspace's id are asked only when a name must be made. */
   label: () => string
   machineDir: string
   random?: () => string
@@ -21,22 +24,22 @@ type Claiming = {
  * never share one. A workspace that gets another name or place keeps it, since its machine folder names it.
  */
 export function claimWorkFolders(given: Claiming): { done: string[]; workFoldersDir: string } {
-  const { home, label, machineDir, random = () => randomBytes(4).toString('hex'), workspaceId } = given
+  const { chatsDir, home, label, machineDir, random = () => randomBytes(4).toString('hex'), workspaceId } = given
   const { workDir } = homeDataLayout(home)
-  const record = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.workFolders)
+  const record = recordIn(machineDir)
   const read = readJsonRecordSync(record)
-  const known = read.kind === 'read' ? read.record.name : undefined
-  if (typeof known === 'string' && /^[\w-]+$/.test(known)) return { done: [], workFoldersDir: path.join(workDir, known) }
+  const known = nameIn(read)
+  if (known !== undefined) return { done: [], workFoldersDir: path.join(workDir, known) }
 
+  const found = read.kind === 'missing' ? undefined : folderWorkedIn({ chatsDir, machineDir, workDir })
   const readable = label().replace(/\W+/g, '-')
   const named = (suffix: string) => path.join(workDir, `${readable}-${suffix}`)
   const done: string[] = []
   try {
-    // Nobody can say whose folders a damaged record named.
-    if (read.kind === 'unreadable') throw read.cause
+    if (read.kind === 'unreadable') setAsideDamaged(record, read.cause)
     mkdirSync(workDir, { recursive: true })
     const suffixes = [workspaceId().slice(-SUFFIX_LENGTH).toLowerCase(), ...Array.from({ length: RANDOM_TRIES }, random)]
-    const claimed = suffixes.map(named).find(isMade)
+    const claimed = found ?? suffixes.map(named).find(isMade)
     if (claimed !== undefined) {
       updateJsonRecordSync(record, () => ({ name: path.basename(claimed) }))
       return { done: [`work folders are in ${claimed}`], workFoldersDir: claimed }
@@ -45,8 +48,44 @@ export function claimWorkFolders(given: Claiming): { done: string[]; workFolders
     done.push(`could not settle the work folders: ${String(error)}`)
   }
   // A name that is taken may be another workspace's.
-  const workFoldersDir = named(random())
+  const workFoldersDir = found ?? named(random())
   return { done: [...done, `work folders are in ${workFoldersDir} for now`], workFoldersDir }
+}
+
+const recordIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.workFolders)
+
+function nameIn(read: JsonRecordRead): string | undefined {
+  const name = read.kind === 'read' ? read.record.name : undefined
+  return typeof name === 'string' && /^[\w-]+$/.test(name) ? name : undefined
+}
+
+/** One that merely can't be read may be whole, and is left as it is. */
+function setAsideDamaged(record: string, cause: unknown): void {
+  if (codeOf(cause) !== undefined) throw cause
+  renameSync(record, `${record}.damaged`)
+}
+
+/**
+ * Where the workspace's chats have worked, for a record that no longer tells it. Another workspace's folder is never taken, nor one of
+ * several: a second copy of the app may have worked for the same chats.
+ */
+function folderWorkedIn({ chatsDir, machineDir, workDir }: Pick<Claiming, 'chatsDir' | 'machineDir'> & { workDir: string }) {
+  const machines = path.dirname(machineDir)
+  const taken = new Set(namesIn(machines).map((machine) => nameIn(readJsonRecordSync(recordIn(path.join(machines, machine))))))
+  const chats = new Set(namesIn(chatsDir))
+  const [found, ...others] = namesIn(workDir)
+    .filter((name) => !taken.has(name))
+    .map((name) => path.join(workDir, name))
+    .filter((folder) => namesIn(folder).some((chat) => chats.has(chat)))
+  return others.length ? undefined : found
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // nothing there, or no folder
+  }
 }
 
 /** Whether the folder was made now, and not there before. */

@@ -214,15 +214,31 @@ test('a move that a launch was killed in goes on over the defaults that stores w
 })
 
 test('two workspaces of one name have work folders of their own', () => {
-  const { at, launch, open, write } = computer(OF_A_BETA)
+  const { at, launch, open } = computer(OF_A_BETA)
   open('mine')
   const first = launch()
   rmSync(path.join(first.machineDir, 'work-folders.json'))
   const second = launch()
   expect(new Set([first, second].map(({ workFoldersDir }) => path.dirname(workFoldersDir)))).toEqual(new Set([at('home/.tesselwick/work')]))
   expect(second.workFoldersDir).not.toBe(first.workFoldersDir)
-  write({ 'data/machines/mine/work-folders.json': 'half' })
-  const { lines, workFoldersDir } = launch()
-  expect([first, second].map((each) => each.workFoldersDir)).not.toContain(workFoldersDir)
-  expect(lines.at(-1)).toMatch(/ for now$/)
+})
+
+test('a damaged record costs no chat its work, and brings no other folder with each launch', () => {
+  const { at, launch, open, read, write } = computer(OF_A_BETA)
+  open('mine')
+  const { workFoldersDir } = launch()
+  const workIn = (folder: string) => path.join(path.relative(at(''), folder), '2026-05-04-plan-x8/plan.txt')
+  write({ 'mine/.tesselwick/chats/2026-05-04-plan-x8/chat.json': '{}', [workIn(workFoldersDir)]: 'The plan' })
+  const damaged = () => {
+    write({ 'data/machines/mine/work-folders.json': '{"na' })
+    return launch().workFoldersDir
+  }
+  expect(damaged()).toBe(workFoldersDir)
+  expect(read('data/machines/mine/work-folders.json')).toContain(path.basename(workFoldersDir))
+
+  // Whose of two folders is meant, nobody can say.
+  write({ [workIn(at('home/.tesselwick/work/mine-copy'))]: 'Of another copy of the app' })
+  const anew = damaged()
+  expect([workFoldersDir, at('home/.tesselwick/work/mine-copy')]).not.toContain(anew)
+  expect(launch().workFoldersDir).toBe(anew)
 })

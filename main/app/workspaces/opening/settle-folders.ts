@@ -1,4 +1,5 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { claimWorkFolders } from '../../../upgrades/machine-folder/claim-work-folders.ts'
 import { readOwner } from '../machine-folder.ts'
 import type { OpenedWorkspace } from '../run.ts'
@@ -20,6 +21,7 @@ export function settleFolders(given: Settling): OpenedWorkspace {
   const machineDir = settleWorkspace(given)
   beforeWorkFolders?.(machineDir)
   const { done, workFoldersDir } = claimWorkFolders({
+    chatsDir: workspaceLayout(workspace.path).chatsDir,
     label: () => workspace.id,
     machineDir,
     workspaceId: () => readOwner(machineDir) ?? '',

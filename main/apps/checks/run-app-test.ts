@@ -4,6 +4,7 @@ import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import { isConnected, readConnection, recordConnection, requireAppsConfig, type ConnectionOutcome } from '../connections/standing.ts'
 import { guidePlaceholdersLeft } from '../guides/guides.ts'
+import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
 import { reportOf, type AppCheck, type AppTestReport } from './report.ts'
 import { secretCheck } from './scan-app-record.ts'
@@ -132,9 +133,9 @@ function refusedBy({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, check
 
 async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, redact, signal }: Reach): Promise<Reached> {
   const { withAppMcpClient } = await import('../mcp/app-client.ts')
-  const listed = await withAppMcpClient({ ...app, credential }, (client) => client.listTools(undefined, { signal }), signal)
+  const listed = await withAppMcpClient({ ...app, credential }, (client) => listMcpTools(client, { signal }), signal)
   if (listed.ok) {
-    const toolCount = listed.value.tools.length
+    const toolCount = listed.value.length
     return { check: { name: 'canary', status: 'pass', detail: `The server lists ${toolCount} tools.` }, toolCount }
   }
   const { message, reason } = listed.error

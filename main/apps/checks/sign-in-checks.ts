@@ -3,6 +3,7 @@ import { logger } from '../../base/logger.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
 import type { McpFailure } from '../mcp/failures.ts'
+import { listMcpTools } from '../mcp/lists.ts'
 import { listApps } from '../records/read-apps.ts'
 
 /** One app's service may hang; the others are asked all the same. */
@@ -61,7 +62,7 @@ export async function signInStillHolds(
     const { mcpAuthProviderForCommand } = await import('../oauth/mcp-auth-provider.ts')
     if (!mcpAuthProviderForCommand(slug, manifest)) return true
     const { withAppMcpClient } = await import('../mcp/app-client.ts')
-    const listed = await withAppMcpClient({ slug, manifest, manifestHash }, (client) => client.listTools(undefined, { signal }), signal)
+    const listed = await withAppMcpClient({ slug, manifest, manifestHash }, (client) => listMcpTools(client, { signal }), signal)
     return listed.ok || !signInLost(listed.error)
   }
   if (manifest.type !== 'api') return true

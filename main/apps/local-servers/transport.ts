@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
 import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
 import { killTreeAtOnce } from '../../shell/processes/signals.ts'
+import { MAX_ANSWER_BYTES, TOO_LONG } from '../mcp/fetch.ts'
 import type { LocalLaunch } from './prepare.ts'
 
 /** How long a server has to end by itself once nobody writes to it any more. */
@@ -15,7 +16,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
   /** What the server last wrote beside its protocol: mostly why it ended. */
   lastWords: () => string | undefined
 } {
-  const buffer = new ReadBuffer()
+  const buffer = new ReadBuffer({ maxBufferSize: MAX_ANSWER_BYTES })
   const ending = new AbortController()
   let server: StartedProgram | undefined
   let closing: Promise<void> | undefined
@@ -57,9 +58,9 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
   function read(chunk: Buffer) {
     try {
       buffer.append(chunk)
-    } catch (error) {
-      // One message is larger than any that serves.
-      transport.onerror?.(error as Error)
+    } catch {
+      words = TOO_LONG
+      ending.abort()
       void transport.close()
       return
     }

@@ -1,4 +1,10 @@
-import { Client, StreamableHTTPClientTransport, type OAuthClientProvider, type Transport } from '@modelcontextprotocol/client'
+import {
+  Client,
+  INTERNAL_ERROR,
+  StreamableHTTPClientTransport,
+  type OAuthClientProvider,
+  type Transport,
+} from '@modelcontextprotocol/client'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { metClosedSocket } from '../connections/kept-sockets.ts'
@@ -37,7 +43,7 @@ export async function withMcpClient<Value>(
   const headers: Record<string, string> =
     auth.kind === 'none' ? {} : auth.kind === 'bearer' ? { authorization: `Bearer ${auth.value}` } : { [auth.header]: auth.value }
   const run = () => {
-    const transport = new StreamableHTTPClientTransport(url, {
+    const transport = new HostedTransport(url, {
       fetch: fetchNamedBy(url),
       // The sign-in stands where one tool wants more rights than it has.
       onInsufficientScope: 'throw',
@@ -51,6 +57,19 @@ export async function withMcpClient<Value>(
   // The operation itself has not begun then.
   return !result.ok && result.error.reason === 'connect' && metClosedSocket(result.error.cause) ? run() : result
 }
+
+/** The library waits on for an answer whose stream broke off, as where a server restarts or a proxy grows tired. */
+class HostedTransport extends StreamableHTTPClientTransport {
+  override send(...[message, options]: Parameters<StreamableHTTPClientTransport['send']>): Promise<void> {
+    const asked = !Array.isArray(message) && 'method' in message && 'id' in message ? message.id : undefined
+    const onRequestStreamEnd = () => {
+      // Nobody waits any more for what was answered before.
+      if (asked !== undefined) this.onmessage?.({ jsonrpc: '2.0', id: asked, error: { code: INTERNAL_ERROR, message: BROKEN_OFF } })
+    }
+    return super.send(message, { ...options, onRequestStreamEnd })
+  }
+}
+const BROKEN_OFF = 'The server broke off its answer. What it was asked to do may be done all the same.'
 
 /** Connects, runs the operation and closes, whatever happens. `furtherWords` are what the server said beside its protocol. */
 export async function runWithTransport<Value>(

@@ -1,4 +1,5 @@
 import type { FetchLike } from '@modelcontextprotocol/client'
+import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { describeMcpFailure } from './failures.ts'
@@ -16,7 +17,8 @@ const refreshes = new Map<string, Promise<Answer>>()
  */
 export const fetchForMcp: FetchLike = async (url, init) => {
   const key = refreshKey(url, init)
-  if (key === undefined) return fetch(url, init)
+  // Some tools work for minutes before they say a word. Whoever hands in a signal ends the wait itself.
+  if (key === undefined) return init?.signal ? fetchAtAnyPace(url, init) : fetch(url, init)
   const { body, headers, status, statusText } = await untilAborted(refreshes.get(key) ?? refresh(key, url, init), init?.signal)
   return new Response(body.slice(0), { headers, status, statusText })
 }
@@ -31,7 +33,8 @@ export const fetchNamedBy =
   }
 
 /** The library takes in whatever a server answers, and a tool may answer with pictures. */
-const MAX_ANSWER_BYTES = 20_000_000
+export const MAX_ANSWER_BYTES = 20_000_000
+export const TOO_LONG = `The server answered with more than ${MAX_ANSWER_BYTES / 1_000_000} MB.`
 
 function bounded({ body, headers, status, statusText }: Response): Response {
   let room = MAX_ANSWER_BYTES
@@ -39,7 +42,7 @@ function bounded({ body, headers, status, statusText }: Response): Response {
     new TransformStream<Uint8Array, Uint8Array>({
       transform(chunk, controller) {
         room -= chunk.length
-        if (room < 0) throw new Error(`The server answered with more than ${MAX_ANSWER_BYTES / 1_000_000} MB.`)
+        if (room < 0) throw new Error(TOO_LONG)
         controller.enqueue(chunk)
       },
     }),

@@ -1,12 +1,16 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { ProtocolError } from '@modelcontextprotocol/client'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { ProtocolError, type Transport } from '@modelcontextprotocol/client'
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { expect, onTestFinished, test } from 'vitest'
 import { checkAppUrl } from './check-app-url.ts'
-import { mcpConnectionConfig, withMcpClient } from './client.ts'
+import { mcpConnectionConfig, runWithTransport, withMcpClient } from './client.ts'
 import { fetchForMcp } from './fetch.ts'
+import { listMcpTools } from './lists.ts'
 import { startMcpServer } from './mcp-server.fixture.ts'
-import { callMcpTool, listMcpResources, mcpArgumentProblem } from './operations.ts'
+import { callMcpTool, mcpArgumentProblem } from './operations.ts'
+import { listMcpResources } from './resources.ts'
 
 const failureOf = (result: { ok: boolean; error?: { message: string; reason: string } }) =>
   result.ok ? undefined : [result.error?.reason, result.error?.message]
@@ -107,6 +111,54 @@ test('an answer without an end is left, and the agent hears why', async () => {
   })
   const failure = failureOf(await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => {}))
   expect(failure).toEqual(['connect', expect.stringContaining('more than 20 MB')])
+})
+
+test('what one tool fills in oddly costs neither the others nor the answer of one that ran', async () => {
+  const tools = [
+    { name: 'untyped', inputSchema: { properties: { id: {} } } },
+    { name: 'bare', description: null, annotations: null, outputSchema: { type: 'array' } },
+    { description: 'nameless' },
+    { name: 'fine', description: 'Reads', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true, title: null } },
+  ]
+  const results: Record<string, Record<string, unknown>> = {
+    initialize: { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'Odd', version: '1' } },
+    // It has one page and repeats it.
+    'tools/list': { tools, nextCursor: 'again' },
+    'tools/call': { content: null, isError: null, structuredContent: [1] },
+  }
+  const transport: Transport = {
+    start: async () => {},
+    close: async () => {},
+    async send(message) {
+      if ('method' in message && 'id' in message) transport.onmessage?.({ jsonrpc: '2.0', id: message.id, result: results[message.method] })
+    },
+  }
+  const answers = await runWithTransport(transport, async (client) => [
+    await listMcpTools(client),
+    await callMcpTool(client, { name: 'bare', args: {} }),
+  ])
+  expect(answers.ok ? answers.value : answers.error.message).toEqual([
+    [
+      { name: 'untyped', inputSchema: { properties: { id: {} } } },
+      { name: 'bare', inputSchema: {} },
+      { name: 'fine', description: 'Reads', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } },
+    ],
+    { isError: false, text: '[\n  1\n]' },
+  ])
+})
+
+test('a tool may be silent for long, and one whose answer breaks off is not waited for', async () => {
+  const usual = getGlobalDispatcher()
+  setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))
+  onTestFinished(() => setGlobalDispatcher(usual))
+  const { url } = await startMcpServer({ tools: [{ name: 'slow', run: () => sleep(1500, 'Done') }] })
+  const call = (address: string) =>
+    withMcpClient(undefined, { url: address, auth: { kind: 'none' } }, (client) => callMcpTool(client, { name: 'slow', args: {} }))
+  const broken = await startMcpServer({
+    guard: (_, response) => Boolean(response.writeHead(200, { 'content-type': 'text/event-stream' }).end(': at work\n\n')),
+  })
+  const answers = await Promise.all([call(url), call(broken.url)])
+  expect(answers).toMatchObject([{ value: { text: 'Done' } }, { error: { message: expect.stringContaining('broke off its answer') } }])
 })
 
 test('a list of resources without an end is left in time, and says so', async () => {

@@ -1,10 +1,10 @@
-import type { Tool } from '@modelcontextprotocol/client'
 import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import { settleConnection } from '../connections/standing.ts'
 import type { McpOperation } from '../mcp/client.ts'
+import { listMcpTools, type McpTool } from '../mcp/lists.ts'
 import type { AppErrors } from './errors.ts'
 import { requireApp } from './shown-origin.ts'
 
@@ -40,11 +40,11 @@ export async function withInspectorClient<Value>({ errors, signal, slug }: Asked
 }
 
 /** Only what its server declares to change nothing runs without an agent and a person's word. */
-const isRead = ({ annotations }: Pick<Tool, 'annotations'>) => annotations?.readOnlyHint === true && annotations.destructiveHint !== true
+const isRead = ({ annotations }: Pick<McpTool, 'annotations'>) => annotations?.readOnlyHint === true && annotations.destructiveHint !== true
 
 export const inspectTools = (asked: Asked): Promise<AppTool[]> =>
   withInspectorClient(asked, async (client) =>
-    (await client.listTools(undefined, asked.signal && { signal: asked.signal })).tools.map((tool) => ({
+    (await listMcpTools(client, asked.signal && { signal: asked.signal })).map((tool) => ({
       name: tool.name,
       ...(tool.description && { description: tool.description }),
       isRead: isRead(tool),
@@ -56,18 +56,18 @@ export function inspectRead(asked: Asked, { args, tool: wanted }: { tool: string
   const { errors, signal } = asked
   return withInspectorClient(asked, async (client) => {
     const options = signal && { signal }
-    // Kept, the list would have the client refuse answers that don't fit what their tool declares, which agents get all the same.
-    const tool = (await client.listTools(undefined, { ...options, cacheMode: 'bypass' })).tools.find(({ name }) => name === wanted)
+    const tool = (await listMcpTools(client, options)).find(({ name }) => name === wanted)
     if (!tool || !isRead(tool)) return undefined
     const startedAt = performance.now()
-    const { content, isError } = await client.callTool({ name: wanted, arguments: args }, options)
+    const { runMcpTool } = await import('../mcp/operations.ts')
+    const { content, isError } = await runMcpTool(client, { name: wanted, args }, options)
     return {
-      images: content.flatMap((block) =>
-        block.type === 'image' && block.data && block.mimeType ? `data:${block.mimeType};base64,${block.data}` : [],
+      images: content.flatMap(({ data, mimeType, type }) =>
+        type === 'image' && data && mimeType ? `data:${mimeType};base64,${data}` : [],
       ),
-      isError: isError === true,
+      isError,
       ms: Math.round(performance.now() - startedAt),
-      text: content.flatMap((block) => (block.type === 'text' && block.text ? block.text : [])).join('\n'),
+      text: content.flatMap(({ text, type }) => (type === 'text' && text ? text : [])).join('\n'),
     }
   }).then((answer) => {
     if (answer) return answer
@@ -76,13 +76,13 @@ export function inspectRead(asked: Asked, { args, tool: wanted }: { tool: string
 }
 
 /** The arguments that a tool's own schema names, as far as it can be read. */
-export function paramsOf({ properties = {}, required = [] }: Pick<Tool['inputSchema'], 'properties' | 'required'>): AppToolParam[] {
-  return Object.entries(properties).map(([name, schema]) => {
-    const { description, enum: values, type } = (typeof schema === 'object' ? schema : {}) as Record<string, unknown>
+function paramsOf({ properties, required }: McpTool['inputSchema']): AppToolParam[] {
+  return Object.entries(properties ?? {}).map(([name, schema]) => {
+    const { description, enum: values, type } = (schema ?? {}) as Record<string, unknown>
     return {
       name,
       type: Array.isArray(type) ? type.filter((one) => one !== 'null').join(' or ') : typeof type === 'string' ? type : 'any',
-      required: required.includes(name),
+      required: Array.isArray(required) && required.includes(name),
       ...(typeof description === 'string' && description && { description }),
       ...(Array.isArray(values) && { enum: values.map(String) }),
     }

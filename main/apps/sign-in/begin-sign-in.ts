@@ -10,6 +10,7 @@ import { catalogApiSignInClient } from '../directory/lookup.ts'
 import { checkAppUrl } from '../mcp/check-app-url.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
 import { fetchNamedBy } from '../mcp/fetch.ts'
+import { listMcpTools } from '../mcp/lists.ts'
 import { redeemApiSignIn, startApiSignIn } from '../oauth/api-sign-in.ts'
 import { createMcpAuthProvider } from '../oauth/mcp-auth-provider.ts'
 import { mcpSignInClient } from '../oauth/mcp-sign-in-client.ts'
@@ -149,7 +150,7 @@ export async function beginMcpOAuth({
     const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
     const failure: unknown = await client.connect(transport, { signal }).then(
       async () => {
-        const { tools } = await client.listTools(undefined, { signal })
+        const tools = await listMcpTools(client, { signal })
         if (isNewest()) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
         return undefined
       },

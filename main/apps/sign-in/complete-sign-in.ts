@@ -5,6 +5,7 @@ import { credentialOrigin } from '../connections/credentials.ts'
 import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { withMcpClient } from '../mcp/client.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
+import { listMcpTools } from '../mcp/lists.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { runAppTest } from '../checks/run-app-test.ts'
@@ -58,11 +59,11 @@ async function countTools({ manifest }: AppInfo, { provider, url }: McpFlow): Pr
   const listed = await withMcpClient(
     provider,
     { url: manifest.url, auth: { kind: 'none' } },
-    (client) => client.listTools(undefined, { signal }),
+    (client) => listMcpTools(client, { signal }),
     signal,
   )
   if (!listed.ok) throw listed.error
-  return listed.value.tools.length
+  return listed.value.length
 }
 
 /** The app's own test, with the new token, is what connects an API. */

@@ -7,6 +7,8 @@ import { redactorFor } from '../../connections/redaction.ts'
 import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
 import { macAppOf } from '../../mac-apps/mac-apps.ts'
 import type { McpOperation } from '../../mcp/client.ts'
+import { listMcpTools } from '../../mcp/lists.ts'
+import { listMcpResources, readMcpResource } from '../../mcp/resources.ts'
 import { APP_COMMAND } from '../words.ts'
 import { credentialFor, redactValue, refusalHint, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
@@ -68,8 +70,8 @@ export const appTools = defineCapability({
   input: z.object({ app: SlugSchema }),
   output: z.object({ app: z.string(), guide: z.string().optional(), tools: z.array(ListedToolSchema) }),
   async run({ app: slug }, context) {
-    const { app, redact, value } = await onServer(slug, context, (client) => client.listTools())
-    const tools = value.tools.map(({ annotations, description = '', name }) => ({
+    const { app, redact, value } = await onServer(slug, context, (client) => listMcpTools(client))
+    const tools = value.map(({ annotations, description = '', name }) => ({
       name: onOneLine(redact(name)),
       description: firstSentence(redact(description)),
       ...(annotations?.readOnlyHint && { read_only: true }),
@@ -107,8 +109,8 @@ export const appTool = defineCapability({
     tools: z.array(z.object({ name: z.string(), description: z.string(), input_schema: z.json() })),
   }),
   async run({ app: slug, tool: wanted }, context) {
-    const { redact, value } = await onServer(slug, context, (client) => client.listTools())
-    const tool = value.tools.find(({ name }) => name === wanted)
+    const { redact, value } = await onServer(slug, context, (client) => listMcpTools(client))
+    const tool = value.find(({ name }) => name === wanted)
     if (!tool) throw new CapabilityFailure(`"${slug}" has no tool "${wanted}". \`${APP_COMMAND} tools ${slug}\` lists them.`)
     return {
       app: slug,
@@ -175,7 +177,6 @@ export const appResources = defineCapability({
     truncated: z.boolean(),
   }),
   async run({ app: slug }, context) {
-    const { listMcpResources } = await import('../../mcp/operations.ts')
     const { redact, value } = await onServer(slug, context, listMcpResources)
     return redactValue(value, redact)
   },
@@ -198,11 +199,9 @@ export const appRead = defineCapability({
   input: z.object({ app: SlugSchema, uri: z.string() }),
   output: z.string(),
   async run({ app: slug, uri }, context) {
-    const { redact, value } = await onServer(slug, context, (client) => client.readResource({ uri }))
-    return value.contents
-      .map((part) =>
-        'text' in part ? redact(part.text) : `[${part.mimeType ?? 'binary'}, ${Buffer.from(part.blob, 'base64').length} bytes]`,
-      )
+    const { redact, value } = await onServer(slug, context, (client) => readMcpResource(client, uri))
+    return value
+      .map(({ bytes, mimeType, text }) => (text === undefined ? `[${mimeType ?? 'binary'}, ${bytes.length} bytes]` : redact(text)))
       .join('\n\n')
   },
   text: (text) => text,

@@ -1,0 +1,51 @@
+import type { Client, RequestOptions } from '@modelcontextprotocol/client'
+import { z } from 'zod'
+
+// Servers fill in their answers in their own ways: with nulls, or with schemas that name no type. What is odd about one field costs that
+// field alone, never the whole list.
+
+/** A field that counts as left out where it can't be read. */
+export const ifReadable = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
+
+const PageSchema = z.looseObject({ nextCursor: ifReadable(z.string().min(1)) })
+
+type Wanted<Item> = { method: string; field: string; item: z.ZodType<Item>; pages: number; options?: RequestOptions | undefined }
+
+/** All entries of one of a server's lists that can be read. One that never ends is left after so many pages. */
+export async function readList<Item>(
+  client: Client,
+  { field, item, method, options, pages }: Wanted<Item>,
+): Promise<{ items: Item[]; truncated: boolean }> {
+  const items: Item[] = []
+  let cursor: string | undefined
+  for (let page = 0; page < pages; page++) {
+    const answer = await client.request({ method, params: { ...(cursor !== undefined && { cursor }) } }, PageSchema, options)
+    const listed = answer[field] ?? (field in answer ? [] : undefined)
+    if (!Array.isArray(listed)) throw new Error(`The server answered ${method} without a list.`)
+    for (const entry of listed) {
+      const read = item.safeParse(entry)
+      if (read.success) items.push(read.data)
+    }
+    // Some repeat their one page for ever.
+    if (answer.nextCursor === undefined || answer.nextCursor === cursor) return { items, truncated: false }
+    cursor = answer.nextCursor
+  }
+  return { items, truncated: true }
+}
+
+const ToolSchema = z.object({
+  name: z.string(),
+  description: ifReadable(z.string()),
+  inputSchema: z.record(z.string(), z.unknown()).catch(() => ({})),
+  annotations: ifReadable(z.object({ readOnlyHint: z.boolean().nullish(), destructiveHint: z.boolean().nullish() })),
+})
+export type McpTool = z.infer<typeof ToolSchema>
+
+const TOOL_PAGES = 64
+
+export async function listMcpTools(client: Client, options?: RequestOptions): Promise<McpTool[]> {
+  // A server that has none need not know the question.
+  if (!client.getServerCapabilities()?.tools) return []
+  const { items } = await readList(client, { method: 'tools/list', field: 'tools', item: ToolSchema, pages: TOOL_PAGES, options })
+  return [...new Map(items.map((tool) => [tool.name, tool])).values()]
+}

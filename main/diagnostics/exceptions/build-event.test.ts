@@ -123,7 +123,15 @@ test.each([
   expect(isExpectedNetworkError(error)).toBe(expected)
 })
 
-test('what a model was told or said is in no event and no line of the log', () => {
+function thrownBy(run: () => unknown): unknown {
+  try {
+    return run()
+  } catch (error) {
+    return error
+  }
+}
+
+test('what a model was told or said, or a file says, is in no event and no line of the log', () => {
   const [words, cause] = ['My debts\nand yours', new Error('no')]
   const request = { model: 'm', prompt: words, messages: [{ role: 'user', content: words }] }
   const errors = [
@@ -137,8 +145,9 @@ test('what a model was told or said is in no event and no line of the log', () =
     new InvalidResponseDataError({ data: { words } }),
     new JSONParseError({ text: words, cause }),
     new Error('No title', { cause: new TypeValidationError({ value: { words }, cause }) }),
+    thrownBy(() => JSON.parse('{"password": debts, "more": true}')),
   ]
-  const kept = ['Bad request', 'Invalid response data: <', 'Text: <19 chars>', 'Value: <']
+  const kept = ['Bad request', 'Invalid response data: <', 'Text: <19 chars>', 'Value: <', "Unexpected token 'd', <"]
   for (const [index, error] of errors.entries())
     for (const text of [JSON.stringify(build(error)), lineText({ data: [error], level: 'warn', time: new Date() })]) {
       expect(text).not.toMatch(/debts|yours/)

@@ -64,6 +64,8 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
     expect.objectContaining({ settled: true, files: [{ change: 'created', path: path.join(disk.work, 'made.txt'), via: 'disk' }] }),
   ])
   expect((await call('true')).text).toBe('(no output)\n\n[exit code 0]')
+  // Each start in a sandbox of its own would take a hundred times as long.
+  expect((await call('for each in 1 2; do /bin/true; done')).output).toMatchObject({ ran: [{ name: 'bash' }] })
   expect((await call('seq 20000')).output).toMatchObject({
     truncated: true,
     output: expect.stringMatching(/^1\n2\n[^]*bytes omitted[^]*\n20000\n$/),
@@ -221,8 +223,10 @@ test('a program that detached itself is told of, listed and stopped by its numbe
 }, 30_000)
 
 test('a message for the session ends a long wait and not the command; a stop ends the command', async () => {
-  const { call } = openChat()
+  const { call, disk } = openChat()
   await call('true')
+  expect(await call('echo > late', {}, { signal: AbortSignal.abort() })).toHaveProperty('error')
+  expect(existsSync(path.join(disk.work, 'late'))).toBe(false)
   const short = call('sleep 0.5; echo done')
   await vi.waitFor(() => expect(openWaits(SESSION)).toBe(1), 10_000)
   endWaits(SESSION, 'person')

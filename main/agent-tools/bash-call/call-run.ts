@@ -40,6 +40,8 @@ export function startCallRun({
 
   async function run(signal: AbortSignal): Promise<CallRunAnswer> {
     try {
+      // The shell would begin all the same, and a short command be done before it hears of the stop.
+      signal.throwIfAborted()
       const { commands, exitCode, stderr, stdout } = await withCommandRuns(commandRuns, () =>
         withinCall(scopes, () => shell.exec(command, { signal })),
       )

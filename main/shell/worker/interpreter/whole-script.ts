@@ -48,7 +48,9 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
     if (file === undefined) return undefined
     const place = placeOf(file)
     const stats = await fs.stat(place).catch(() => undefined)
-    if (stats?.isFile && stats.size <= MAX_READ_BYTES && asksApp(await fs.readFile(place).catch(() => ''))) return undefined
+    const read = stats?.isFile && stats.size <= MAX_READ_BYTES ? await fs.readFile(place).catch(() => '') : ''
+    // The words in a program's bytes are no script.
+    if (!read.includes('\0') && asksApp(read)) return undefined
   }
   return bash
 }

@@ -24,6 +24,7 @@ import { killBackgroundProcess, promoteBackgroundProcess } from '../../shell/pro
 import { markBackgroundProcessesReported } from '../../shell/processes/background/registry.ts'
 import { killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
+import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import type { OfSession } from '../contracts.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { createAgent } from '../request/agent.ts'
@@ -65,6 +66,12 @@ async function say(of: OfSession): Promise<string[]> {
   return (typeof content === 'string' ? [content] : content.flatMap((part) => (part.type === 'text' ? part.text : []))).filter(
     (text) => text !== 'Go on',
   )
+}
+
+async function saveReply({ chatId, sessionId }: OfSession, part: NotePart) {
+  const [id, createdAt] = [StoreId.newMessageId(), new Date()]
+  const parts = [SessionMessagePart.coerce({ ...part, metadata: { createdAt, id: StoreId.newPartId(), messageId: id, sessionId } })]
+  unwrap(await ChatWrites.saveMessageWithParts({ id, role: 'assistant', metadata: { createdAt, sessionId }, parts }, chatId))
 }
 
 test('each change around a chat is told once, and none when nothing changed', async () => {
@@ -117,7 +124,9 @@ test('what the conversation was told before it was cut is told again', async () 
   const history = unwrap(await ChatReads.history(of))
   const task = { ...of, contextParts: [createMemoryPart], history, sessionId: StoreId.newSessionId() }
   expect(unwrap(await newMessage({ ...task, modelURI: model.uri, prompt: '' })).parts).toMatchObject([{ type: 'data-memory' }])
-  expect((await say(of)).join('\n')).toContain('- tea: Drinks green tea.')
+  // What the agent saved since is not all that there is.
+  await saveReply(of, { type: 'data-setupChanges', data: { changes: [], told: { memory: { own: 'as saved' } } } })
+  expect((await say(of)).join('\n')).toMatch(/What you remember about the user.*- tea: Drinks green tea\./s)
 })
 
 test('a server that ended with the app is told as gone, also where only the call that started it told of it', async () => {
@@ -153,14 +162,7 @@ test('however many memories come at once, a chat is told of the newest, also one
   mkdirSync(memoryFolder())
   onTestFinished(() => rmSync(memoryFolder(), { recursive: true }))
   const of = await newChat()
-  const metadata = { createdAt: new Date(), sessionId: of.sessionId }
-  const messageId = StoreId.newMessageId()
-  const part = SessionMessagePart.coerce({
-    type: 'data-setupChanges',
-    data: { changes: [], told: { memory: { own: 'as saved' } } },
-    metadata: { ...metadata, id: StoreId.newPartId(), messageId },
-  })
-  unwrap(await ChatWrites.saveMessageWithParts({ id: messageId, role: 'assistant', metadata, parts: [part] }, of.chatId))
+  await saveReply(of, { type: 'data-setupChanges', data: { changes: [], told: { memory: { own: 'as saved' } } } })
   for (const text of ['One.', 'Another.']) {
     for (let index = 0; index < 70; index++) writeFileSync(path.join(memoryFolder(), `fact ${index}.md`), text)
     const told = (await say(of)).join('\n')

@@ -32,8 +32,8 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
   if (!changed.length && !forgotten.length) return []
 
   const sentAt = createdAt.getTime()
-  // What the agent saved itself, it knows before any note told it of memory.
-  const isTold = partsAfter(since, ['memory']).length > 0
+  // A chat that no note told of memory began with none, and knows what it saved itself; after a cut it knows no more than that.
+  const isTold = cut ? partsAfter(since, ['memory']).length > 0 : Object.keys(known).length > 0
   const isWhole = !isTold || !memories.length || changed.length > MEMORIES_IN_NOTE
   const listed = isWhole ? memories.slice(0, MEMORIES_IN_NOTE) : changed
   const data = {

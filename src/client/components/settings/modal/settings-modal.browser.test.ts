@@ -21,6 +21,10 @@ test('settings are found by their words, by their page, and by what they mean on
   // What a setting is also called, and what kind of connection one with a name of its own is.
   await field.fill('dark mode')
   await expect.poll(found).toEqual(['ThemeGeneral'])
+  // Who came by the keyboard goes on in the row.
+  await field.press('Enter')
+  const theme = page.getByRole('tab', { name: 'System' })
+  await expect.poll(() => theme.evaluate((element) => element === document.activeElement)).toBe(true)
   await field.fill('api key')
   await expect.poll(found).toEqual(['Add a providerProviders'])
   await field.fill('feedback')

@@ -13,7 +13,7 @@ import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 import { useWindowCommand } from '../../window/shell/command-stream.ts'
 import { useSettingsSearch } from '../search/use-settings-search.ts'
-import { useFlashSetting } from '../setting-anchor.ts'
+import { useFlashSetting, type SettingJump } from '../setting-anchor.ts'
 import { SETTINGS_PAGES } from '../settings-pages.ts'
 import { TAB_ICONS } from './tab-icons.ts'
 
@@ -49,7 +49,7 @@ export function SettingsModal({ onClose, target }: SettingsModalProps) {
   )
 }
 
-type Place = { tab: SettingsTab; jump?: { mark: string } }
+type Place = { tab: SettingsTab; jump?: SettingJump }
 const placeOf = (target: SettingsTarget, tabs: readonly SettingsTab[]): Place => {
   const tab = target.kind === 'search' || !tabs.includes(target.tab) ? tabs[0] : target.tab
   return { tab, ...(target.kind === 'row' && { jump: { mark: target.mark } }) }
@@ -88,8 +88,8 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
     setQuery(words)
     setLit(0)
   }
-  const open = ({ entry }: SettingsMatch) => {
-    setPlace({ tab: entry.tab, ...(!entry.page && { jump: { mark: entry.mark ?? entry.id } }) })
+  const open = ({ entry }: SettingsMatch, takesKeyboard = false) => {
+    setPlace({ tab: entry.tab, ...(!entry.page && { jump: { mark: entry.mark ?? entry.id, takesKeyboard } }) })
     search('')
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -97,7 +97,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
     if (event.key === 'Escape' && query) search('')
     else if (event.key === 'ArrowDown' && matches.length) setLit((litPlace + 1) % matches.length)
     else if (event.key === 'ArrowUp' && matches.length) setLit((litPlace + matches.length - 1) % matches.length)
-    else if (event.key === 'Enter' && matches[litPlace]) open(matches[litPlace])
+    else if (event.key === 'Enter' && matches[litPlace]) open(matches[litPlace], true)
     else return
     event.preventDefault()
     event.stopPropagation()

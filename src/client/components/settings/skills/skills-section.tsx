@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { BUNDLED_SOURCES } from '../../../../shared/skill-sources.ts'
@@ -28,6 +29,7 @@ export function SkillsSection() {
     refetchOnMount: 'always',
   })
   const [asked, setAsked] = useState<ListedSkill>()
+  const { content: named, onExitComplete } = useDeferredModalState(asked)
   const { end, shown } = useGrowingList(skills?.length ?? 0)
   const rows = groupSkills(skills ?? []).flatMap((group) => group.skills.map((skill) => ({ group, skill })))
   const groups = Array.from(Map.groupBy(rows.slice(0, shown), ({ group }) => group))
@@ -67,9 +69,10 @@ export function SkillsSection() {
           if (asked) await rpcClient.workspace.skill.delete.call({ name: asked.id })
           await client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey })
         }}
+        onExitComplete={onExitComplete}
         onOpenChange={(isOpen) => !isOpen && setAsked(undefined)}
         open={asked !== undefined}
-        title="Delete this skill?"
+        title={`Delete “${named?.name}”?`}
       />
     </>
   )

@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
+import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -12,6 +13,7 @@ export function UnrecognizedFolders() {
   const folders = useQuery(rpcClient.workspace.chats.unreadable.list.queryOptions()).data ?? []
   const { end, shown } = useGrowingList(folders.length)
   const [asked, setAsked] = useState<string>()
+  const { content: named, onExitComplete } = useDeferredModalState(asked)
   if (!folders.length) return null
   return (
     <SettingsSection title="Chats that can’t be read">
@@ -31,9 +33,10 @@ export function UnrecognizedFolders() {
           if (asked !== undefined) await rpcClient.workspace.chats.unreadable.trash.call({ name: asked })
           await client.invalidateQueries({ queryKey: rpcClient.workspace.chats.unreadable.key() })
         }}
+        onExitComplete={onExitComplete}
         onOpenChange={(isOpen) => !isOpen && setAsked(undefined)}
         open={asked !== undefined}
-        title="Delete this folder?"
+        title={`Delete “${named}”?`}
       />
     </SettingsSection>
   )

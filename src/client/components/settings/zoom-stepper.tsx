@@ -10,6 +10,7 @@ export function ZoomStepper() {
     <ZoomStepperControl
       canZoomIn={zoom < ZOOM_MAX}
       canZoomOut={zoom > ZOOM_MIN}
+      className="rounded-md inset-ring inset-ring-input"
       onZoomIn={() => setZoom((now) => appZoomAfter('zoomIn', now))}
       onZoomOut={() => setZoom((now) => appZoomAfter('zoomOut', now))}
       readout={<ZoomLevelMenu max={ZOOM_MAX} min={ZOOM_MIN} namesResetKey onSelect={setZoom} zoom={zoom} />}

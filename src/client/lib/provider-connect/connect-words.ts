@@ -178,3 +178,6 @@ export function claudeWaitingLine(status: ClaudeAccountStatus | undefined): stri
 
 export const downloadedPercent = ({ received, total }: { received: number; total: number }): number =>
   total ? Math.round((received / total) * 100) : 0
+
+/** A plan as people know it: providers write it their own way. */
+export const planName = (plan: string): string => plan.charAt(0).toUpperCase() + plan.slice(1)

@@ -13,7 +13,7 @@ test('an account whose plan isn’t allowed yet is signed in to again, that one 
   const page = await openScene(import.meta.url, 'Providers')
   await change(page, {
     chatgpt: [
-      { id: 'a1', label: 'robin@example.com', state: 'signed-in', plan: 'Plus' },
+      { id: 'a1', label: 'robin@example.com', state: 'signed-in', plan: 'plus' },
       { id: 'a2', label: 'work@example.com', state: 'plan-disabled' },
     ],
   })

@@ -3,6 +3,7 @@ import type { ChatGPTAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.t
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { useState, type ReactNode } from 'react'
 import { useChatGPTConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
+import { planName } from '../../../lib/provider-connect/connect-words.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
@@ -111,7 +112,7 @@ function lineOf({ label, plan, state }: ChatGPTAccountStatus, off: boolean): str
     'plan-disabled': 'Your plan isn’t allowed here yet',
     'signed-in': off && 'Disabled, so Tesselwick won’t use it',
   }[state]
-  return [label, plan, status].filter(Boolean).join(' · ')
+  return [label, plan && planName(plan), status].filter(Boolean).join(' · ')
 }
 
 type ChatGPTAccountActionsProps = {

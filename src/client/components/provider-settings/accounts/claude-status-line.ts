@@ -1,5 +1,5 @@
 import type { ClaudeAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { downloadedPercent } from '../../../lib/provider-connect/connect-words.ts'
+import { downloadedPercent, planName } from '../../../lib/provider-connect/connect-words.ts'
 import { typographic } from '../../../lib/typographic.ts'
 
 const OFFER = 'Pay for a Claude plan? Use it here.'
@@ -13,7 +13,7 @@ export function describe(status: ClaudeAccountStatus): string {
   if (install?.state === 'failed') return `Claude Code didn’t install: ${typographic(install.failed)}`
   switch (status.kind) {
     case 'signed-in':
-      return [status.email, status.plan && status.plan.charAt(0).toUpperCase() + status.plan.slice(1)].filter(Boolean).join(' · ')
+      return [status.email, status.plan && planName(status.plan)].filter(Boolean).join(' · ')
     case 'signed-out':
       return status.expired ? 'You’re signed out. Continue with Claude to sign in again.' : OFFER
     case 'not-a-plan':

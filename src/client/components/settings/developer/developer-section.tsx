@@ -29,7 +29,7 @@ function ReleaseChannel() {
   return (
     <SettingRow anchor="release-channel" help="Which releases this computer is told of." title="Release channel">
       <Select onValueChange={(value) => set({ channel: value === 'default' ? undefined : value })} value={channel}>
-        <SelectTrigger aria-label="Release channel" className="w-44">
+        <SelectTrigger aria-label="Release channel" className="w-44" size="sm">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

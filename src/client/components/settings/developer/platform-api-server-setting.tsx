@@ -32,7 +32,7 @@ export function PlatformApiServerSetting() {
     <>
       <SettingRow anchor="platform-server" help={current.baseUrl || 'This build talks to no server.'} title="Platform server">
         <Select onValueChange={(value) => setPick((before) => pickServer(value, current, before))} value={pending ?? current.option}>
-          <SelectTrigger aria-label="Platform server" className="w-44">
+          <SelectTrigger aria-label="Platform server" className="w-44" size="sm">
             <SelectValue />
           </SelectTrigger>
           <SelectContent>

@@ -108,7 +108,7 @@ function DictationChoices() {
           }}
           value={isAway ? chosen.deviceId : deviceId}
         >
-          <SelectTrigger aria-label="Microphone" className="w-56">
+          <SelectTrigger aria-label="Microphone" className="w-56" size="sm">
             <SelectValue />
           </SelectTrigger>
           <SelectContent>

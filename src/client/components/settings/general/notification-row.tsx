@@ -60,7 +60,7 @@ export function NotificationRow() {
         Test
       </Button>
       <Select onValueChange={(value) => set({ mode: value })} value={mode}>
-        <SelectTrigger aria-label="Notify when tasks finish" className="w-44">
+        <SelectTrigger aria-label="Notify when tasks finish" className="w-44" size="sm">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

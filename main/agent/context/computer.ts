@@ -17,7 +17,9 @@ export const detectDateChange: ContextPartMaker = ({ createdAt, history }) => {
   if (!began.length) return []
   const told = partsAfter(history, ['dateChange']).toSorted((one, other) => (one.metadata.id < other.metadata.id ? -1 : 1))
   const date = contextDateKey(createdAt)
-  const known = told.at(-1)?.data.date ?? contextDateKey(began[0].metadata.createdAt)
+  // The person may have travelled since, or opened the chat on a computer elsewhere.
+  const zone = began.find(({ metadata }) => metadata.environment)?.metadata.environment?.timeZone
+  const known = told.at(-1)?.data.date ?? contextDateKey(began[0].metadata.createdAt, zone)
   return date === known ? [] : [{ type: 'data-dateChange', data: { date } }]
 }
 

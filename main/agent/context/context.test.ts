@@ -209,6 +209,31 @@ test('instructions are read as far as they are told, and only from a file', asyn
   }
 })
 
+test('a long text for a project is kept with each message only as far as it is told', async () => {
+  const { project } = createProjectNow({ name: 'Novel' })
+  writeFileSync(at('Projects/Novel/AGENTS.md'), `${'Mind the plot. '.repeat(1000)}\n\n${'x'.repeat(2_000_000)}`)
+  const of = await newChat()
+  await setChatProject(of.chatId, project.id)
+  expect((await say(of)).join('\n')).toMatch(/Mind the plot\.\s+\[Cut off here: the rest is in Projects\/Novel\/AGENTS\.md\.\]/)
+  expect(JSON.stringify(unwrap(await ChatReads.history(of))).length).toBeLessThan(100_000)
+})
+
+test('someone who flew east overnight has their agent told of the new day', async () => {
+  const zone = process.env.TZ
+  onTestFinished(() => {
+    vi.useRealTimers()
+    if (zone === undefined) delete process.env.TZ
+    else process.env.TZ = zone
+  })
+  process.env.TZ = 'America/New_York'
+  vi.useFakeTimers({ now: new Date('2026-05-04T20:00:00-04:00'), toFake: ['Date'] })
+  const of = await newChat()
+  await say(of)
+  process.env.TZ = 'Europe/Berlin'
+  vi.setSystemTime(new Date('2026-05-05T12:00:00+02:00'))
+  expect((await say(of)).join('\n')).toContain('Today is Tuesday, May 5, 2026')
+})
+
 test('a task that its chat writes to again is told nothing twice, and nothing of a person coming back', async () => {
   const of = await newChat()
   vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })

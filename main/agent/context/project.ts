@@ -1,8 +1,13 @@
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ContextPartMaker } from '../contracts.ts'
+import { INSTRUCTIONS_BUDGET } from '../notes/texts/standing.ts'
+
+/** They are kept with every message. Those that are longer than what is told are to be known by that. */
+const KEPT_CHARACTERS = INSTRUCTIONS_BUDGET + 2
 
 /** The project that the chat is filed under. It goes with every message; the agent reads it where it changed. */
 export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId }) => {
@@ -24,7 +29,7 @@ export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId })
           name,
           ...(about && { about }),
           ...(emoji && { emoji }),
-          ...(instructions && { instructions }),
+          ...(instructions && { instructions: startOfText(instructions.trim(), KEPT_CHARACTERS) }),
           ...(folders.length > 0 && { folders }),
         },
       },

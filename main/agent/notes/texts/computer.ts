@@ -99,7 +99,19 @@ export function dayInWords(key: string): string {
   return `${DAYS[day.getUTCDay()]}, ${MONTHS[day.getUTCMonth()]} ${day.getUTCDate()}, ${day.getUTCFullYear()}`
 }
 
-/** The computer's local day, as records keep it. */
-export function contextDateKey(at: Date): string {
-  return [at.getFullYear(), at.getMonth() + 1, at.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
+/** The computer's local day, as records keep it; with a time zone, the day there. */
+export function contextDateKey(at: Date, timeZone?: string): string {
+  const there = timeZone === undefined ? undefined : dayIn(timeZone, at)
+  return there ?? [at.getFullYear(), at.getMonth() + 1, at.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
+}
+
+function dayIn(timeZone: string, at: Date): string | undefined {
+  try {
+    const format = new Intl.DateTimeFormat('en', { day: '2-digit', month: '2-digit', timeZone, year: 'numeric' })
+    const parts = new Map(format.formatToParts(at).map(({ type, value }) => [type, value]))
+    return [parts.get('year'), parts.get('month'), parts.get('day')].join('-')
+  } catch {
+    // A newer computer can name a zone that this one does not know.
+    return undefined
+  }
 }

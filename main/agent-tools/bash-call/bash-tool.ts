@@ -103,7 +103,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const mayRead = (hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow'
   const watch = await watchChatFolders(chatId, command, mayRead)
   const keepOriginal = bashServices().keepOriginal?.(call)
-  const ahead = await holdOriginals(command, watch, { keep: keepOriginal, layout, sessionId })
+  const ahead = await holdOriginals(command, watch, { keep: keepOriginal, layout, sessionId, signal })
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** What a call touched is told beside it; that it could not be told fails no call. */
   const settleFacts = (output: string, seen = watch) =>

@@ -106,6 +106,20 @@ test('of a long command only what it names counts, and not all that it might rea
   expect([...kept].filter(([, text]) => text)).toEqual([[files[1], OLD[1]]])
 })
 
+test('what a stopped command wrote over is kept before its program has given up', async () => {
+  const { files, kept } = openFolder()
+  const stubborn = `import signal, time; signal.signal(15, signal.SIG_IGN); open('${files[1]}','w').write('new'); time.sleep(60)`
+  const stop = new AbortController()
+  const call = callTool(BashTool, { command: `python3 -c "${stubborn}"`, explanation: 'Hangs' }, { signal: stop.signal })
+  const ended = vi.fn<() => void>()
+  void call.then(ended)
+  await vi.waitFor(() => expect(readFileSync(files[1], 'utf8')).toBe('new'), 10_000)
+  stop.abort()
+  await vi.waitFor(() => expect(kept.get(files[1])).toBe(OLD[1]), 10_000)
+  expect(ended).not.toHaveBeenCalled()
+  await call
+})
+
 /** What it makes itself tells that its end has been dealt with. */
 const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 

@@ -1,4 +1,5 @@
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
@@ -21,12 +22,21 @@ export type OriginalsAhead = {
   settle: (made: readonly string[]) => Promise<void>
 }
 
-type Holding = { keep: KeepOriginal | undefined; layout: Pick<Layout, 'folders' | 'rules'>; sessionId: SessionId }
+type Holding = {
+  keep: KeepOriginal | undefined
+  layout: Pick<Layout, 'folders' | 'rules'>
+  sessionId: SessionId
+  /** Of the call, which is stopped with its turn. */
+  signal: AbortSignal
+}
+
+/** A stopped turn waits a second for its calls, and programs take longer that have to be ended by force. */
+const ENDS_AFTER_STOP_MS = 400
 
 export async function holdOriginals(
   command: string,
   watch: Watch,
-  { keep, layout, sessionId }: Holding,
+  { keep, layout, sessionId, signal }: Holding,
 ): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
   const { entered, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
@@ -46,21 +56,28 @@ export async function holdOriginals(
   const end = () => {
     isOver = true
     unfollow()
+    signal.removeEventListener('abort', stopped)
     return changedSince()
   }
   // A command can outlive its turn. What has changed by then may be the person's own work, which no later turn may take for its own.
   const unfollow = publisher.subscribe('session.done', (ended) => {
     if (ended.sessionId === sessionId) void end()
   })
+  const settle = async (made: readonly string[]) => {
+    if (isOver) return
+    for (const { bytes, file, mode, real } of await end())
+      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, mode)
+    // What the turn made itself is never taken for the person's own, whatever is written there later.
+    for (const file of made) await keep(undefined, file)
+  }
+  const stopped = () => void setTimeout(() => void settle([]).catch(captureFor('file-versions')), ENDS_AFTER_STOP_MS).unref()
+  signal.addEventListener('abort', stopped, { once: true })
   return {
-    goesOn: () => void (isLong = true),
-    async settle(made) {
-      if (isOver) return
-      for (const { bytes, file, mode, real } of await end())
-        if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, mode)
-      // What the turn made itself is never taken for the person's own, whatever is written there later.
-      for (const file of made) await keep(undefined, file)
+    goesOn() {
+      isLong = true
+      signal.removeEventListener('abort', stopped)
     },
+    settle,
   }
 }
 

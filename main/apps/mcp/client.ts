@@ -11,7 +11,7 @@ import { metClosedSocket } from '../connections/kept-sockets.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
-import { fetchNamedBy } from './fetch.ts'
+import { fetchNamedBy, fetchSignedIn } from './fetch.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
 /** How a hosted server is reached, with what is sent along. */
@@ -44,7 +44,7 @@ export async function withMcpClient<Value>(
     auth.kind === 'none' ? {} : auth.kind === 'bearer' ? { authorization: `Bearer ${auth.value}` } : { [auth.header]: auth.value }
   const run = () => {
     const transport = new HostedTransport(url, {
-      fetch: fetchNamedBy(url),
+      fetch: authProvider ? fetchSignedIn(url, authProvider) : fetchNamedBy(url),
       // The sign-in stands where one tool wants more rights than it has.
       onInsufficientScope: 'throw',
       ...(authProvider

@@ -1,4 +1,4 @@
-import type { FetchLike } from '@modelcontextprotocol/client'
+import type { FetchLike, OAuthClientProvider } from '@modelcontextprotocol/client'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
@@ -31,6 +31,22 @@ export const fetchNamedBy =
     if (refusal) throw new Error(refusal)
     return refreshKey(url, init) === undefined ? bounded(await fetchForMcp(url, init)) : refreshOrWord(url, init)
   }
+
+/**
+ * The same for one connection with a sign-in. One that was refused with the token from before is handed what another call has fetched
+ * meanwhile: a refresh of its own could end that call's token.
+ */
+export function fetchSignedIn(server: string | URL, provider: Pick<OAuthClientProvider, 'tokens'>): FetchLike {
+  const ask = fetchNamedBy(server)
+  let refused: string | undefined
+  return async (url, init) => {
+    const tokens = refused !== undefined && refreshKey(url, init) !== undefined ? await provider.tokens() : undefined
+    if (tokens && `Bearer ${tokens.access_token}` !== refused) return Response.json(tokens)
+    const response = await ask(url, init)
+    if (response.status === 401) refused = new Headers(init?.headers).get('authorization') ?? undefined
+    return response
+  }
+}
 
 /** The library takes in whatever a server answers, and a tool may answer with pictures. */
 export const MAX_ANSWER_BYTES = 20_000_000

@@ -1,10 +1,15 @@
-import { type AppManifest, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { logger } from '../../base/logger.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { lookupAppCredential, type AppToReach } from '../connections/credentials.ts'
+import { performAppRequest } from '../connections/perform-app-request.ts'
 import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
 import type { McpFailure } from '../mcp/failures.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { listApps } from '../records/read-apps.ts'
+
+/** With the key that it was asked with, where it takes one. */
+type AppInUse = AppToReach & { credential?: string | undefined }
 
 /** One app's service may hang; the others are asked all the same. */
 const CHECK_TIMEOUT_MS = 30_000
@@ -51,11 +56,21 @@ export function noteSignInLost(slug: string): void {
   if (readConnection(slug)) recordConnection(slug, { status: 'needs-sign-in' })
 }
 
+const ERROR_LENGTH = 300
+
+/** The same for a key. One that the person replaced or took back during the call needs nothing either. */
+export function noteKeyRefused({ credential, manifest, slug }: AppInUse, error: string): void {
+  const stored = lookupAppCredential(slug, manifest)
+  if (readConnection(slug) && stored.kind === 'ok' && stored.value === credential)
+    recordConnection(slug, { status: 'needs-key', error: error.slice(0, ERROR_LENGTH) })
+}
+
 /** Whether a server refused the sign-in itself, and not just this request. */
 export const signInLost = ({ reason }: Pick<McpFailure, 'reason'>): boolean => reason === 'unauthorized'
 
+/** Asks an app's service whether it still takes the sign-in, or an API whether it takes the key. */
 export async function signInStillHolds(
-  { manifest, manifestHash, slug }: { slug: string; manifest: AppManifest; manifestHash: string },
+  { credential, manifest, manifestHash, slug }: AppInUse & { manifestHash: string },
   signal: AbortSignal,
 ): Promise<boolean> {
   if (manifest.type === 'mcp') {
@@ -66,11 +81,14 @@ export async function signInStillHolds(
     return listed.ok || !signInLost(listed.error)
   }
   if (manifest.type !== 'api') return true
+  const { body, method, path } = manifest.test
+  const request = { manifest, path, method, body, signal }
+  const isTaken = (result: Awaited<ReturnType<typeof performAppRequest>>) => !result.ok || result.value.status !== 401
+  if (!signsInDirectly(manifest)) return isTaken(await performAppRequest({ ...request, credential }))
   const { performSignedInRequest } = await import('../oauth/signed-in-request.ts')
   const { SignInNeededError } = await import('../oauth/errors.ts')
-  const { body, method, path } = manifest.test
-  return performSignedInRequest(slug, { manifest, path, method, body, signal }).then(
-    ({ result }) => !result.ok || result.value.status !== 401,
+  return performSignedInRequest(slug, request).then(
+    ({ result }) => isTaken(result),
     (error: unknown) => !(error instanceof SignInNeededError),
   )
 }

@@ -169,11 +169,13 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   const answers: Record<string, [type: string, body: string]> = {
     '/me': ['application/json', `{"sent":"${Buffer.from(key).toString('base64')}","key":"${key.replaceAll('/', String.raw`\/`)}"}`],
     '/name': ['application/json', '"Ada"'],
+    '/admin': ['text/plain', 'Not yours'],
     '/rows': ['application/x-ndjson', '{"a":1}\n{"a":2}'],
   }
+  let refused: string[] = []
   const http = createServer(({ url = '' }, response) => {
     const [type, body] = answers[url] ?? ['application/json', `[${'"row",'.repeat(1_000_000)}0]`]
-    response.writeHead(200, { 'content-type': type }).end(body)
+    response.writeHead(refused.includes(url) ? 401 : 200, { 'content-type': type }).end(body)
   })
   await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void http.close())
@@ -190,6 +192,15 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
   expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
   expect(await ask('/all')).toMatch(/^\["row","row"/)
+
+  // What this account may not see is no reason to ask the person for another key.
+  const status = () => readConnection('own')?.status
+  refused = ['/admin']
+  expect([await errorOf('request', { app: 'own', method: 'get', path: '/admin' }), status()]).toEqual([undefined, 'connected'])
+  refused = ['/name', '/me']
+  expect(await errorOf('request', { app: 'own', method: 'get', path: '/name' })).toMatch(/no longer takes the key of "own".*connect_app/)
+  expect(status()).toBe('needs-key')
+  recordConnection('own', { status: 'connected', manifestHash: unwrap(await loadApp('own')).manifestHash })
 
   // The keyring is locked, say. Only the chat can ask the person for the key.
   apps.setCredential('own', { origin: 'https://elsewhere.test', value: key })

@@ -43,7 +43,7 @@ async function onServer<Value>(
   )
   if (!result.ok && limit.aborted && !signal?.aborted)
     throw new CapabilityFailure(`The server of "${slug}" did not answer within ${withinMs / 1000} seconds. It may still be at work.`)
-  if (!result.ok) throw await serverFailure(app, role, result.error, redact)
+  if (!result.ok) throw await serverFailure({ ...app, credential }, role, result.error, redact)
   return { app, redact, value: result.value }
 }
 

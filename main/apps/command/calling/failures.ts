@@ -2,9 +2,8 @@ import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
-import { noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
+import { noteKeyRefused, noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
 import { requireAppCredential, type AppToReach } from '../../connections/credentials.ts'
-import { recordConnection } from '../../connections/standing.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
@@ -72,19 +71,17 @@ function causesOf(error: unknown): unknown[] {
   return causes
 }
 
-const ERROR_LENGTH = 300
-
 /** A refused sign-in or key is recorded before the agent is told of it: only then does connect_app ask the person for another. */
 export async function serverFailure(
-  { manifest, slug }: McpApp,
+  app: McpApp & { credential?: string | undefined },
   role: SessionRole,
   failure: McpFailure,
   redact: (text: string) => string,
 ): Promise<Error> {
   const message = redact(failure.message)
   if (signInLost(failure)) {
-    if (signsInDirectly(manifest)) noteSignInLost(slug)
-    else if (manifest.auth.kind !== 'none') recordConnection(slug, { status: 'needs-key', error: message.slice(0, ERROR_LENGTH) })
+    if (signsInDirectly(app.manifest)) noteSignInLost(app.slug)
+    else noteKeyRefused(app, message)
   }
-  return (await taskNeedsChat(slug, role, failure)) ?? new CapabilityFailure(message)
+  return (await taskNeedsChat(app.slug, role, failure)) ?? new CapabilityFailure(message)
 }

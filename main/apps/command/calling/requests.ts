@@ -3,15 +3,16 @@ import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
-import { noteSignInLost } from '../../checks/sign-in-checks.ts'
+import { noteKeyRefused, noteSignInLost, signInStillHolds } from '../../checks/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
 import { credentialFor, redactValue, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
-import { connectedApp, SlugSchema } from './require-app.ts'
+import { connectedApp, SlugSchema, type AppOf } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
 const REQUEST_LIMIT_MS = 5 * 60_000
+const SAID_LENGTH = 300
 
 export const appRequest = defineCapability({
   name: 'app.request',
@@ -48,9 +49,14 @@ export const appRequest = defineCapability({
     const redact = redactorFor(slug, manifest, key)
     const result = await send(request)
     if (!result.ok) throw new CapabilityFailure(redact(result.error.message))
-    if (result.value.status === 401 && signsInDirectly(manifest)) noteSignInLost(slug)
-    const refused = result.value.status === 401 && (await taskNeedsChat(slug, role, { reason: 'unauthorized' }))
-    if (refused) throw refused
+    // An API may also answer 401 for what just this account may not do.
+    const mayBeLost = result.value.status === 401 && manifest.auth.kind !== 'none'
+    if (mayBeLost && !(await signInStillHolds({ ...app, credential: key }, requestLimit(signal)))) {
+      const said = redact(result.value.bodyText).trim().slice(0, SAID_LENGTH)
+      if (signsInDirectly(manifest)) noteSignInLost(slug)
+      else noteKeyRefused({ ...app, credential: key }, `The service answered 401${said ? `: ${said}` : '.'}`)
+      throw (await taskNeedsChat(slug, role, { reason: 'unauthorized' })) ?? new CapabilityFailure(needsAnother(app, said))
+    }
     return answerOf(result.value, redact)
 
     async function send(sent: typeof request) {
@@ -81,6 +87,9 @@ export const appRequest = defineCapability({
     script: { positional: ['app', 'method', 'path'] },
   },
 })
+
+const needsAnother = ({ manifest, slug }: AppOf<'api'>, said: string) =>
+  `The service no longer takes the ${signsInDirectly(manifest) ? 'sign-in' : 'key'} of "${slug}": it answered 401. Ask the user for another with connect_app.${said ? ` It said: ${said}` : ''}`
 
 function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
   const text = redact(truncated ? withoutHalfKey(bodyText) : bodyText)

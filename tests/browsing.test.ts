@@ -195,6 +195,43 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   expect(await notice.count()).toBe(0)
 })
 
+test('a page that may hold what the person entered closes only once they agree, in the strip and beside a chat', async () => {
+  const site = await serveSite(({ url = '' }, response) =>
+    response.end(`<title>Page ${url}</title><body style="margin: 0"><textarea style="display: block; height: 100px"></textarea>
+      <script>onbeforeunload = (event) => event.preventDefault(); oninput = ({ target }) => (document.title = target.value)</script>`),
+  )
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Forms' })
+  provider.answer(`See [the form](${site.address}/form).`)
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Which form?')
+  const question = window.getByRole('dialog', { name: 'Leave this page?' })
+  const keepsWords = async (words: string, close: () => Promise<void>) => {
+    await clickInPage(window)
+    await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+    await window.keyboard.type(words)
+    await tab(window, words).waitFor()
+    await close()
+    await question.getByRole('button', { name: 'Stay' }).click()
+    await question.waitFor({ state: 'detached' })
+    await window.getByRole('tab', { name: words, exact: true, selected: true }).waitFor()
+    expect(await pagesIn(window)).toBe(1)
+    await close()
+    await question.getByRole('button', { name: 'Leave' }).click()
+    await tab(window, words).waitFor({ state: 'detached' })
+    await expect.poll(() => pagesIn(window)).toBe(0)
+  }
+  await window.getByRole('link', { name: 'the form' }).click()
+  await tab(window, 'Page /form').waitFor()
+  await keepsWords('Beside', () => tab(window, 'Beside').click({ button: 'middle' }))
+
+  await window.keyboard.press('Control+t')
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await goTo(window, `${site.address}/strip`)
+  await tab(window, 'Page /strip').waitFor()
+  await keepsWords('Alone', () => window.keyboard.press('Control+w'))
+})
+
 test('agents of two chats work in pages of their own while the person types, and nothing of them outlives a killed app', async () => {
   const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title><input id="field" autofocus>`))
   onTestFinished(() => void site.stop())

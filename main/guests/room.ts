@@ -47,10 +47,18 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
       browser: { ...createGuestProcedures(browser), ...createPictureProcedures(pictures, savePage) },
       workspace: {
         browser: {
-          /** The tab of the page is gone. A page that another window draws by now stays. */
+          /**
+           * The tab of the page is gone. A page that another window draws by now stays. Answers false for one that asks the person first,
+           * where it may.
+           */
           close: procedure
-            .input(z.object({ targetId: z.string() }))
-            .handler(({ context, input }) => browser.closeTarget(input.targetId, context.webContentsId)),
+            .input(z.object({ targetId: z.string(), mayAsk: z.boolean().optional() }))
+            .handler(async ({ context: { webContentsId }, input: { mayAsk, targetId } }) => {
+              const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === webContentsId)
+              if (mayAsk && (await entry?.guestContents?.mayClose()) === false) return false
+              browser.closeTarget(targetId, webContentsId)
+              return true
+            }),
         },
       },
     },

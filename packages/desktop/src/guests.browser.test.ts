@@ -37,6 +37,16 @@ beforeAll(async () => {
       )
     else if (url === '/hangs') response.end(`<title>Hangs</title><script>setTimeout(() => { for (;;); }, 300)</script>`)
     else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => alert('Sure?'), 300)</script>`)
+    else if (url === '/worker.js')
+      response
+        .setHeader('content-type', 'text/javascript')
+        .end(
+          'oninstall = () => skipWaiting(); onactivate = (event) => event.waitUntil(clients.claim()); onfetch = (event) => event.respondWith(fetch(event.request))',
+        )
+    else if (url?.startsWith('/stay'))
+      response.end(
+        `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>`,
+      )
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
         `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
@@ -411,6 +421,67 @@ test('a page that hangs, or asks something, makes way for the next one of its si
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Asks', dialog: { message: 'Sure?' } }))
   await guest.load(`${site.address}/field`)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', dialog: undefined }))
+})
+
+test('a page that may hold what the person entered is left, loaded anew and closed only once they agree', async () => {
+  const { window, guest } = await openGuest(`${site.address}/stay`)
+  const question = { kind: 'beforeunload', message: '', text: '' }
+  const stands = () => valueOf(guest, `[document.title, field.value]`)
+  const asked = () => vi.waitFor(() => expect(guest.state().dialog).toEqual(question))
+  // Nobody has entered anything.
+  await loaded(guest, `${site.address}/stay?2`)
+  expect(await guest.mayClose()).toBe(true)
+
+  await press(window, { x: 20, y: 20 })
+  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+  await vi.waitFor(async () => expect(await stands()).toEqual(['Stay', 'a']))
+  const ways = [
+    () => press(window, { x: 20, y: 70 }),
+    () => guest.load(`${site.address}/next`),
+    () => guest.step(-1),
+    () => guest.command('Page.reload'),
+    async () => expect(await guest.mayClose()).toBe(false),
+  ]
+  const closes = heardBy(guest, 'closes')
+  for (const leave of ways) {
+    await leave()
+    await asked()
+    await guest.answerDialog(false)
+    await vi.waitFor(() => expect(guest.state()).toMatchObject({ dialog: undefined, isLoading: false, address: `${site.address}/stay?2` }))
+    expect(await stands()).toEqual(['Stay', 'a'])
+  }
+  expect([await guest.mayClose(), closes.length]).toEqual([false, 0])
+  await guest.answerDialog(true)
+  await vi.waitFor(() => expect(closes).toHaveLength(1))
+  expect(await guest.mayClose()).toBe(true)
+
+  // An agent goes where it likes.
+  const session = await guest.openSession()
+  await session.send('Page.navigate', { url: `${site.address}/stay` })
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: `${site.address}/stay`, isLoading: false }))
+  await press(window, { x: 20, y: 70 })
+  await asked()
+  await guest.answerDialog(true)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `${site.address}/next`, dialog: undefined }))
+})
+
+test('a page that wants to stay is asked about also where a service worker answers for its site', async () => {
+  const { window, guest } = await openGuest(`http://worker.localhost:${site.port}/stay`)
+  const expression = `new Promise((ready) => { navigator.serviceWorker.oncontrollerchange = ready; navigator.serviceWorker.register('/worker.js') })`
+  await guest.command('Runtime.evaluate', { expression, awaitPromise: true })
+  for (const leave of [() => press(window, { x: 20, y: 70 }), () => guest.command('Page.reload')]) {
+    await press(window, { x: 20, y: 20 })
+    const left = leave()
+    await vi.waitFor(() => expect(guest.state().dialog?.kind).toBe('beforeunload'))
+    await guest.answerDialog(false)
+    await left
+    expect(await valueOf(guest, 'document.title')).toBe('Stay')
+  }
+  await press(window, { x: 20, y: 70 })
+  await vi.waitFor(() => expect(guest.state().dialog?.kind).toBe('beforeunload'))
+  await guest.answerDialog(true)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `http://worker.localhost:${site.port}/next` }))
 })
 
 test('a page leaves nothing in its window’s name for the next site', async () => {

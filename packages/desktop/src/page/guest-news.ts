@@ -33,6 +33,8 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; isWriting?: boolean }
   | { kind: 'menu'; menu: PageMenu }
+  /** The page wants to stay, and what was to take its place was called off. */
+  | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. Which one it is comes by the page's console. */
   | { kind: 'chord' }
   /** A key that is not for this page: the app had the focus lent to it, or is about to answer a chord. */

@@ -9,6 +9,10 @@ export type GuestWatch = {
   lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
   /** The person pressed a chord elsewhere in the window: their keys may be for what the app brings up by it, until `lend` is called. */
   keep(): void
+  /** Whether the page asks the person to stay: it hears the same as when it is left. */
+  wantsToStay(): boolean
+  /** Whether a service worker answers for the pages of this site, which nobody can hold up then. */
+  hasWorker(): boolean
 }
 
 export type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
@@ -41,6 +45,13 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     keep() {
       keptUntil = performance.now() + keysKeptMs
     },
+    wantsToStay() {
+      const event = document.createEvent('BeforeUnloadEvent')
+      event.initEvent('beforeunload', false, true)
+      dispatchEvent(event)
+      return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
+    },
+    hasWorker: () => Boolean(navigator.serviceWorker?.controller),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
   function isOwnKey({ type, key, keyCode }: KeyboardEvent): boolean {
@@ -177,6 +188,14 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   if (document.hasFocus()) tell({ kind: 'focus' })
   if (!isTop) return
 
+  navigation.addEventListener('navigate', (event) => {
+    const { cancelable, destination, downloadRequest, formData } = event
+    const isLeaving = !destination.sameDocument && downloadRequest === null && URL.parse(destination.url)?.origin === location.origin
+    // What is sent with a form could not be sent again.
+    if (!cancelable || !isLeaving || formData || !watch.hasWorker() || !watch.wantsToStay()) return
+    event.preventDefault()
+    tell({ kind: 'leaving', address: destination.url })
+  })
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   tell({ kind: 'document', status: load?.responseStatus ?? 0 })
   document.addEventListener('fullscreenchange', () => tell({ kind: 'fullScreen', isFullScreen: document.fullscreenElement !== null }), true)

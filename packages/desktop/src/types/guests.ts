@@ -77,7 +77,12 @@ export type Guest = {
   processId(): Promise<number | undefined>
   /** Shows the browser's tools for the page, in a window of their own; at what lies at a point, if one is given. */
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
-  /** Takes the element out of its window. */
+  /**
+   * Whether the page may be closed. One that wants to stay since it may hold what the person entered asks them, in the state's `dialog`; once
+   * they agree, the event "closes" comes.
+   */
+  mayClose(): Promise<boolean>
+  /** Takes the element out of its window, whatever the page wants. */
   close(): Promise<void>
   on: On<GuestEvents>
 }
@@ -103,7 +108,7 @@ export type GuestState = {
   isInspected: boolean
   /** Its process ended. The next `load` brings it back. */
   isCrashed: boolean
-  /** What the page asks. It stands still until somebody answers. */
+  /** What the page asks. It stands still until somebody answers; before it is left ("beforeunload"), it goes on. */
   dialog?: GuestDialog
 }
 
@@ -161,7 +166,7 @@ export type GuestEvents = {
     width?: number
     height?: number
   }
-  /** The page has closed itself. Its element is still there. */
+  /** The page has closed itself, or the person agreed to that. Its element is still there. */
   closes: void
   /** The person asked for the page's menu. The page itself has none there. */
   menu: GuestMenu

@@ -129,10 +129,13 @@ export function trackGuest(one: HeldGuest) {
   })
   session.on('Page.domContentEventFired', isRead)
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
-  session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) =>
-    change({ dialog: { kind, message, text: defaultPrompt ?? '' } }),
-  )
-  session.on('Page.javascriptDialogClosed', () => change({ dialog: undefined }))
+  // In a guest, the browser itself answers what a page asks before it is left.
+  session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) => {
+    if (kind !== 'beforeunload') change({ dialog: { kind, message, text: defaultPrompt ?? '' } })
+  })
+  session.on('Page.javascriptDialogClosed', () => {
+    if (state.dialog?.kind !== 'beforeunload') change({ dialog: undefined })
+  })
 
   return {
     state: () => state,

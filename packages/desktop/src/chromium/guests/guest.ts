@@ -21,6 +21,7 @@ import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
+import { createLeaving } from './leaving.ts'
 import { endWatch } from './lent-focus.ts'
 import { makeWay } from './make-way.ts'
 import { noteTyping, takeStray, typingIn } from './person-keys.ts'
@@ -55,6 +56,8 @@ export type OwnGuest = {
 export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }: GuestServices): OwnGuest {
   const { session, news, parts, targetId } = one
   const page = trackGuest(one)
+  const leaving = createLeaving(one, page)
+  one.mayGo = (frame) => leaving.mayGo(frame)
   const inputs = createGuestInput(one, window)
   const find = createFind(one)
   const surface = createSurface(one, window, id)
@@ -81,6 +84,13 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   }
   async function load(address: string) {
     await makeWay(session, page.state())
+    const setOut = async () => {
+      if (await leaving.byPerson()) await navigate(address)
+    }
+    // The person may take long to answer.
+    await Promise.race([leaving.asked(), setOut()])
+  }
+  async function navigate(address: string) {
     const isDone = await forgetName()
     try {
       const { errorText, loaderId } = await session.send('Page.navigate', { url: files.loadedAddress(address) })
@@ -108,7 +118,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const entry = entries[currentIndex + by]
     if (!entry || by === 0) return false
     await makeWay(session, page.state())
-    await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    if (await leaving.byPerson()) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }
   /** Commands that the browser would carry out on the app's whole window. */
@@ -164,10 +174,14 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
+      else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page says why, or is gone.
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
         if (inputs.isOurs(said.input)) return
-        if (said.input !== 'wheel') focus.acted()
+        if (said.input !== 'wheel') {
+          focus.acted()
+          leaving.usedByPerson()
+        }
         if (said.input === 'press') void endWatch(one)
         void tellInput(part, frame, said)
       } else if (part.targetId === targetId) page.hearPage(said)
@@ -216,6 +230,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async command(method, params = {}, frame) {
         const to = frame === undefined ? session : parts.get(frame)?.session
         if (!to) throw new Error(`${method}: the frame is gone`)
+        if (method === 'Page.reload' && !(await leaving.byPerson())) return {}
         return send(to, to, method, params)
       },
       onCommandEvent(listener) {
@@ -223,7 +238,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         return () => void one.hearers.delete(listener)
       },
       async openSession() {
-        const opened = await openSession(one, pipe, send)
+        const opened = await openSession(one, pipe, (...command) => {
+          leaving.byAgent()
+          return send(...command)
+        })
         sessions.add(opened)
         opened.onEnd(() => {
           sessions.delete(opened)
@@ -252,8 +270,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         await askElement(window, id, `mute(${isMuted})`)
       },
       async answerDialog(isAccepted, text) {
+        const { dialog } = page.state()
+        if (dialog?.kind === 'beforeunload') return leaving.answer(isAccepted)
         // An agent may have answered already.
-        if (page.state().dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
+        if (dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
       },
       async refuseWindow(request) {
         tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
@@ -270,6 +290,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
           if (!isGone) page.change({ isInspected: false })
         })
       },
+      mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {
         await runExpression(window.session, `${elementOf(id)}?.remove()`)
       },

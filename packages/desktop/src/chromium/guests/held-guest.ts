@@ -16,6 +16,8 @@ export type HeldGuest = {
   partition?: string
   window?: OwnWindow
   guest?: Guest
+  /** Whether a frame may get the document for which it has set out. Whoever holds up its request asks. */
+  mayGo?: (frame: string) => Promise<boolean>
   /** For a window that a page opened: whose, and what its element will name. */
   opener?: HeldGuest
   request?: string

@@ -52,9 +52,10 @@ export function patternsOf({ requests, answers, isSignInAsked }: ReturnType<Part
   const others = answers.map(({ kinds = REQUEST_KINDS, ...only }) => ({ ...only, kinds: kinds.filter((kind) => !isDocument(kind)) }))
   const patterns = [
     ...OWN_HOSTS.map((host): Pattern => ({ urlPattern: `http*://${host}*`, requestStage: 'Request' })),
+    // A page may want to stay.
+    ...of({ kinds: ['mainFrame'] }, 'Request'),
     // The browser only hands over a sign-in for what it was to hold up.
     ...(isSignInAsked ? [{}] : requests).flatMap((only) => of(only, 'Request')),
-    ...(areDocumentsAsked(answers) ? of({ kinds: ['mainFrame'] }, 'Request') : []),
     ...(hasDownload ? [...others, { kinds: ['mainFrame'] as const }] : others).flatMap((only) => of(only, 'Response')),
   ]
   return Array.from(new Map(patterns.map((pattern) => [JSON.stringify(pattern), pattern])).values())
@@ -147,7 +148,10 @@ export function createGuestRequests(
     const refuse = () => session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
 
     if (OWN_HOSTS.includes(new URL(asked.url).hostname)) return refuse()
-    if (paused.resourceType === 'Document') await headersAsked
+    if (paused.resourceType === 'Document') {
+      if ((await one.mayGo?.(paused.frameId)) === false) return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      await headersAsked
+    }
     const request = requestOf(paused)
     if (isLocal(asked.url)) {
       const place = await placeOfLocal(part, paused)

@@ -80,6 +80,15 @@ test.each<[string, WindowTabs, string, string, string]>([
   expect(Object.values(closed.activeByGroup).every((up) => closed.tabs.some((tab) => tab.id === up))).toBe(true)
 })
 
+test('a page that has something to ask comes back up where it was, unless its group went with it', () => {
+  const start = state([file('a'), page('b'), file('c')], 'a')
+  expect(shape(model.reopenPage(model.closeTab(start, 'b', 'n'), start.tabs, 'b')!)).toBe('aBc')
+  const alone = state([page('a')], 'a')
+  expect(shape(model.reopenPage(model.closeTab(alone, 'a', 'n'), alone.tabs, 'a')!)).toBe('A')
+  const drafts = state([page('a', { group: DRAFT })], 'a', DRAFT)
+  expect(model.reopenPage(model.dropGroup(drafts, DRAFT), drafts.tabs, 'a')).toBeUndefined()
+})
+
 test('a page that was a download goes back, or goes, or stays when it is alone', () => {
   const alone = state([page('a')], 'a')
   expect(model.pageBecameDownload(alone, 'a', 'n')).toBe(alone)

@@ -1,7 +1,7 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { TabHistory } from '../../../../shared/kept-tabs.ts'
 import { fileHref, matchScreen, sameHref } from '../../../../shared/screen-routes.ts'
-import { draftOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
+import { chatOfGroup, draftOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import { pushed, replaced, sameHistory } from './tab-history.ts'
 import {
@@ -200,6 +200,15 @@ export function closeTab(state: WindowTabs, id: string, homeId: string): WindowT
   if (state.activeByGroup[group] !== id) return without
   const before = tabsIn(state, group).indexOf(tab) - 1
   return pointAt(without, group, rest[Math.max(before, 0)]?.id)
+}
+
+/** Brings the tab of a page back up where it was before it closed; nothing for one whose group is gone with it. */
+export function reopenPage(state: WindowTabs, before: readonly WindowTab[], id: string): WindowTabs | undefined {
+  const index = before.findIndex((tab) => tab.id === id)
+  const { group, kind } = before[index] ?? {}
+  if (kind !== 'page' || group === undefined || ownerOfHostGroup(group) !== undefined) return undefined
+  if (chatOfGroup(group) === undefined && !tabsIn(state, group).length) return undefined
+  return pointAt({ ...state, tabs: state.tabs.toSpliced(index, 0, before[index]) }, group, id)
 }
 
 /** A page whose first load turned out to be a download goes, as browsers have it. */

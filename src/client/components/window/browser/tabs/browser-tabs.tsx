@@ -1,7 +1,8 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai'
-import { useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
+import { isSiteGroup, pageHrefOf } from '../../../../../shared/tab-groups.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
 import { getGuest, onGuestChanged, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
@@ -9,8 +10,10 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { siteIconChanged } from '../../../links/iconless-sites.ts'
 import { useTheme } from '../../../theme-provider.tsx'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
-import { patchPage, selectedTabIn } from '../../tab-model/group-model.ts'
+import { patchPage, reopenPage, selectedTabIn } from '../../tab-model/group-model.ts'
+import type { WindowTab } from '../../tab-model/window-tab.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
@@ -125,8 +128,10 @@ function usePagesHeard(): void {
 function useGuestsOfTabs(): void {
   const attached = useBrowserTargets()
   const { tabs } = useAtomValue(windowTabsAtom)
+  const wayBackOf = useClosedPages()
   const heldIds = useMemo(() => everyPageId(tabs), [tabs])
   const memo = useRef(NO_GUESTS)
+  const before = useRef(tabs)
   const told = useRef<string>(undefined)
 
   useEffect(() => {
@@ -135,9 +140,18 @@ function useGuestsOfTabs(): void {
     for (const targetId of close) {
       // Asked again the next time.
       const forget = () => void (memo.current = { ...memo.current, closing: memo.current.closing.difference(new Set([targetId])) })
-      rpcClient.workspace.browser.close.call({ targetId }).catch(forget)
+      const comeBack = wayBackOf(targetId, before.current)
+      const keep = () => {
+        forget()
+        comeBack?.()
+      }
+      rpcClient.workspace.browser.close
+        .call({ targetId, mayAsk: comeBack !== undefined })
+        .then((isClosed) => isClosed || keep())
+        .catch(forget)
     }
-  }, [attached, heldIds])
+    before.current = tabs
+  }, [attached, heldIds, tabs, wayBackOf])
 
   const putAway = putAwayGuests({ attached, heldIds, tabs }).join('\n')
   useEffect(() => {
@@ -146,6 +160,25 @@ function useGuestsOfTabs(): void {
     const forget = () => void (told.current = undefined)
     rpcClient.browser.syncGuestsPutAway.call({ targetIds: putAway ? putAway.split('\n') : [] }).catch(forget)
   }, [putAway])
+}
+
+/** How the tab of a page comes back that was closed a moment ago; nothing where it can't. Its page has something to ask first. */
+function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => void) | undefined {
+  const store = useStore()
+  const { apply } = useWindowTabActions()
+  const strip = useStripActions()
+  return useCallback(
+    (id, before) => {
+      if (reopenPage(store.get(windowTabsAtom), before, id)) return () => apply((state) => reopenPage(state, before, id) ?? state)
+      const group = before.find((tab) => tab.id === id)?.group
+      const closed = () =>
+        group === undefined || !isSiteGroup(group)
+          ? -1
+          : store.get(appTabsAtom).recentlyClosed.findIndex(({ pathname }) => pathname === pageHrefOf(group))
+      return closed() < 0 ? undefined : () => strip.reopen(closed())
+    },
+    [apply, store, strip],
+  )
 }
 
 /** The pages of files of this computer, each with what keeps it as its file is. */

@@ -1,0 +1,106 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { GuestState } from '../../types/guests.ts'
+import type { HeldGuest } from './held-guest.ts'
+
+/** A page that hangs closes without a word. */
+const ANSWERED_WITHIN_MS = 2000
+
+type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
+export type Leaving = ReturnType<typeof createLeaving>
+
+/**
+ * Asks the person before they leave a page that wants that, since it may hold what they entered. In a guest the browser only tells of the
+ * page's wish, and goes on.
+ */
+export function createLeaving({ news, parts, session, targetId }: HeldGuest, { change, state }: Page) {
+  /** The person did something in this document since they last agreed to leave it. */
+  let isUsed = false
+  /** An agent did the last thing in it, and goes where it likes. */
+  let isAgents = false
+  /** The frame that is on its way from a page that wants to stay. */
+  let onWay: string | undefined
+  let question: { answer: (isLeft: boolean) => void; isOnWay: boolean } | undefined
+  let tellAsked = Promise.withResolvers<void>()
+
+  function answer(isAccepted: boolean) {
+    const answered = question
+    question = undefined
+    if (!answered) return
+    change({ dialog: undefined })
+    answered.answer(isAccepted)
+  }
+  async function ask({ isOnWay = false } = {}): Promise<boolean> {
+    answer(false)
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    question = { answer: resolve, isOnWay }
+    change({ dialog: { kind: 'beforeunload', message: '', text: '' } })
+    tellAsked.resolve()
+    tellAsked = Promise.withResolvers()
+    const isLeft = await promise
+    if (isLeft) isUsed = false
+    return isLeft
+  }
+
+  session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+    if (type !== 'beforeunload') return
+    answer(false)
+    onWay = isUsed && !isAgents ? frameId : undefined
+  })
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) return
+    isUsed = false
+    onWay = undefined
+    answer(false)
+  })
+
+  // Stopped, or another one took its place.
+  news.subscribe('finished', () => question?.isOnWay && answer(false))
+  for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
+
+  /** Whether one of the page's frames says so. */
+  async function isSo(what: 'hasWorker' | 'wantsToStay'): Promise<boolean> {
+    const asked = Array.from(parts.values()).flatMap((part) =>
+      Array.from(part.worlds.keys(), (contextId) =>
+        part.session.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId }).then(
+          ({ result }) => result.value === true,
+          () => false, // The frame is gone.
+        ),
+      ),
+    )
+    const answers = Promise.all(asked).then((frames) => frames.includes(true))
+    return Promise.race([answers, wait(ANSWERED_WITHIN_MS, false, { ref: false })])
+  }
+
+  return {
+    usedByPerson() {
+      isUsed = true
+      isAgents = false
+    },
+    /** The person goes elsewhere by the app. Answers whether they may set out. */
+    async byPerson(): Promise<boolean> {
+      isAgents = false
+      return !isUsed || !(await isSo('hasWorker')) || !(await isSo('wantsToStay')) || ask()
+    },
+    /** The page itself was on its way there, which our script in it has called off. */
+    async calledOff(goOn: () => Promise<unknown>) {
+      if (!isUsed || isAgents || (await ask())) await goOn()
+    },
+    byAgent: () => void (isAgents = true),
+    answer,
+    /** Settles once the person is asked the next time. */
+    asked: () => tellAsked.promise,
+    /** Whether a frame may get the document for which it has set out. */
+    async mayGo(frame: string): Promise<boolean> {
+      if (onWay === undefined || (frame !== targetId && frame !== onWay)) return true
+      onWay = undefined
+      return ask({ isOnWay: true })
+    },
+    /** Whether the page may be closed. If not, the person is asked, and `closes` called once they agree. */
+    async mayClose(closes: () => void): Promise<boolean> {
+      // Whoever closes a page that asks already has answered.
+      if (!isUsed || question || state().isCrashed || !(await isSo('wantsToStay'))) return true
+      void ask().then((isLeft) => isLeft && closes())
+      return false
+    },
+  }
+}

@@ -46,6 +46,9 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
   const report = JSON.parse(platform.asked('/reports')[0].body) as Report
   expect(report).toMatchObject({ note: 'Please read price lists', surface: 'agent-offer', title: 'Please read price lists' })
   expect(report.files?.slice(1).toSorted(byPath)).toEqual(files.toSorted(byPath))
+  // What agents are told of the person's folders and apps.
+  expect(chat!.item.files[0].content).toContain('What does the tour cost?')
+  expect(chat!.item.files[0].content).not.toContain('system_info')
 
   // As at the next start, the window has only what was kept.
   platform.answer('/reports', { body: { id: 'r-1' } })

@@ -9,17 +9,25 @@ import { hostOnly, keepingSome, noSources, withoutPlaces, withPagesAsHosts, type
  */
 export function outlineSessionLog(log: string): { content: string; sources: Sources } {
   const sources = noSources()
-  const told = new Set<unknown>()
-  const lines = log.split('\n').map((line) => {
+  const written = log.split('\n')
+  const told = contextIn(written)
+  const lines = written.map((line) => {
     if (!line.trim()) return ''
     const record = parsed(line)
-    if (isFields(record) && isFields(record.message) && record.message.role === 'session-context') told.add(record.message.id)
     const outlined = withoutTold(outlineRecord(record, sources), told)
     // Words go as they are, and need not be written again.
     return outlined === record ? line : JSON.stringify(outlined)
   })
   return { content: lines.join('\n'), sources }
 }
+
+/** The messages in which the app tells the model how to work. Their parts may stand before them. */
+function contextIn(lines: readonly string[]): ReadonlySet<unknown> {
+  const messages = lines.filter((line) => line.includes('"session-context"')).map((line) => ofMessage(parsed(line)))
+  return new Set(messages.flatMap((message) => (message?.role === 'session-context' ? [message.id] : [])))
+}
+
+const ofMessage = (record: unknown) => (isFields(record) && isFields(record.message) ? record.message : undefined)
 
 /** What the app tells the model before a chat begins are nobody's words, and name folders, apps and skills of the person. */
 function withoutTold(record: unknown, told: ReadonlySet<unknown>): unknown {

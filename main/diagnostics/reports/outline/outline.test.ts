@@ -126,8 +126,8 @@ test('a log keeps its shape, what was said and how calls ended, but nothing that
     { t: 'sites', visited: ['f.example'] },
     { t: 'ask', ask: { on: 'folder', target: '/secret', apps: [{ name: 'Mail', account: 'secret' }] } },
     { t: 'later', field: 'secret' },
-    { t: 'message', message: { id: 'msg_1', role: 'session-context' } },
     part({ type: 'text', text: 'secret', metadata: { messageId: 'msg_1' } }),
+    { t: 'message', message: { id: 'msg_1', role: 'session-context' } },
   ]
   const log = [...PARTS.map(([fields]) => JSON.stringify(part(fields))), ...others.map((each) => JSON.stringify(each)), 'half a secret', '']
   const { content, sources } = outlineSessionLog(log.join('\n'))
@@ -137,8 +137,8 @@ test('a log keeps its shape, what was said and how calls ended, but nothing that
     JSON.stringify(others[0]),
     '{"t":"ask","ask":{"on":"folder","target":"<7 chars>","apps":[{"name":"Mail","account":"<6 chars>"}]}}',
     '{"t":"later","field":"<6 chars>"}',
-    JSON.stringify(others[3]),
     JSON.stringify(part({ type: 'text', text: '<6 chars>', metadata: { messageId: 'msg_1' } })),
+    JSON.stringify(others[4]),
     '"<13 chars>"',
     '',
   ])

@@ -24,37 +24,46 @@ const CONTEXT = 'session-context'
 
 /** The rows of one file of records. */
 export function recordRows(content: string): RecordRow[] {
-  const rows: RecordRow[] = []
-  let role = ''
-  for (const line of content.split('\n')) {
-    if (!line.trim()) continue
-    let record: unknown
-    try {
-      record = JSON.parse(line)
-    } catch {
-      rows.push({ label: 'Unreadable', text: oneLine(line), mono: true, failed: true, fields: () => [], isText: false })
-      continue
-    }
-    if (!isFields(record)) continue
+  const lines = content.split('\n').filter((line) => line.trim())
+  const records = lines.map(parsed)
+  const roles = rolesIn(records)
+  return records.flatMap((record, place): RecordRow[] => {
+    if (record === UNREADABLE)
+      return [{ label: 'Unreadable', text: oneLine(lines[place]), mono: true, failed: true, fields: () => [], isText: false }]
+    if (!isFields(record)) return []
     const { at, message, part, t } = record
-    if (t === 'message' && isFields(message)) role = typeof message.role === 'string' ? message.role : ''
     const isPart = t === 'part' && isFields(part)
     const kind = isPart ? typeOf(part) : kindOf(record)
-    if (SKIPPED.has(kind) && !(t === 'message' && hasFailed(message))) continue
-    rows.push({
-      ...(isPart ? partRow(part, role) : recordRow(record)),
-      ...(typeof at === 'string' && { at }),
-      isText: isPart && kind === 'text' && role !== CONTEXT,
-    })
-  }
-  return rows
+    if (SKIPPED.has(kind) && !(t === 'message' && hasFailed(message))) return []
+    const role = isPart && isFields(part.metadata) ? roles.get(part.metadata.messageId) : undefined
+    return [
+      {
+        ...(isPart ? partRow(part, role) : recordRow(record)),
+        ...(typeof at === 'string' && { at }),
+        isText: isPart && kind === 'text' && role !== CONTEXT,
+      },
+    ]
+  })
 }
+
+const UNREADABLE = Symbol('unreadable')
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return UNREADABLE
+  }
+}
+
+/** Who speaks in each message. Its parts may stand before it. */
+const rolesIn = (records: readonly unknown[]): ReadonlyMap<unknown, unknown> =>
+  new Map(records.flatMap((record) => (isFields(record) && isFields(record.message) ? [[record.message.id, record.message.role]] : [])))
 
 const hasFailed = (message: unknown) => isFields(message) && isFields(message.metadata) && message.metadata.error !== undefined
 const typeOf = ({ type }: Fields) => (typeof type === 'string' ? type : 'part')
 const kindOf = ({ t }: Fields) => (typeof t === 'string' ? t : 'record')
 
-export function partRow(part: Fields, role: string): Told {
+export function partRow(part: Fields, role: unknown): Told {
   const type = typeOf(part)
   const { type: _, ...rest } = part
   const fields = () => flatten(rest)

@@ -6,10 +6,12 @@ import { FIELDS_MAX, flatten, gist } from './fields.ts'
 import { recordRows } from './record-rows.ts'
 
 const lines = (...records: unknown[]) => records.map((record) => (typeof record === 'string' ? record : JSON.stringify(record))).join('\n')
-const said = (role: string, text: string, at: string) => [
-  { t: 'message', at, message: { role } },
-  { t: 'part', at, part: { type: 'text', text } },
-]
+/** The app writes the words of the person before their message, and its own after it. */
+const said = (role: string, text: string, at: string) => {
+  const message = { t: 'message', at, message: { id: at, role } }
+  const part = { t: 'part', at, part: { type: 'text', text, metadata: { messageId: at } } }
+  return role === 'assistant' ? [message, part] : [part, message]
+}
 const bash = (exitCode: number, at: string) => ({
   t: 'part',
   at,

@@ -2,8 +2,10 @@ import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
+  cpSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -13,6 +15,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -38,6 +41,7 @@ const read = (name: string) => readFileSync(at(name), 'utf8')
 async function write(names: string) {
   for (const name of names.split(' ')) {
     const file = at(name)
+    if (name === 'hangs') await new Promise(() => {})
     if (name === 'notes/plan.txt') {
       // A program removed it: the app hears of that only afterwards.
       const held = readFileSync(file)
@@ -125,6 +129,25 @@ test('what a stopped turn changed can be taken back, also where the person wrote
   const [{ messageId }] = await undoableReplies(turns.chatId)
   await undoReplyFiles({ chatId: turns.chatId, messageId })
   expect(read('a.txt')).toBe('old a.txt')
+})
+
+test('what a turn had changed as the app was killed can be taken back, and what the person wrote since stays', async () => {
+  const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
+  turns.provider.answer(writes('a.txt b.txt'), writes('c.txt hangs'))
+  await turns.say('Change them')
+  await vi.waitFor(() => expect(read('c.txt')).toContain('by the agent'))
+  // What the disk held in that instant.
+  const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
+  cpSync(turns.root, root, { recursive: true })
+  const { chatId, deviceId, sessionId } = turns
+  await turns.close()
+  writeFileSync(at('b.txt'), 'mine')
+
+  turns = await openTurns(await startProvider(), { again: { deviceId, of: { chatId, sessionId }, root } })
+  const [{ back, changedSince, messageId }, ...others] = await undoableReplies(chatId)
+  expect([back.map(({ file }) => path.basename(file)), changedSince, others]).toEqual([['a.txt', 'c.txt'], ['b.txt'], []])
+  await undoReplyFiles({ chatId, messageId })
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
 })
 
 test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {

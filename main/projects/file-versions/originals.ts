@@ -22,15 +22,19 @@ type TurnOriginals = {
   seen: Set<string>
   /** Files that the chat wrote since `noteWhatIsLeft` last looked at them. */
   written: Set<string>
+} & Tracking
+type Tracking = {
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
+  /** Hears of each original, and again once it is known how the turn leaves the file. */
+  note: (entries: readonly VersionEntry[]) => Promise<void>
 }
 const turns = new Map<SessionId, TurnOriginals>()
 
 type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
-export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, knownOf: TurnOriginals['knownOf']): void {
-  turns.set(sessionId, { bytes: 0, chatId, files: [], knownOf, seen: new Set(), written: new Set() })
+export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
+  turns.set(sessionId, { ...tracking, bytes: 0, chatId, files: [], seen: new Set(), written: new Set() })
 }
 
 /** Ends a turn's tracking, and hands over what it kept of the files that it changed. */
@@ -51,12 +55,13 @@ export async function noteWhatIsLeft(chatId: ChatId): Promise<void> {
 }
 
 async function lookAtWritten(turn: TurnOriginals) {
-  const { files, written } = turn
+  const looked = turn.files.filter(({ hostPath }) => turn.written.has(hostPath))
   turn.written = new Set()
   const look = async (entry: VersionEntry) => {
     entry.left = (await currentHash(entry.hostPath)) ?? null
   }
-  await Promise.all(files.filter(({ hostPath }) => written.has(hostPath)).map(look))
+  await Promise.all(looked.map(look))
+  if (looked.length) await turn.note(looked)
 }
 
 type Original = OfTurn & {
@@ -82,8 +87,11 @@ export async function keepOriginal({ bytes, chatId, hostPath, mode, sessionId }:
   try {
     const folder = path.join(work, VERSIONS_FOLDER)
     const kept = await keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
-    if (kept?.copy) turn.files.push({ ...kept, hostPath, path: path.basename(hostPath) })
-    else turn.bytes -= bytes.length
+    if (kept?.copy) {
+      const entry = { ...kept, hostPath, path: path.basename(hostPath) }
+      turn.files.push(entry)
+      await turn.note([entry])
+    } else turn.bytes -= bytes.length
   } catch (error) {
     turn.bytes -= bytes.length
     captureFor('file-versions')(error)

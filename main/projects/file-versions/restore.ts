@@ -9,6 +9,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { tellCutOffTurns } from './cut-off-turns.ts'
 import { currentHash, keepVersion, readCopy, rememberedHash, type Copy, type KeptVersion } from './keep-version.ts'
 import { leadsAwayIn, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -171,6 +172,7 @@ const FILES_AT_ONCE = 8
 
 /** The replies whose changes can be taken back on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
+  await tellCutOffTurns()
   const records = (await versionRecords(chatId)).filter(({ device }) => device === thisDevice())
   const replies = Map.groupBy(
     records.filter(({ kind }) => kind === 'original' || kind === 'reply'),

@@ -83,6 +83,13 @@ test('each system has its own program, or none', () => {
   expect(() => agentBrowserBinaryPath('freebsd', 'x64', resolve)).toThrow('agent-browser has no build for freebsd-x64')
 })
 
+test('a browser can make its socket also where the person’s home folder has a long name', () => {
+  const homedir = vi.spyOn(os, 'homedir').mockReturnValue(`/home/${'long-name.'.repeat(4)}`)
+  onTestFinished(() => homedir.mockRestore())
+  const socket = path.join(agentBrowserSocketDir(), 'org.chromium.Chromium.abcdef/SingletonSocket')
+  expect(Buffer.byteLength(socket)).toBeLessThan(104)
+})
+
 test('only what an ended app left behind is removed, and no program runs for a session without a daemon', async () => {
   const home = mkdtempSync(path.join(os.tmpdir(), 'agent-browser-home-'))
   const homedir = vi.spyOn(os, 'homedir').mockReturnValue(home)

@@ -61,8 +61,7 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
  * ends, so that nobody who looked a moment too early takes an older number for free.
  */
 function claimSocket({ folder, name }: PlaceOptions): Claim {
-  const isShort = Buffer.byteLength(folder) + OWN_PATH_BYTES <= MAX_PATH_BYTES
-  const place = isShort ? folder : shortPlace()
+  const place = folderForSockets(folder, OWN_PATH_BYTES)
   makePrivate(place)
   const key = hashOf(folder, name)
   const linkOf = (number: number) => path.join(place, `${key}.${number}`)
@@ -96,6 +95,13 @@ function claimSocket({ folder, name }: PlaceOptions): Claim {
       return server
     },
   }
+}
+
+/** The folder, or a private one with a shorter path where a socket so many bytes behind it could not be made. */
+export function folderForSockets(folder: string, bytesBehind: number): string {
+  if (process.platform === 'win32' || Buffer.byteLength(folder) + bytesBehind <= MAX_PATH_BYTES) return folder
+  makePrivate(shortPlace())
+  return shortPlace()
 }
 
 /** Whoever writes here can pass for the running app, and is then told what the next start was to open. */

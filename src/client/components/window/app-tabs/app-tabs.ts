@@ -75,6 +75,12 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     if (href !== undefined && !showTabHere(href, { store })) navigate(href)
   }
 
+  /** The same, but without one it gets a tab of its own. */
+  function showOrOpen(address: string): void {
+    const href = openLinkAddress(address)
+    if (href !== undefined && !showTabHere(href, { store })) open(href)
+  }
+
   function openInNewWindow(...addresses: readonly string[]): void {
     const hrefs = addresses.map(openLinkAddress).filter((href) => href !== undefined)
     if (hrefs.length) openWindow(hrefs)
@@ -115,6 +121,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     open,
     navigate,
     showOrNavigate,
+    showOrOpen,
     openInNewWindow,
     goToPlace,
     reopenLastClosed,

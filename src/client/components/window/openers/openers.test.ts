@@ -164,6 +164,12 @@ test('a chat that has a tab in the strip is brought up, not opened again', () =>
   expect(window.strip()).toEqual(['/apps', `${here} *`, '/activity'])
 })
 
+test('a screen of which there is one has one tab, however often it is asked for', () => {
+  const window = standAt('/apps')
+  for (const href of ['/release-notes', '/activity', '/release-notes']) window.openers.openScreen(href, { newTab: true })
+  expect(window.strip()).toEqual(['/apps', '/release-notes *', '/activity'])
+})
+
 test('a link to a chat that no longer exists leaves the person where they are, and says so', async () => {
   const window = standAt('/apps', [], { hasChat: async ({ kind }) => kind === 'chatOfSession' })
   for (const options of [{}, { newTab: true }, { newWindow: true }]) window.openers.openScreen(here, options)

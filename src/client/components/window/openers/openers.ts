@@ -40,6 +40,9 @@ export type OpenersServices = {
   tell: (title: string, description: string) => void
 }
 
+/** Nobody needs a second of these beside the first. */
+const ONE_OF_A_KIND = new Set<Screen['kind']>(['activity', 'extensions', 'releaseNotes'])
+
 export type Openers = ReturnType<typeof createOpeners>
 
 /**
@@ -177,7 +180,9 @@ export function createOpeners(services: OpenersServices) {
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })
     switch (placement.kind) {
       case 'window-tab':
-        return appTabs.open(href, { select: !placement.behind })
+        return !placement.behind && ONE_OF_A_KIND.has(matchScreen(href).kind)
+          ? appTabs.showOrOpen(href)
+          : appTabs.open(href, { select: !placement.behind })
       case 'window-navigate':
         return appTabs.navigate(href)
       case 'group-behind':

@@ -58,7 +58,7 @@ export function modelTool<Input extends z.ZodObject, Output>(capability: Capabil
         if (refusedForRole(capability, role)) noteRoleRefusal(call.sessionId, surface.name)
         return Promise.resolve(fail(new Error(refusal)))
       }
-      const input = inputSchema.safeParse(call.input)
+      const input = readInput(inputSchema, call.input)
       if (!input.success) return Promise.resolve(fail(new Error(issuesText(input.error.issues))))
       return surface.execute({ ...call, input: input.data as Given })
     },
@@ -93,11 +93,19 @@ export function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
     () => forceLabelsRequired(z.toJSONSchema(schema, { io: 'input', target: 'draft-7', unrepresentable: 'any' }) as JSONSchema7),
     {
       validate: (value) => {
-        const parsed = schema.safeParse(value)
+        const parsed = readInput(schema, value)
         return parsed.success ? { success: true, value: parsed.data } : { success: false, error: parsed.error }
       },
     },
   )
+}
+
+function readInput(schema: z.ZodObject, given: unknown) {
+  const parsed = schema.safeParse(given)
+  if (parsed.success || typeof given !== 'object' || given === null) return parsed
+  // Some models write null for every field that they leave out.
+  const without = schema.safeParse(Object.fromEntries(Object.entries(given).filter(([, value]) => value !== null)))
+  return without.success ? without : parsed
 }
 
 const LABELS = Object.keys(BaseInputSchema.shape)

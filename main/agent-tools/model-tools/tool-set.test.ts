@@ -25,6 +25,7 @@ test('a model is asked for the labels first, and may leave them out', async () =
   expect(shown.required).toEqual(['activity', 'explanation', 'filePath'])
   expect(Object.keys(shown.properties ?? {}).slice(0, 3)).toEqual(['activity', 'explanation', 'filePath'])
   expect(await schema.validate?.({ filePath: 'a' })).toEqual({ success: true, value: { filePath: 'a' } })
+  expect(await schema.validate?.({ filePath: 'a', limit: null, region: null })).toEqual({ success: true, value: { filePath: 'a' } })
   expect(await schema.validate?.({ filePath: 1 })).toMatchObject({ success: false })
   const labels = { activity: {}, explanation: {} }
   expect(forceLabelsRequired({ properties: labels, required: ['explanation'] }).required).toEqual(['activity', 'explanation'])

@@ -9,9 +9,9 @@ import type {
   TextPart,
   ToolPart,
 } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { NoSuchToolError, parsePartialJson, type GeneratedFile, type TextStreamPart, type ToolSet } from 'ai'
+import { InvalidToolInputError, NoSuchToolError, parsePartialJson, type GeneratedFile, type TextStreamPart, type ToolSet } from 'ai'
 import type { OfSession } from '../contracts.ts'
-import { StepWriteError } from './request-failure.ts'
+import { refusedInputText, StepWriteError } from './request-failure.ts'
 
 export const CUT_OFF_CALL_TEXT =
   'The reply reached the limit on its length while this call was being written, so it never ran. Make it again with less in it, in several smaller steps.'
@@ -274,6 +274,7 @@ const failed = (part: ToolPart, errorText: string, endedAt: Date): ToolPart => (
 
 function wordsOf(error: unknown): string {
   if (NoSuchToolError.isInstance(error)) return `There is no tool called ${error.toolName}.`
+  if (InvalidToolInputError.isInstance(error)) return refusedInputText(error)
   return error instanceof Error ? error.message : typeof error === 'string' ? error : JSON.stringify(error ?? 'The call failed')
 }
 

@@ -4,6 +4,8 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
+import { ZodError } from 'zod'
+import { issuesText } from '../../agent-tools/capabilities/issue-text.ts'
 import type { PreparedMessages } from '../contracts.ts'
 import { readRetryHeaders } from './retry-headers.ts'
 import { isStorageFullError } from './storage-full.ts'
@@ -20,6 +22,13 @@ export class StepWriteError extends Error {}
 /** The reply fell into a loop. */
 export class RepetitionError extends Error {}
 
+/** What is wrong with a call's input. The error's own words repeat all of it, and that can be a whole file. */
+export function refusedInputText(error: InvalidToolInputError): string {
+  let reason: unknown = error
+  while (reason instanceof Error && reason.cause !== undefined) reason = reason.cause
+  return `Invalid input for tool ${error.toolName}: ${reason instanceof ZodError ? issuesText(reason.issues) : messageOf(reason)}`
+}
+
 export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
   const message = redactSecrets(messageOf(thrown))
   if (thrown instanceof StepWriteError) {
@@ -29,7 +38,8 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
   if (thrown instanceof TypedError.KeysLocked) return { error: { kind: 'api-key', message } }
   if (thrown instanceof RepetitionError) return { error: { kind: 'repetition', message } }
   if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
-  if (InvalidToolInputError.isInstance(thrown)) return { error: { kind: 'invalid-tool-input', message, toolName: thrown.toolName } }
+  if (InvalidToolInputError.isInstance(thrown))
+    return { error: { kind: 'invalid-tool-input', message: redactSecrets(refusedInputText(thrown)), toolName: thrown.toolName } }
 
   const classification = endedEarly(thrown) ? 'transient' : classifyProviderError(thrown).kind
   const refused = classification === 'unsendable-content' ? refusedOf(media, refusesOneFile(thrown)) : []

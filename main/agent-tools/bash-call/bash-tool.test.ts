@@ -22,7 +22,7 @@ import { CAPABILITIES, installCapabilities } from '../capabilities/registry.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { WriteFile } from '../model-tools/write-file.ts'
 import { z } from 'zod'
-import { BashTool } from './bash-tool.ts'
+import { bashToolCallTimeoutMs, BashTool } from './bash-tool.ts'
 import { endWaits, openWaits } from './interruptible-wait.ts'
 import { recordHandOff } from './left-behind.ts'
 import { installBashServices } from './bash-services.ts'
@@ -70,6 +70,11 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
     truncated: true,
     output: expect.stringMatching(/^1\n2\n[^]*bytes omitted[^]*\n20000\n$/),
   })
+})
+
+test('a call that names no time waits for the usual one, whether the field is left out or 0', () => {
+  expect(bashToolCallTimeoutMs({ yieldMs: 0 })).toBe(bashToolCallTimeoutMs({}))
+  expect(bashToolCallTimeoutMs({ yieldMs: 5 })).toBeLessThan(bashToolCallTimeoutMs({}))
 })
 
 test('a command that is too long for the shell is refused at once', async () => {

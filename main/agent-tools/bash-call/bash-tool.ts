@@ -60,7 +60,8 @@ const tooLong = (command: string) =>
 
 type BashCall = ToolCall<BashInput & ToolLabels>
 
-const yieldOf = ({ yieldMs = DEFAULT_YIELD_MS }: Pick<BashInput, 'yieldMs'>) => Math.min(Math.max(yieldMs, MIN_YIELD_MS), MAX_YIELD_MS)
+/** Some models fill in every field, with 0 where they mean nothing. */
+const yieldOf = ({ yieldMs }: Pick<BashInput, 'yieldMs'>) => Math.min(Math.max(yieldMs || DEFAULT_YIELD_MS, MIN_YIELD_MS), MAX_YIELD_MS)
 
 /** Besides its wait, a call looks at the chat's folders, ends programs and reads the browser's page. */
 export const bashToolCallTimeoutMs = (input: Pick<BashInput, 'yieldMs'>): number => yieldOf(input) + TERMINATION_GRACE_MS + 60_000

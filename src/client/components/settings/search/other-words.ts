@@ -2,6 +2,7 @@ import { boundedFuzzy, fuzzyPlaces } from '../../../lib/bounded-fuzzy.ts'
 import type { SettingsEntry } from '../../../lib/settings-index.ts'
 
 const SIGNING_IN = ['log in', 'log out', 'sign in', 'sign out', 'subscription']
+const PLANS = [...SIGNING_IN, 'plan', 'usage']
 const PLACES = ['privacy', 'security', 'access']
 
 /** What people call a setting, where its title says something else. */
@@ -20,9 +21,9 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'developer-mode': ['advanced', 'debug', 'error details'],
   'app-log': ['diagnostics', 'logs', 'errors', 'troubleshooting'],
   account: [...SIGNING_IN, 'profile', 'email address'],
-  'chatgpt-account': [...SIGNING_IN, 'OpenAI'],
-  'claude-account': [...SIGNING_IN, 'Anthropic'],
-  'grok-account': [...SIGNING_IN, 'xAI'],
+  'chatgpt-account': [...PLANS, 'OpenAI'],
+  'claude-account': [...PLANS, 'Anthropic'],
+  'grok-account': [...PLANS, 'xAI'],
   'add-provider': ['API key', 'models', 'local server', 'Ollama', 'OpenRouter'],
   'memory-folder': ['notes', 'facts about me'],
   'place:desktop': PLACES,
@@ -33,6 +34,9 @@ const OTHER_WORDS: Readonly<Record<string, readonly string[]>> = {
   'place:appFiles': PLACES,
   'every-folder': [...PLACES, 'approvals', 'sandbox', 'reset permissions'],
   'tesselwick-folder': ['workspace', 'data location', 'disk space', 'move', 'backup'],
+  'see-activity': ['history'],
+  'export-activity': ['CSV', 'spreadsheet'],
+  'clear-activity': ['delete history', 'erase'],
   'new-skill': ['instructions', 'slash commands'],
   'release-channel': ['beta', 'nightly', 'updates'],
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
+import { WorkingButton } from '../working-button.tsx'
 import { WordsWithCommands } from './words-with-commands.tsx'
 
 type KeyringNoticeProps = { isAsking: boolean; onRetry: () => void; why: string }
@@ -19,10 +19,10 @@ export function KeyringNotice({ isAsking, onRetry, why }: KeyringNoticeProps) {
         <WordsWithCommands text={why} />
       </div>
       <p className="text-soft-foreground">A server on this computer, such as Ollama, needs no key: you can choose one above.</p>
-      <Button disabled={isAsking} onClick={onRetry} size="sm" type="button">
+      <WorkingButton isWorking={isAsking} onClick={onRetry} size="sm">
         {isAsking && <Spinner className="size-3.5" delay={0} />}
         Try again
-      </Button>
+      </WorkingButton>
     </div>
   )
 }

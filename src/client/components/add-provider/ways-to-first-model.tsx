@@ -1,7 +1,7 @@
 import { Plug } from 'lucide-react'
 import { showConnectToast } from '../connect-button/show-connect-toast.tsx'
-import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
+import { WorkingButton } from '../working-button.tsx'
 import { AddProviderSheet } from './sheet/add-provider-sheet.tsx'
 import { WordsWithCommands } from './words-with-commands.tsx'
 
@@ -27,10 +27,10 @@ export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLoc
             <div className="text-base text-pretty text-muted-foreground" role="alert">
               <WordsWithCommands text={whyLocked} />
             </div>
-            <Button disabled={isAsking} onClick={onAskAgain} variant="outline">
+            <WorkingButton isWorking={isAsking} onClick={onAskAgain} variant="outline">
               {isAsking && <Spinner className="size-3.5" delay={0} />}
               Try again
-            </Button>
+            </WorkingButton>
           </>
         ) : (
           <p className="text-base text-balance text-muted-foreground">

@@ -13,6 +13,7 @@ import { SettingRow } from '../settings/settings-section.tsx'
 import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { useInstallAsksForPassword, useRestartToUpdate } from '../use-install-update.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { WindowContext } from '../window/context.ts'
 import { useCheckForUpdates } from './check-for-updates.tsx'
 import { useUpdateStatus } from './use-update-status.ts'
@@ -74,17 +75,21 @@ function UpdateControl({ status }: { status: UpdateStatus | undefined }) {
   const { isPending, mutate } = useCheckForUpdates()
   const isDeveloperMode = useDeveloperMode()
   const { website } = usePlatform()
-  const check = (words: string) => (
-    <Button disabled={isPending} onClick={() => mutate(undefined)} size="sm" type="button" variant="outline">
+  // One button, whether it checks or is at work: it keeps the keyboard.
+  const button = (words: string, isBusy: boolean) => (
+    <WorkingButton isWorking={isBusy || isPending} onClick={() => mutate(undefined)} size="sm" variant="outline">
+      {isBusy && <Spinner delay={0} />}
       {words}
-    </Button>
+    </WorkingButton>
   )
-  if (restarting || status?.type === 'installing') return <Busy words="Restarting" />
+  const check = (words: string) => button(words, false)
+  const busy = (words: string) => button(`${words}...`, true)
+  if (restarting || status?.type === 'installing') return busy('Restarting')
   switch (status?.type) {
     case 'available':
     case 'checking':
     case 'downloading':
-      return <Busy words={WAITING[status.type]} />
+      return busy(WAITING[status.type])
     case 'canceled':
       return check('Try again')
     case 'downloaded':
@@ -112,13 +117,6 @@ function UpdateControl({ status }: { status: UpdateStatus | undefined }) {
       return check('Check for updates')
   }
 }
-
-const Busy = ({ words }: { words: string }) => (
-  <Button disabled size="sm" type="button" variant="outline">
-    <Spinner delay={0} />
-    {`${words}...`}
-  </Button>
-)
 
 function TestDownload() {
   const { isPending, mutate } = useMutation(rpcClient.updates.testDownload.mutationOptions())

@@ -15,8 +15,11 @@ test('the corner tells of an update that the person asked about, or that is read
   await tell(page, { type: 'inactive', notifyUser: true })
   await corner(page).getByRole('button', { name: 'Tesselwick can’t update itself' }).waitFor()
 
+  await about.getByRole('button', { name: 'Check for updates' }).focus()
   await tell(page, { type: 'checking', notifyUser: false })
-  await about.getByRole('button', { name: 'Checking...' }).waitFor()
+  const checking = about.getByRole('button', { name: 'Checking...' })
+  expect(await checking.isDisabled()).toBe(true)
+  expect(await checking.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(await corner(page).getByRole('button').count()).toBe(0)
   await tell(page, { type: 'downloading', progress: 40 })
   await corner(page).getByRole('button', { name: 'Downloading update' }).waitFor()

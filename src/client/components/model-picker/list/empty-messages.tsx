@@ -8,6 +8,7 @@ import type { ModelNotice, ModelNoticeAction } from '../../../lib/model-notice/m
 import { AIProviderIcon } from '../../provider-marks/ai-provider-icon.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
+import { WorkingButton } from '../../working-button.tsx'
 
 // What stands where models would: why there are none, and the way to them.
 
@@ -69,10 +70,10 @@ export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
     onRetry().then(done, done)
   }
   return (
-    <Button disabled={isAsking} onClick={retry} size="sm" type="button" variant="outline">
+    <WorkingButton isWorking={isAsking} onClick={retry} size="sm" variant="outline">
       {isAsking && <Spinner className="size-3.5" delay={0} />}
       Retry
-    </Button>
+    </WorkingButton>
   )
 }
 

@@ -9,9 +9,10 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { grokWaitingLine } from '../../connect-button/waiting-line.tsx'
-import { Button, type ButtonProps } from '../../ui/button.tsx'
+import type { ButtonProps } from '../../ui/button.tsx'
 import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WorkingButton } from '../../working-button.tsx'
 import { ProviderMoreMenu } from '../provider-more-menu.tsx'
 import type { ProviderSwitch } from '../use-provider-switch.ts'
 import { AccountRow } from './account-row.tsx'
@@ -148,10 +149,10 @@ export function AccountActions({
   onSignOut,
   size,
 }: AccountActionsProps) {
-  const button = (words: string, onClick: () => void, disabled = false) => (
-    <Button disabled={disabled} onClick={onClick} size={size} type="button" variant="outline">
+  const button = (words: string, onClick: () => void, isWorking = false) => (
+    <WorkingButton isWorking={isWorking} onClick={onClick} size={size} variant="outline">
       {words}
-    </Button>
+    </WorkingButton>
   )
   return (
     <>

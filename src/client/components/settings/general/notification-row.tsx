@@ -1,9 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { NOTIFICATION_MODES } from '../../../../shared/notification-modes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { Button } from '../../ui/button.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { NotificationsPermission } from './notifications-permission.tsx'
@@ -56,9 +56,9 @@ export function NotificationRow() {
     )
   return (
     <SettingRow anchor="notifications" help="Get a notification when a task finishes or needs you." title="Notify when tasks finish">
-      <Button disabled={trying.isPending} onClick={() => trying.mutate()} size="sm" type="button" variant="ghost">
+      <WorkingButton isWorking={trying.isPending} onClick={() => trying.mutate()} size="sm" variant="ghost">
         Test
-      </Button>
+      </WorkingButton>
       <Select onValueChange={(value) => set({ mode: value })} value={mode}>
         <SelectTrigger aria-label="Notify when tasks finish" className="w-44" size="sm">
           <SelectValue />

@@ -1,8 +1,8 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { SKILL_LIST_OPTIONS } from '../../../hooks/use-skills-by-name.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WorkingButton } from '../../working-button.tsx'
 import { BlockedByMacos } from '../permissions/blocked-by-macos.tsx'
 import { SettingRow, SettingsRows, SettingsSection } from '../settings-section.tsx'
 
@@ -35,9 +35,9 @@ export function SkippedSkillFolders() {
             key={folder}
             title={folder}
           >
-            <Button disabled={load.isPending} onClick={() => load.mutate(folder)} size="sm" type="button" variant="outline">
+            <WorkingButton isWorking={load.isPending} onClick={() => load.mutate(folder)} size="sm" variant="outline">
               Load
-            </Button>
+            </WorkingButton>
           </SettingRow>
         ))}
       </SettingsRows>

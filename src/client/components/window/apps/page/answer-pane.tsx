@@ -12,7 +12,7 @@ import { useReportReading, type OnReading, type Reading } from '../answers/readi
 import { detailRead, isListing, recordsOf, titleOf, type AppRecord } from '../answers/records.ts'
 import { WholeAnswer } from '../answers/whole-answer.tsx'
 import { useSlowAfter } from '../use-slow-after.ts'
-import { WorkingButton } from '../working-button.tsx'
+import { WorkingButton } from '../../../working-button.tsx'
 import { labelOf } from './capabilities.ts'
 import { Section, SkeletonFields, SkeletonRows } from './placeholders.tsx'
 

@@ -10,7 +10,7 @@ import { Spinner } from '../../../ui/spinner.tsx'
 import { useWindow } from '../../context.ts'
 import { SignIn } from '../sign-in/sign-in.tsx'
 import { waitingLine } from '../waiting-line.ts'
-import { WorkingButton } from '../working-button.tsx'
+import { WorkingButton } from '../../../working-button.tsx'
 import { needOf } from './needs.ts'
 
 /** What the person gives or allows so that agents can use an app. What they see here is all that they agree to. */

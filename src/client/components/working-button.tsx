@@ -1,5 +1,5 @@
-import { cn } from '../../../lib/cn.ts'
-import { Button, type ButtonProps } from '../../ui/button.tsx'
+import { cn } from '../lib/cn.ts'
+import { Button, type ButtonProps } from './ui/button.tsx'
 
 /** It keeps the keyboard while it works, as a disabled button would not. */
 export const WorkingButton = ({ className, isWorking, onClick, ...props }: ButtonProps & { isWorking: boolean }) => (

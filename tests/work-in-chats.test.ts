@@ -81,6 +81,11 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.keyboard.type('Gar')
   await window.keyboard.press('Enter')
   await window.getByRole('button', { name: 'Project: Garden' }).waitFor()
+  // At its head, Enter takes the project that is found, and makes none of that name.
+  await window.getByRole('button', { name: 'Project: Garden' }).press('Enter')
+  await window.keyboard.type('Roses')
+  await window.keyboard.press('Enter')
+  await window.getByRole('button', { name: 'Project: Roses' }).waitFor()
 
   // Words begun in a project stay in it, and the next ones after leaving it go into none.
   await inbox.getByRole('button', { name: 'New', exact: true }).click()

@@ -1,3 +1,4 @@
+import { defaultFilter } from 'cmdk'
 import { Check, Plus } from 'lucide-react'
 import { useState, type ComponentProps, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
@@ -60,7 +61,7 @@ export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListP
   const [search, setSearch] = useState('')
   const words = search.trim()
   return (
-    <Command label="Find or make a project" loop>
+    <Command filter={found} label="Find or make a project" loop>
       <CommandInput autoFocus onValueChange={setSearch} placeholder="Find or make a project" value={search} />
       <CommandList className="p-1">
         {projects.map((project) => {
@@ -86,9 +87,15 @@ export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListP
   )
 }
 
-/** The one action at the foot of a pick list. It stays whatever is searched for. */
-export const PickListAction = ({ label, onSelect }: { label: string; onSelect: () => void }) => (
-  <CommandItem className="border-t border-border first:border-t-0" forceMount onSelect={onSelect} value="new">
+const ACTION = 'new'
+
+/** The action stays whatever is searched for, below all that was found. */
+const found: typeof defaultFilter = (value, search, keywords) =>
+  value === ACTION ? Number.MIN_VALUE : defaultFilter(value, search, keywords)
+
+/** The one action at the foot of the list. */
+const PickListAction = ({ label, onSelect }: { label: string; onSelect: () => void }) => (
+  <CommandItem className="border-t border-border first:border-t-0" onSelect={onSelect} value={ACTION}>
     <Plus size={14} />
     <span className="min-w-0 flex-1 truncate">{label}</span>
   </CommandItem>

@@ -169,6 +169,10 @@ test('however many memories come at once, a chat is told of the newest, also one
     expect(told).toContain('What you remember about the user, kept for every chat (70):')
     expect(told).toContain('...and 10 more')
   }
+  const saved = { change: 'added' as const, kind: 'memory' as const, memory: { after: 'Mine.', before: null }, name: 'mine' }
+  const memoryUndone = { at: new Date().toISOString(), skipped: 0 }
+  await saveReply(of, { type: 'data-setupChanges', data: { changes: [saved], memoryUndone, told: { memory: { mine: 'as saved' } } } })
+  expect(await say(of)).toEqual([])
   saveMemory(memoryFolder(), { name: 'fact 1', text: 'A third.' })
   expect((await say(of)).join('\n')).toContain('Memory changed since you were last told.\nSaved or corrected:')
 })

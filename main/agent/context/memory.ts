@@ -1,5 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { listMemories, memoryFolder } from '../../projects/memories/memories.ts'
 import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../projects/memories/memory.ts'
@@ -13,12 +14,18 @@ type Digests = Record<string, string>
 /** Every memory's digest by its name, as the notes of these messages tell them. */
 export function lastToldMemory(messages: readonly SessionMessage[]): Digests {
   return partsAfter(messages, ['memory', 'setupChanges']).reduce<Digests>((known, part) => {
-    if (part.type === 'data-setupChanges') return part.data.told?.memory ? laidOver(known, part.data.told.memory) : known
+    if (part.type === 'data-setupChanges') return afterTurn(known, part.data)
     const { forgotten, memories, tells, told } = part.data
     if (tells === 'whole') return told
     const named = [...forgotten, ...memories.map(({ name }) => name)]
     return laidOver(known, Object.fromEntries(named.map((name) => [name, forgotten.includes(name) ? null : (told[name] ?? null)])))
   }, {})
+}
+
+/** The note on the person's Undo says of what the turn had saved that it is forgotten. */
+function afterTurn(known: Digests, { changes, memoryUndone, told }: DataParts['setupChanges']): Digests {
+  const undone = memoryUndone ? changes.filter(({ memory }) => memory?.before === null) : []
+  return laidOver(known, { ...told?.memory, ...Object.fromEntries(undone.map(({ name }) => [name, null])) })
 }
 
 /** What memory holds: all of it at first and after the window was cut, and then only what others than this chat changed. */

@@ -128,7 +128,7 @@ function Details({ described, hasFailed, onRetry }: DetailsProps) {
         <ChevronRight className="transition-transform duration-(--time-quick) group-data-[state=open]:rotate-90" size={14} />
         {isOpen ? 'Hide details' : 'Show details'}
       </CollapsibleTrigger>
-      <CollapsibleContent className="grid min-w-0 gap-3">
+      <CollapsibleContent className="flex min-w-0 flex-col gap-3">
         <pre
           aria-label="Details"
           className="h-56 overflow-auto rounded-md bg-muted p-3 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text"

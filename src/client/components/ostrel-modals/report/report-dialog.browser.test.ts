@@ -77,6 +77,10 @@ test('a crash shows what was kept of it, and a condition asks for the person’s
   await page.getByRole('button', { name: 'Crash' }).click()
   await dialog.getByRole('heading', { name: 'Tesselwick quit unexpectedly' }).waitFor()
   expect(await page.getByLabel('Comments').inputValue()).toBe('')
+  await page.getByRole('button', { name: 'Show details' }).click()
+  const error = await page.getByRole('button', { name: 'No place is called' }).boundingBox()
+  const frame = await dialog.boundingBox()
+  expect(error!.x + error!.width).toBeLessThan(frame!.x + frame!.width)
   await dialog.getByRole('button', { name: 'Send', exact: true }).click()
   await expect.poll(() => dialog.count()).toBe(0)
   expect(await calls(page)).toMatchObject([

@@ -2,6 +2,7 @@ import { os } from '@orpc/server'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
 import { z } from 'zod'
+import type { ExceptionEvent } from '../../../../shared/problem-reports/exception-event.ts'
 import type { PendingProblem } from '../../../../shared/problem-reports/reports.ts'
 import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
@@ -66,11 +67,14 @@ const { ReportDialog } = await import('./report-dialog.tsx')
 
 const client = createQueryClient()
 const error = new TypeError('The list is gone\nand more')
+const thrown = { type: 'SyntaxError', value: `No place is called ${'a long way off '.repeat(20)}`, frames: [], rawStack: '' }
+const event = { id: 'e', lastAt: 1, area: 'window', exceptions: [thrown] } as unknown as ExceptionEvent
 const crash: PendingProblem = {
   kind: 'crash',
   fingerprint: 'crash:1',
   title: 'RangeError: the end',
   details,
+  events: [event],
   count: 1,
   firstAt: 1,
   lastAt: 1,

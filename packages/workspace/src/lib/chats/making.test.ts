@@ -24,6 +24,7 @@ test.each([
   ['Café – book the Q3 launch!', 'cafe-book-the-q3', 22],
   ['?!… 予約', '', undefined],
   ['Donaudampfschifffahrt now', 'donau', 5],
+  [`Use ${'AKIA' + 'Z7Q2M4N6P8R1S3T5'} for the upload`, 'use-for-the-upload', undefined],
   ['[/pdf](skill:pdf) <dictated>read me</dictated>', 'pdf-read-me', undefined],
 ])('the words %j become %j in a folder name', (prompt, slug, maxLength) => {
   expect(folderSlug(prompt, maxLength)).toBe(slug)

@@ -2,6 +2,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
+import { redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { randomInt } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
@@ -21,6 +22,9 @@ const SUFFIX_LENGTH = 6
 const SUFFIX_CHARACTERS = 'abcdefghijklmnopqrstuvwxyz0123456789'
 /** What the day and the suffix leave of a chat's id. */
 export const MAX_SLUG_LENGTH = MAX_FOLDER_NAME_LENGTH - '2026-07-03-'.length - SUFFIX_LENGTH - 1
+
+/** Of a long text that was pasted, the rest would be searched for nothing. */
+const MAX_WORDS_READ = 2000
 
 /** How much of what was first asked a session's header repeats. */
 const MAX_OPENING_LENGTH = 120
@@ -121,9 +125,13 @@ export function newChatName(firstWords: string, now = new Date()): ChatId {
   }
 }
 
-/** A prompt's first words as part of a folder's name; nothing when no letter or digit of it can be written there. */
+/**
+ * A prompt's first words as part of a folder's name, which logs tell and other chats see: no key is in it. Nothing when no letter or digit
+ * of it can be written there.
+ */
 export function folderSlug(prompt: string, maxLength = MAX_SLUG_LENGTH): string {
-  const plain = plainWords(prompt)
+  const plain = redactSecrets(startOfText(plainWords(prompt), MAX_WORDS_READ))
+    .replaceAll(SECRET_MARKER, ' ')
     .normalize('NFKD')
     .replace(/[\u0300-\u036F]/g, '')
     .toLowerCase()

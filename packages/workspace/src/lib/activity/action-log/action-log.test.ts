@@ -68,16 +68,18 @@ test('a computer that was taken around the world still finds, pages and removes 
   expect([await all(log), await log.count(), await log.count(noon + 1)]).toEqual([['home'], 1, 0])
 })
 
-test('an action on thousands of files leaves room for others, and an error on screen leaves no key behind', async () => {
+test('an action on thousands of files leaves room for others, and words on screen leave no key behind', async () => {
   const log = open()
   const names = Array.from({ length: 50_000 }, (_, index) => `Holiday picture ${index}.jpg`)
   log.record({ kind: 'move', from: '/a', names, to: '/b' })
-  log.record({ kind: 'error', message: `No such key: sk-ant-${'a1'.repeat(20)}` })
-  const [moved, error] = await log.read({ since: 0 })
+  const key = `sk-ant-${'a1'.repeat(20)}`
+  log.record({ kind: 'error', message: `No such key: ${key}` })
+  log.record({ kind: 'chat', id: 'a', title: `Try ${key}` })
+  const [moved, error, chat] = await log.read({ since: 0 })
   expect(moved).toMatchObject({ names: names.slice(0, 100), more: 49_900 })
-  expect(error).toMatchObject({ message: 'No such key: [secret removed]' })
+  expect([error, chat]).toMatchObject([{ message: 'No such key: [secret removed]' }, { title: 'Try [secret removed]' }])
   log.remove([moved])
-  expect(await log.count()).toBe(1)
+  expect(await log.count()).toBe(2)
 })
 
 test('a kind that floods a minute is cut there, with a line that says by how much', async () => {

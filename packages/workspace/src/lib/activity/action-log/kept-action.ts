@@ -6,11 +6,18 @@ import type { ActionToLog } from './person-action.ts'
 const MAX_NAMES = 100
 const MAX_ERROR_LENGTH = 2000
 
-/** An action as the log keeps it: the first of many names with how many there were more, and errors without what lets others in. */
+/**
+ * An action as the log keeps it: the first of many names with how many there were more, and texts without what lets others in. A new chat
+ * goes by what the person wrote first.
+ */
 export function keptAction(action: ActionToLog): ActionToLog {
   switch (action.kind) {
     case 'error':
       return { ...action, message: startOfText(redactSecrets(action.message), MAX_ERROR_LENGTH) }
+    case 'chat':
+      return { ...action, title: redactSecrets(action.title) }
+    case 'screen':
+      return { ...action, name: redactSecrets(action.name) }
     case 'folder':
       return isLong(action.selected) ? { ...action, selected: action.selected.slice(0, MAX_NAMES), ...restOf(action.selected) } : action
     case 'copy':

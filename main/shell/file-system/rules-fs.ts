@@ -96,6 +96,10 @@ export class RulesFs implements ShellFileSystem {
         if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
         if (how === 'replace') await replaceContent(handle, stats.size, bytes)
         else await handle.writeFile(bytes)
+      } catch (error) {
+        // Nobody wants the empty file that a full disk leaves.
+        if (!place.found && how === 'replace') await unlink(place.at).catch(ignoreMissing)
+        throw error
       } finally {
         await handle.close()
       }

@@ -14,7 +14,7 @@ import { publisher } from '../../base/publisher.ts'
 import type { OfSession, TurnHook, TurnStages } from '../contracts.ts'
 import { abortReasonOf, type AbortReason } from '../step/abort-reason.ts'
 import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
-import { REQUEST_ABORT_BACKSTOP_MS, runStep, type SettledStep } from '../step/run-step.ts'
+import { REQUEST_ABORT_BACKSTOP_MS, runStep, tellBrokenOff, type SettledStep } from '../step/run-step.ts'
 import {
   isOpenCall,
   nextToolCallBatch,
@@ -181,6 +181,8 @@ export class SessionActor {
       this.#stop.abort('unknown' satisfies AbortReason)
       this.#error = error instanceof Error ? error : new Error(String(error))
       capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+      this.#leave()
+      if (this.#lastStep) await tellBrokenOff(this.#lastStep.message, this.chatId, error)
     }
     this.#leave()
     try {
@@ -399,8 +401,13 @@ export class SessionActor {
     const last = this.#lastStep?.message.id
     const read = last && (await ChatReads.transcript({ ...this.#of, inherited: false, only: new Set([last]) }))
     const open = read && read.ok ? (read.value[0]?.parts ?? []).filter(isToolPart).filter(isOpenCall) : []
-    await this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown')
-    await this.#settle(this.#held.filter(({ saved }) => !saved))
+    const writes = [
+      this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown'),
+      this.#settle(this.#held.filter(({ saved }) => !saved)),
+    ]
+    // Whatever else follows the turn has to hear of its end all the same.
+    const report = (error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+    await Promise.all(writes.map((write) => write.catch(report)))
     if (!this.#input.stages.hooks?.length) return
     const history = await ChatReads.transcript({ ...this.#of, inherited: false, live: false })
     await this.#hooks('ends', {

@@ -289,6 +289,28 @@ test.each([
   expect(await read()).toEqual(await turns.transcript())
 })
 
+test('a disk too full for what a call returned ends the turn, and readers are told', async () => {
+  const full = new TypedError.Storage('No', { cause: Object.assign(new Error('write'), { code: 'ENOSPC' }) })
+  const refusing: { mockRestore: () => void }[] = []
+  const tool: SmallTool = {
+    readOnly: true,
+    async execute() {
+      for (const write of ['saveMessage', 'updatePart'] as const)
+        refusing.push(vi.spyOn(ChatWrites, write).mockResolvedValue(fail(full) as never))
+      return ok({})
+    },
+  }
+  const ends = vi.fn<() => void>()
+  await open({ stages: { hooks: [{ ends }] }, tools: { tool } })
+  turns.provider.answer({ parts: [call('tool')] })
+  await turns.say('Hello')
+  await turns.rest()
+  for (const write of refusing) write.mockRestore()
+  const read = unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
+  expect(read.at(-1)!.metadata.error?.kind).toBe('disk-full')
+  expect(ends).toHaveBeenCalledOnce()
+})
+
 test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {
   await open()
   turns.provider.answer({ parts: ['Let me explain at length ', new Promise(() => {})] }, 'In short: yes.')
@@ -479,6 +501,15 @@ test('a reply cut at its length is carried on a few times, and a call cut with i
   ])
   expect(replies.at(-1)?.parts.at(-1)).toMatchObject({ type: 'data-outputLimit', data: { continuations: 4 } })
   expect(replies[1].parts[0]).toMatchObject({ type: 'data-requestNote', data: { kind: 'output-limit' } })
+})
+
+test('a call whose input does not fit tells what is wrong with it, and not all that it held', async () => {
+  await open({ tools: watched().tools })
+  turns.provider.answer({ parts: [{ tool: 'look', input: { text: 'A whole book. '.repeat(1000) } }, call('look')] }, 'Done.')
+  await turns.say('Write a book')
+  await turns.rest()
+  const ending = 'output-error: Invalid input for tool look: name: Invalid input: expected string, received undefined'
+  expect(callsOf(await turns.transcript()).map(endOf)[0]).toBe(ending)
 })
 
 test('a run ends at its limit of steps, and a reply is corrected once', async () => {

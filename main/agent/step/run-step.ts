@@ -1,6 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -85,11 +86,26 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
     const wasCutOff = failure?.error.kind === 'aborted'
     const unwritten = await endWith(failure, wasCutOff ? 'aborted' : failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
     // The run must not go on as if the reply stood.
-    if (unwritten && !failure) reply = { ...reply, metadata: { ...reply.metadata, ...failureOf(unwritten), finishReason: 'error' } }
-    // A disk that takes no reply takes no word on it either: readers get it from memory, until the next one.
-    if (unwritten) chatRecords().live(chatId, sessionId).setMessage(reply)
+    if (unwritten && !failure) reply = brokenOff(reply, unwritten)
+    if (unwritten) tellFromMemory(reply, chatId)
   }
   return { message: reply, parts: await settledParts(given, reply), heard: answer.heard }
+}
+
+const brokenOff = (reply: SessionMessageRecord, error: StepWriteError): SessionMessageRecord => ({
+  ...reply,
+  metadata: { ...reply.metadata, ...failureOf(error), finishReason: 'error' },
+})
+
+/** A disk that takes no reply takes no word on it either: readers get it from memory, until the next one. */
+const tellFromMemory = (reply: SessionMessageRecord, chatId: ChatId) =>
+  chatRecords().live(chatId, reply.metadata.sessionId).setMessage(reply)
+
+/** Tells on a turn's last reply why the turn could not go on from there, as where the disk had no room for what its calls returned. */
+export async function tellBrokenOff(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
+  const told = brokenOff(reply, new StepWriteError('The turn could not be written down', { cause }))
+  const saved = await ChatWrites.saveMessage(told, chatId)
+  if (!saved.ok) tellFromMemory(told, chatId)
 }
 
 function askedOf({ model, sessionId }: StepGiven): MessageMetadata {

@@ -1,3 +1,4 @@
+import { parseJson } from '@tesselwick/shared/parse-json.ts'
 import type { Capability } from '../capabilities/capability.ts'
 import { howFieldsAreRead, type Field } from './fields.ts'
 import { unexpectedArguments, type ParsedArgs } from './parse-args.ts'
@@ -50,7 +51,9 @@ function readAs({ acceptsText, kind, name }: Field, text: string): unknown {
   if (kind === 'number') return numberOf(text)
   if (kind !== 'json') return text
   try {
-    return JSON.parse(text) as unknown
+    return parseJson(text, (digits) => {
+      throw new Error(`${digits} has more digits than can be handed on. Write it in quotes, if a text is taken there.`)
+    })
   } catch (error) {
     if (acceptsText) return text
     throw new Error(`${name} takes JSON: ${error instanceof Error ? error.message : String(error)}`, { cause: error })

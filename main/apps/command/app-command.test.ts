@@ -170,6 +170,8 @@ test('an API is asked once its guide was read, and its answers come as it sent t
     '/me': ['application/json', `{"sent":"${Buffer.from(key).toString('base64')}","key":"${key.replaceAll('/', String.raw`\/`)}"}`],
     '/name': ['application/json', '"Ada"'],
     '/admin': ['text/plain', 'Not yours'],
+    '/long': ['application/json', '{"id":12345678901234567890,"of":1234567890123456}'],
+    '/photo': ['image/png', '\0PNG'],
     '/rows': ['application/x-ndjson', '{"a":1}\n{"a":2}'],
   }
   let refused: string[] = []
@@ -192,6 +194,9 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
   expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
   expect(await ask('/all')).toMatch(/^\["row","row"/)
+  // A number longer than JavaScript's would name another thing, and bytes as text are no file.
+  expect(await ask('/long')).toBe('{"id":"12345678901234567890","of":1234567890123456}\n')
+  expect(await errorOf('request', { app: 'own', method: 'get', path: '/photo' })).toContain('Only text can be handed over')
 
   // What this account may not see is no reason to ask the person for another key.
   const status = () => readConnection('own')?.status

@@ -1,3 +1,4 @@
+import { parseJson } from '@tesselwick/shared/parse-json.ts'
 import { z } from 'zod'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
@@ -13,6 +14,7 @@ import { requestLimit } from './server-guidance.ts'
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
 const REQUEST_LIMIT_MS = 5 * 60_000
 const SAID_LENGTH = 300
+const TEXT_TYPE = /^text\/|json|xml|javascript|urlencoded/i
 
 export const appRequest = defineCapability({
   name: 'app.request',
@@ -73,6 +75,7 @@ export const appRequest = defineCapability({
       }
     }
   },
+  text: (answer) => responseText(answer),
   render(answer) {
     const { location, status, truncated } = answer
     const notes = [
@@ -92,6 +95,9 @@ const needsAnother = ({ manifest, slug }: AppOf<'api'>, said: string) =>
   `The service no longer takes the ${signsInDirectly(manifest) ? 'sign-in' : 'key'} of "${slug}": it answered 401. Ask the user for another with connect_app.${said ? ` It said: ${said}` : ''}`
 
 function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
+  // A character at the end may have been cut.
+  if (/\0|\uFFFD(?!$)/.test(bodyText) && !TEXT_TYPE.test(contentType))
+    throw new CapabilityFailure(`The service answered ${status} with ${contentType || 'bytes'}. Only text can be handed over.`)
   const text = redact(truncated ? withoutHalfKey(bodyText) : bodyText)
   const value = contentType.includes('json') && !truncated ? parsed(text) : undefined
   return {
@@ -106,7 +112,7 @@ function answerOf({ bodyText, contentType, location, status, truncated }: ApiAns
 
 function parsed(text: string): z.infer<ReturnType<typeof z.json>> | undefined {
   try {
-    return JSON.parse(text)
+    return parseJson(text, String) as z.infer<ReturnType<typeof z.json>>
   } catch {
     return undefined
   }

@@ -25,7 +25,7 @@ export async function requireApp(
   const connection = readConnection(slug)
   if (connected && !isConnected(connection, app.manifestHash)) {
     const standing = describeConnection(connection, app.manifestHash, { role, web: app.manifest.type === 'web' })
-    throw new Error(`"${slug}" ${/^(?:failed|needs)\b/.test(standing) ? '' : 'is '}${standing}.`)
+    throw new Error(`"${slug}" ${/^(?:failed|needs)\b/.test(standing) ? '' : 'is '}${standing.replace(/\.$/, '')}.`)
   }
   return app
 }

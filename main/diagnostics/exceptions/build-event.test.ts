@@ -146,8 +146,9 @@ test('what a model was told or said, or a file says, is in no event and no line 
     new JSONParseError({ text: words, cause }),
     new Error('No title', { cause: new TypeValidationError({ value: { words }, cause }) }),
     thrownBy(() => JSON.parse('{"password": debts, "more": true}')),
+    new Error(`Not allowed: ${JSON.stringify({ model: 'm', messages: request.messages })}`),
   ]
-  const kept = ['Bad request', 'Invalid response data: <', 'Text: <19 chars>', 'Value: <', "Unexpected token 'd', <"]
+  const kept = ['Bad request', 'Invalid response data: <', 'Text: <19 chars>', 'Value: <', "Unexpected token 'd', <", 'messages']
   for (const [index, error] of errors.entries())
     for (const text of [JSON.stringify(build(error)), lineText({ data: [error], level: 'warn', time: new Date() })]) {
       expect(text).not.toMatch(/debts|yours/)

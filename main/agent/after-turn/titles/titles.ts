@@ -7,8 +7,10 @@ import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { saveMark } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { isUntitledChatSessionTitle } from '@tesselwick/workspace/lib/chats/session-titles.ts'
+import { checkSettled } from '@tesselwick/workspace/lib/chats/settling.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { publisher } from '../../../base/publisher.ts'
@@ -36,16 +38,27 @@ export function startTitles(): () => void {
       else await nameNewChat(chat)
     },
   })
-  const stop = publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
-    const unnamed = waiting.get(chatId)
+  const nameFirst = async ({ id: chatId, sessionId }: { id: ChatId; sessionId: SessionId }) => {
+    if (waiting.get(chatId)?.sessionId !== sessionId) return
+    // A chat that settles with its reply is named by that. Others were stopped, or have tasks that work on for long.
+    await checkSettled(chatId)
+    const chat = waiting.get(chatId)
     waiting.delete(chatId)
-    // A stopped turn says little of what the chat is about.
-    const naming = by ? unnamed && nameNewChat(unnamed) : retitleOnSettle({ chatId, sessionId })
-    naming?.catch((error: unknown) => capture(error, { chatId }))
-  })
+    if (chat) await nameNewChat(chat)
+  }
+  const reported = (chatId: ChatId, naming: Promise<void>) => void naming.catch((error: unknown) => capture(error, { chatId }))
+  const stops = [
+    publisher.subscribe('session.done', (done) => reported(done.id, nameFirst(done))),
+    publisher.subscribe('chat.settled', ({ by, id: chatId, sessionId }) => {
+      // A stopped turn says little of what the chat is about.
+      if (by) return
+      waiting.delete(chatId)
+      reported(chatId, retitleOnSettle({ chatId, sessionId }))
+    }),
+  ]
   return () => {
     installSendServices({ nameChat: undefined })
-    stop()
+    for (const stop of stops) stop()
   }
 }
 

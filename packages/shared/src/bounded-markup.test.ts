@@ -8,6 +8,7 @@ test.each([
   ['a table with many marks', `| a | b |\n| - | - |\n${'| **1** | `2` |\n'.repeat(400)}`],
   ['a list with many marks', '- **a** [b](c)\n'.repeat(400)],
   ['long paragraphs with links', `${'See [the plan](a.md) and *this*. '.repeat(90)}\n\n`.repeat(9)],
+  ['a paragraph of signs that are no marks', `\\[1. ${'snake\\_case \\[x\\] \\* '.repeat(600)}`],
   ['HTML on many lines', `<table>\n${'<tr><td>1</td><td>2</td></tr>\n'.repeat(400)}</table>`],
 ])('%s is read as it was written', (_, text) => {
   expect(boundMarkup(text)).toBe(text)
@@ -17,6 +18,7 @@ test.each([
   ['deep quotes', '> '.repeat(300)],
   ['deep lists', `${'1. - '.repeat(300)}x`],
   ['dense marks', '*a_ '.repeat(3000)],
+  ['thousands of backslashes', '\\* \\\\'.repeat(3000)],
   ['an open bracket before many words', `[${'word '.repeat(3000)}`],
   ['code with many marks', `\`\`\`\n${'a_b_c = "*" & x[1]\n'.repeat(600)}\`\`\`\nafter`],
 ])('%s keep their places and their words', (_, text) => {

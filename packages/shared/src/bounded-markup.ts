@@ -22,7 +22,10 @@ const DEEP_LINE = new RegExp(
 const BLOCK_MARK = /[ \t]*(?:(>)|([-*+])(?=[ \t]|$)|\d{1,9}([.)])(?=[ \t]|$))/y
 const MAX_RULE = 500
 const RULE = /^[ \t>]*([-*_])(?:[ \t]*\1)*[ \t]*$/
-const INLINE_MARK = /[*_[\]`~<&$\\!]/g
+/** Signs behind backslashes are no marks: they only take time in proportion to their number, so that a paragraph may have many more. */
+const MAX_ESCAPED = 5000
+const INLINE_MARK = /(?:\\[!-/:-@[-`{-~])+|[*_[\]`~<&$\\!]/g
+const INLINE_SIGN = /[*_[\]`~<&$\\!]/g
 
 /**
  * Markdown that any reader gets through, of the same length. Marks that nest deeper or stand closer than any writing needs are
@@ -97,16 +100,22 @@ function boundDensity(lines: string[]): string[] {
 function boundRun(run: string): string {
   if (run.length <= MAX_MARKS) return run
   let marks = 0
+  let escaped = 0
   const open = run.length > MAX_LABEL ? openBrackets(run) : undefined
-  return run.replace(INLINE_MARK, (mark, at: number) => (++marks > MAX_MARKS || open?.has(at) ? standInFor(mark) : mark))
+  return run.replace(INLINE_MARK, (found, at: number) => {
+    if (found.length === 1) return ++marks > MAX_MARKS || open?.has(at) ? standInFor(found) : found
+    escaped += found.length / 2
+    return escaped > MAX_ESCAPED ? found.replace(INLINE_SIGN, standInFor) : found
+  })
 }
 
 /** Brackets that never close have all that follows them searched for their end, from each word anew. */
 function openBrackets(run: string): Set<number> {
   const open: number[] = []
   const wide: number[] = []
-  for (const { 0: bracket, index } of run.matchAll(/[[\]]/g)) {
+  for (const { 0: bracket, index } of run.matchAll(/(?:\\.)+|[[\]]/gs)) {
     if (bracket === '[') open.push(index)
+    else if (bracket !== ']') continue
     else if (index - (open.at(-1) ?? index) > MAX_LABEL) wide.push(open.pop()!)
     else open.pop()
   }

@@ -1,5 +1,6 @@
 import { diff } from '@codemirror/merge'
 import { ChangeSet, Text } from '@codemirror/state'
+import { lcsMatch } from './lcs.ts'
 
 /**
  * Where a change goes at whose very place the source has something of its own, such as a backslash or the line under a heading:
@@ -53,10 +54,41 @@ const carryLetters = (before: string, now: string, source: string, joint: Joint)
 
 const textOf = (text: string) => Text.of(text.split('\n'))
 
+/** Above this length, two texts are compared word by word: letter by letter, much in them would count as changed that is not. */
+const LONG_TEXT = 2000
+
 function changesBetween(from: string, to: string) {
-  const parts = diff(from, to, { scanLimit: 500 })
-  return ChangeSet.of(
-    parts.map((part) => ({ from: part.fromA, to: part.toA, insert: textOf(to.slice(part.fromB, part.toB)) })),
-    from.length,
+  const stretches = Math.max(from.length, to.length) > LONG_TEXT ? differingWords(from, to) : [{ a: 0, b: 0, old: from, now: to }]
+  const parts = stretches.flatMap(({ a, b, now, old }) =>
+    diff(old, now, { scanLimit: 500 }).map(({ fromA, fromB, toA, toB }) => ({
+      from: a + fromA,
+      to: a + toA,
+      insert: textOf(to.slice(b + fromB, b + toB)),
+    })),
   )
+  return ChangeSet.of(parts, from.length)
+}
+
+/** The stretches in which two texts differ, with their places. Words are the same ones also where only one of them has backslashes. */
+function differingWords(from: string, to: string) {
+  const [olds, nows] = [from, to].map((text) => Array.from(text.matchAll(/\S+/g)))
+  const bare = ([word]: RegExpExecArray) => word.replaceAll('\\', '')
+  const matches = lcsMatch(olds.map(bare), nows.map(bare))
+  const found: { a: number; b: number; old: string; now: string }[] = []
+  let a = 0
+  let b = 0
+  const goTo = (nextA: number, nextB: number) => {
+    const [old, now] = [from.slice(a, nextA), to.slice(b, nextB)]
+    if (old !== now) found.push({ a, b, old, now })
+    a = nextA
+    b = nextB
+  }
+  olds.forEach((word, i) => {
+    if (matches[i] < 0) return
+    const same = nows[matches[i]]
+    goTo(word.index, same.index)
+    goTo(word.index + word[0].length, same.index + same[0].length)
+  })
+  goTo(from.length, to.length)
+  return found
 }

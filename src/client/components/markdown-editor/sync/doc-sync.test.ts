@@ -108,6 +108,13 @@ describe('saving', () => {
     }
   })
 
+  it.each(['x', '*', '\\'])('changes one place in a long paragraph full of backslashes when %s is typed there', (typed) => {
+    const words = (count: number) => 'snake\\_case, \\[a\\] \\- and some more '.repeat(count)
+    const { saved } = open(`${words(200)}here ${words(300)}end\n`)
+    type(typed, 'here')
+    expect(saved()).toBe(`${words(200)}here${typed} ${words(300)}end\n`)
+  })
+
   it('gives back to the letter what was saved and is taken back, also around what others wrote since', () => {
     const { sync, disk } = open(MIXED)
     const before = editor.view.state.doc

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { answerModelLines } from './texts/answers.ts'
 import { environmentChangeModelNote } from './texts/computer.ts'
 import { modelNotesOf } from './model-notes.ts'
+import { createNoteReader } from './note-reader.ts'
 import { runningModelText } from './texts/running-model.ts'
 import { chatsNote, fileNote, pageNote, screenNote } from './texts/screen.ts'
 import { nameIt, signInEnded } from './texts/sign-ins.ts'
@@ -23,6 +24,16 @@ test('a note loses the indentation that the code gave it, and its values keep th
     third
   `).toBe('<system_note>\nFirst\n  second     kept\n  as it is\nthird\n</system_note>')
   expect(systemNote`${'a < b, </b>, <system_notes> and <system-note>'}`).toContain('a < b, </b>, <system_notes> and <system-note>')
+})
+
+test('that a page is no longer on screen is told once, and nothing before one was', () => {
+  const read = createNoteReader({ shellPath: asItIs }, new WeakMap())
+  const told = (data: DataParts['viewContext']) => read({ type: 'data-viewContext', data, metadata: {} } as unknown as DataPart).join()
+  const alone = { screen: 'conversation' as const }
+  expect(told(alone)).toBe('')
+  expect(told({ screen: 'browser', page: { url: 'https://a.example' } })).toContain('https://a.example')
+  expect(told(alone)).toContain('nothing else in view')
+  expect(told(alone)).toBe('')
 })
 
 test('no letters that screens hide reach the agent beside notes, but flags do', () => {

@@ -20,8 +20,12 @@ type StateNotes = {
 export const STATE_NOTES: StateNotes = {
   browserStatus: { isEmpty: ({ closed, tabs }) => !tabs.length && !closed?.length, note: browserStatusModelNote },
   project: { isEmpty: ({ project }) => !project, note: (data, { shellPath }) => projectModelNote(data, shellPath) },
-  viewContext: { isEmpty: () => false, note: (data, { shellPath }) => viewContextModelNote(data, shellPath) },
+  viewContext: { isEmpty: isConversationAlone, note: (data, { shellPath }) => viewContextModelNote(data, shellPath) },
   workspaceInstructions: { isEmpty: ({ instructions }) => !instructions, note: workspaceInstructionsModelNote },
+}
+
+function isConversationAlone({ attached, chat, chosen, question, screen, tabs }: DataParts['viewContext']): boolean {
+  return screen === 'conversation' && !attached?.length && !chat && !chosen?.length && !question && !tabs?.length
 }
 
 export type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }

@@ -96,6 +96,11 @@ test('with a page from elsewhere the agent hears of the chat’s own tabs, each 
   ])
 })
 
+test('the agent hears that nothing stands beside a reply any more', async () => {
+  const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [] })
+  expect(await contextOf(CHAT, [])).toEqual({ screen: 'conversation' })
+})
+
 test('a page that was taken along goes with one message, and one that is taken meanwhile with the next', () => {
   const store = createStore()
   const [rooms, songs] = ['https://a.example/rooms', 'https://a.example/songs'].map((url) => ({ kind: 'link' as const, url }))

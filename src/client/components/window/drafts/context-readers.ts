@@ -101,7 +101,8 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
         )
       else if (!item.items && !item.owned) beside.push(item.tab)
     }
-    if (!shown && !chat && !chosen.size && !own.length) return undefined
+    // The agent may know of what stood beside the message before.
+    if (!shown && !chat && !chosen.size && !own.length) return isReply ? { screen: 'conversation' } : undefined
     if (isReply && shown?.app) shown = { ...shown, app: { ...shown.app, reading: undefined } }
     const attached = items.filter((item) => (item.kind === 'chat' ? isThere(item.chat) : !isReply || !item.owned)).map(sentChipOf)
     return {

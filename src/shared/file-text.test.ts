@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { decodeFileText, encodeFileText, guessLegacyEncoding, isSaveableEncoding } from './file-text.ts'
 
 const bytesIn = (encoding: string, text: string): Uint8Array =>
-  (encoding.startsWith('windows') ? createSinglebyteEncoder(encoding) : createMultibyteEncoder(encoding))(text)
+  (/^(?:koi8|windows)/.test(encoding) ? createSinglebyteEncoder(encoding) : createMultibyteEncoder(encoding))(text)
 
 test.each([
   ['shift_jis', '吾輩は猫である。名前はまだ無い。\nどこで生れたかとんと見当がつかぬ。'],
@@ -18,6 +18,9 @@ test.each([
   ['big5', '第1章 開始'],
   ['windows-1251', 'Все счастливые семьи похожи друг на друга, каждая несчастливая семья несчастлива по-своему.'],
   ['windows-1251', 'СЪЕШЬ ЕЩЁ ЭТИХ МЯГКИХ ФРАНЦУЗСКИХ БУЛОК'],
+  ['windows-1251', 'имя,город\n1,Юхнов\n2,Нюхча'],
+  ['koi8-r', 'Все счастливые семьи похожи друг на друга, каждая несчастливая семья несчастлива по-своему.'],
+  ['koi8-r', 'ПОВЕСТКА ДНЯ: 1. Отчёт о концерте. 2. Выбор нового зала.'],
   ['windows-1252', 'I don’t know, it’s 20°C outside. “Well,” she said – “it’s fine.”'],
   ['windows-1252', '20°C'],
   ['windows-1252', 'It’s Ann’s “book”.'],

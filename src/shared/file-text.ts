@@ -5,7 +5,16 @@ import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
 
 const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
 export type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
-export type FileEncoding = SaveableEncoding | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'gb18030' | 'big5' | 'windows-1251' | 'windows-1252'
+export type FileEncoding =
+  | SaveableEncoding
+  | 'shift_jis'
+  | 'euc-jp'
+  | 'euc-kr'
+  | 'gb18030'
+  | 'big5'
+  | 'koi8-r'
+  | 'windows-1251'
+  | 'windows-1252'
 
 export const isSaveableEncoding = (encoding: FileEncoding): encoding is SaveableEncoding =>
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
@@ -89,6 +98,12 @@ const GUESSES: readonly Guess[] = [
   { encoding: 'euc-kr', test: isHangul, share: 0.8, also: standsTogether },
   { encoding: 'gb18030', test: isHan, share: 0.9, also: inGb2312 },
   { encoding: 'big5', test: isHan, share: 0.9, also: standsTogether },
+  {
+    encoding: 'koi8-r',
+    test: isCyrillic,
+    share: 0.8,
+    also: (bytes, text) => meanHighRun(bytes) >= 3 && readsBetterThanWindows(bytes, text),
+  },
   { encoding: 'windows-1251', test: isCyrillic, share: 0.8, also: (bytes) => meanHighRun(bytes) >= 3 },
 ]
 
@@ -155,6 +170,14 @@ const HAN = [
 function isCyrillic(code: number): boolean {
   return code >= 0x400 && code <= 0x52f
 }
+
+/**
+ * Both Cyrillic encodings have letters in the same places, but not the same ones: the right one has more of those that every
+ * language uses most. A few words must not be enough to take text of Windows for the other.
+ */
+const readsBetterThanWindows = (bytes: Uint8Array, text: string): boolean =>
+  commonLetters(text) > 1.3 * commonLetters(decodeLoose('windows-1251', bytes))
+const commonLetters = (text: string) => text.match(/[аеиноті]/gi)?.length ?? 0
 
 /** Whether the characters beyond ASCII have others beside them. In English with curly apostrophes, or "20°C", each is alone. */
 function standsTogether(_: Uint8Array, text: string): boolean {

@@ -16,6 +16,7 @@ import { withTurnContext } from '../../base/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { actionLog, openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { updateChatPermissions } from '../../permissions/settings.ts'
 import { forgetMemories, memoryFolder, saveMemory } from '../../projects/memories/memories.ts'
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
 import { setupChangesOfTurns } from '../../projects/turn-changes/of-turns.ts'
@@ -155,6 +156,20 @@ test('a server that ended with the app is told as gone, also where only the call
   unwrap(await ChatWrites.saveMessageWithParts({ id: messageId, role: 'assistant', metadata, parts }, of.chatId))
   expect(await say(of)).toEqual([expect.stringContaining('No longer running: bg_1 (`npm start &`). Anything')])
   expect(await say(of)).toEqual([])
+})
+
+test('a folder that the person allowed on a card is told by the answer, and by a note only when it comes back', async () => {
+  const of = await newChat()
+  const folder = at('Letters')
+  mkdirSync(folder)
+  await say(of)
+  await addGrant(of.chatId, { path: folder, source: 'card' })
+  await saveNote(of.chatId, of.sessionId, { type: 'data-permissionAnswer', data: { answer: 'allowed', kind: 'folder', target: folder } })
+  expect(await say(of)).toEqual([])
+  await updateChatPermissions(of.chatId, (held) => ({ ...held, grants: [] }))
+  expect(await say(of)).toEqual([expect.stringContaining('taken back from this chat')])
+  await addGrant(of.chatId, { path: folder, source: 'card' })
+  expect(await say(of)).toEqual([expect.stringContaining('You have been given these folders')])
 })
 
 test('however many memories come at once, a chat is told of the newest, also one that knows of its own alone', async () => {

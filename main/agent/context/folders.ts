@@ -18,6 +18,13 @@ export function lastToldFolders(messages: readonly SessionMessage[], sessionId: 
   }, baseline.value)
 }
 
+/** The folders that the person allowed on the agent's own cards since it was last told of its folders. */
+function answeredFolders(messages: readonly SessionMessage[], sessionId: SessionId): Set<string> {
+  const lastTold = partsAfter(messages, ['folderChanges']).at(-1)?.metadata.messageId
+  const answers = partsAfter(messages, ['permissionAnswer'], lastTold ?? baselineRecorded(messages, sessionId, 'folders')?.writtenAt)
+  return new Set(answers.flatMap(({ data: { answer, kind, target } }) => (kind === 'folder' && answer !== 'declined' ? target : [])))
+}
+
 /** The folders that the chat was given or lost since its agent last heard. */
 export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, sessionId }) => {
   const told = lastToldFolders(history, sessionId)
@@ -25,8 +32,11 @@ export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, s
   const current = await grantedFolders(chatId)
   const device = thisDevice()
   const isIn = (folders: readonly ToldFolder[], { path }: ToldFolder) => folders.some((each) => each.path === path)
+  const answered = answeredFolders(history, sessionId)
   const spelled = (folder: ToldFolder) => ({ ...folder, agentPath: shellPath(folder.path) })
-  const added = current.filter((folder) => !isIn(told, folder)).map(spelled)
+  const added = current
+    .filter((folder) => !isIn(told, folder))
+    .map((folder) => ({ ...spelled(folder), ...(answered.has(folder.path) && { isAnswered: true }) }))
   // What another computer granted is not this one's to take back.
   const removed = told.filter((folder) => folder.device === device && !isIn(current, folder)).map(spelled)
   return added.length || removed.length ? [{ type: 'data-folderChanges', data: { added, removed } }] : []

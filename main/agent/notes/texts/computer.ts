@@ -69,10 +69,11 @@ export function folderChangesModelNote(
   shellPath: (hostPath: string) => string = (hostPath) => hostPath,
 ): string | undefined {
   const named = ({ agentPath, path }: FolderChange) => `- "${line(lastSegment(path))}" at \`${line(agentPath ?? shellPath(path))}\``
+  const given = added.filter(({ isAnswered }) => !isAnswered)
   const paragraphs = [
-    added.length > 0 && [
+    given.length > 0 && [
       'You have been given these folders since your last activity. They are ready to read now, alongside the ones your folders context lists:',
-      ...added.map(named),
+      ...given.map(named),
     ],
     removed.length > 0 && [
       'These folders were taken back from this chat since your last activity, so do not attempt to read or search them:',

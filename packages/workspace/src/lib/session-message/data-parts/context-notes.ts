@@ -47,6 +47,8 @@ export const ActionsDataPartSchema = z.object({
 const FolderChangeSchema = ToldFolderSchema.extend({
   /** As the agent's shell spelled the path when the note was made. */
   agentPath: z.string().optional(),
+  /** The agent heard of it by the answer to its card. */
+  isAnswered: z.boolean().optional(),
 })
 export const FolderChangesDataPartSchema = z.object({ added: z.array(FolderChangeSchema), removed: z.array(FolderChangeSchema) })
 

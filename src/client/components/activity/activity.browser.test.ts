@@ -42,6 +42,18 @@ test('months of activity are read as far as they are looked at, searched to thei
   await page.keyboard.press('Escape')
   await expect.poll(() => stateOf(page)).toEqual({ q: '', isOnOpenRow: false })
 
+  // Who removes one row goes on with the next.
+  const onRow = () => page.evaluate(() => document.activeElement?.textContent)
+  for (let row = 0; row < 3; row++) await page.keyboard.press('ArrowUp')
+  const next = await onRow()
+  for (const key of ['ArrowUp', 'Tab', 'Enter', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => page.evaluate(() => window.activity.removed.length)).toBe(1)
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+  // Where the window puts the keyboard when what had it is gone.
+  await page.locator('[data-keyboard-home]').focus()
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(onRow).toBe(next)
+
   // As from another window.
   await page.evaluate(() => window.activity.clear())
   await page.getByText('will be listed here').waitFor()

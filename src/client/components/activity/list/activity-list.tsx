@@ -4,7 +4,7 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/co
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../../window/use-now.ts'
 import { EntryRow, focusRow } from './entry-row.tsx'
-import { entryFrom, linesOf } from './lines.ts'
+import { entryFrom, linesOf, type Line } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 import type { Entry } from '../timeline/timeline.ts'
 import { dayLabel } from '../timeline/times.ts'
@@ -40,11 +40,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
     if (isAtEnd) onEnd()
   }, [isAtEnd, onEnd])
 
-  // The row that Tab reaches, and the arrow keys go on from.
-  const [reachedId, setReachedId] = useState<string>()
-  const placeOf = (id: string | undefined) => (id === undefined ? -1 : lines.findIndex((line) => line.id === id && line.kind !== 'day'))
-  const last = useMemo(() => placeOf(reachedId), [lines, reachedId]) // oxlint-disable-line react/exhaustive-deps -- it reads these alone
-  const reached = last >= 0 ? last : (entryFrom(lines, 0, 1) ?? -1)
+  const { reached, setReached } = useReached(lines)
   const mayFocus = useRef(false)
   useLayoutEffect(() => {
     if (!mayFocus.current) return
@@ -54,7 +50,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
   const reach = (place: number | undefined) => {
     const line = place === undefined ? undefined : lines[place]
     if (place === undefined || !line || line.kind === 'day') return
-    setReachedId(line.id)
+    setReached({ id: line.id })
     mayFocus.current = true
     const leadingPx = rows.current?.offsetTop ?? 0
     scrollIndexIntoView({ index: place, itemSize: LINE_PX, itemStride: LINE_PX, leadingPx, viewport: scroller.current })
@@ -75,10 +71,10 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
 
   const openRow = useCallback(
     (entry: Entry) => {
-      setReachedId(entry.id)
+      setReached({ id: entry.id })
       onOpen(entry)
     },
-    [onOpen],
+    [onOpen, setReached],
   )
 
   const menu = useRowsMenu((place) => lines[place])
@@ -139,6 +135,20 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
     </ContextMenu>
   )
 }
+
+/** The place of the row that Tab reaches, and that the arrow keys go on from. Where that row is gone, it is the one beside it. */
+function useReached(lines: readonly Line[]) {
+  const [kept, setReached] = useState<{ id: string; beside?: string }>()
+  const place = useMemo(() => placeIn(lines, kept?.id), [lines, kept?.id])
+  if (kept && place >= 0) {
+    const beside = lines[entryFrom(lines, place + 1, 1) ?? entryFrom(lines, place - 1, -1) ?? place].id
+    if (beside !== kept.beside) setReached({ id: kept.id, beside })
+  } else if (kept) setReached(kept.beside !== undefined && placeIn(lines, kept.beside) >= 0 ? { id: kept.beside } : undefined)
+  return { reached: place >= 0 ? place : (entryFrom(lines, 0, 1) ?? -1), setReached }
+}
+
+const placeIn = (lines: readonly Line[], id: string | undefined) =>
+  id === undefined ? -1 : lines.findIndex((line) => line.id === id && line.kind !== 'day')
 
 /** One menu serves the right clicks on all rows. */
 function useRowsMenu(lineAt: (place: number) => { kind: string } | undefined) {

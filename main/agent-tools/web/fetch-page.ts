@@ -26,7 +26,7 @@ export type FetchedPage = {
 }
 export type FetchResult = FetchedPage | { ok: false; error: string }
 
-export const DEFAULT_TIMEOUT_SECONDS = 30
+const DEFAULT_TIMEOUT_SECONDS = 30
 /** A longer one would end at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 const DEFAULT_TEXT_CHARACTERS = 40_000
@@ -42,18 +42,23 @@ const headersWith = (userAgent: string) => ({
   'user-agent': userAgent,
 })
 
+/** Some models fill in every field, with 0 where they mean nothing. */
+const orUsual = (given: number | undefined, usual: number) => (given !== undefined && given > 0 ? given : usual)
+/** How long a page may take. */
+export const fetchTimeoutMs = ({ timeout }: Pick<FetchRequest, 'timeout'>) => Math.ceil(orUsual(timeout, DEFAULT_TIMEOUT_SECONDS) * 1000)
+
 /** Reads one page for the agent, without a cookie or a key of the person's. Whatever goes wrong is told in sentences. */
 export async function fetchPage(
-  { format = 'markdown', maxAgeSeconds, maxCharacters = DEFAULT_TEXT_CHARACTERS, timeout = DEFAULT_TIMEOUT_SECONDS, url }: FetchRequest,
+  { format = 'markdown', maxAgeSeconds, maxCharacters, timeout, url }: FetchRequest,
   cancel?: AbortSignal,
   web: WebServices = thisWeb,
 ): Promise<FetchResult> {
   const address = URL.parse(url)
   if (!address || !isWeb(address)) return failed('URL must be an http:// or https:// address.')
   const asked = address.href
-  const limit = AbortSignal.timeout(Math.min(Math.max(0, Math.ceil(timeout * 1000)), LONGEST_TIMER_MS))
+  const limit = AbortSignal.timeout(Math.min(fetchTimeoutMs({ timeout }), LONGEST_TIMER_MS))
   const signal = cancel ? AbortSignal.any([cancel, limit]) : limit
-  const render = (page: CachedPage) => renderBody(page, { format, maxCharacters, signal })
+  const render = (page: CachedPage) => renderBody(page, { format, maxCharacters: orUsual(maxCharacters, DEFAULT_TEXT_CHARACTERS), signal })
   try {
     const cached = readCachedPage(asked)
     if (cached && (maxAgeSeconds === undefined || cached.ageMs < maxAgeSeconds * 1000))
@@ -110,12 +115,13 @@ async function guardedFetch(
   let isOutside = false
   for (let made = 0; made <= MAX_REDIRECTS; made++) {
     if (!current || !isWeb(current)) return fail(new Error('Refusing to follow a redirect to a non-http(s) URL.'))
-    const addresses = await inTime(resolveHost(current.hostname.replace(/^\[|\]$/g, '')), asked.signal)
-    const leadsOutside = addresses.every(isPublicAddress)
-    if (isOutside && !leadsOutside) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
-    isOutside = leadsOutside
-    // Connected to by the numbers that were judged: a name can stand for another computer a moment later.
-    const response = await fetch(current.href, { addresses, ...asked })
+    const found = await inTime(resolveHost(current.hostname.replace(/^\[|\]$/g, '')), asked.signal)
+    const near = found.filter((address) => !isPublicAddress(address))
+    if (isOutside && near.length) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
+    isOutside = !near.length
+    // Connected to by the numbers that were judged: a name can stand for another computer a moment later. One that names computers both
+    // near and out on the internet is asked near by, or a stranger's answer would count as one from here.
+    const response = await fetch(current.href, { addresses: near.length ? near : found, ...asked })
     const location = sentOnTo(response)
     if (location === undefined) return ok({ finalUrl: response.url || current.href, response })
     letGo(response)

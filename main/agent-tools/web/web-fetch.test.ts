@@ -21,14 +21,22 @@ async function site(answers: Answers) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
-  const hosts: Record<string, string> = { 'a.example': '93.184.216.34', 'near.example': '192.168.1.4' }
+  const hosts: Record<string, string[]> = {
+    'a.example': ['93.184.216.34'],
+    'near.example': ['192.168.1.4'],
+    'both.example': ['93.184.216.34', '192.168.1.4'],
+  }
+  const connected: (readonly string[] | undefined)[] = []
   const web: WebServices = {
-    fetch: (url, { headers, signal }) => fetch(url.replace(/\/\/[^/]+/, `//127.0.0.1:${port}`), { headers, redirect: 'manual', signal }),
-    resolveHost: async (host) => (host === 'silent.example' ? new Promise(() => {}) : [hosts[host] ?? host]),
+    fetch(url, { addresses, headers, signal }) {
+      connected.push(addresses)
+      return fetch(url.replace(/\/\/[^/]+/, `//127.0.0.1:${port}`), { headers, redirect: 'manual', signal })
+    },
+    resolveHost: async (host) => (host === 'silent.example' ? new Promise(() => {}) : (hosts[host] ?? [host])),
   }
   const read = (path: string, more = {}, cancel?: AbortSignal) =>
     fetchPage({ url: `http://a.example${path}`, maxAgeSeconds: 0, ...more }, cancel, web)
-  return { asked, read, web }
+  return { asked, connected, read }
 }
 
 const html =
@@ -54,6 +62,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
   const whole = await read('/to')
   expect(whole).toMatchObject({ appliedFormat: 'markdown', ok: true, title: 'A & B', truncated: false })
   expect(whole.ok && whole.text).toEqual(expect.stringMatching(/^# Menu\n\nCafé \[open\]\(\/x\)\n\n\| a +\|\n\| --- \|\n\| 1 +\|$/))
+  expect(await read('/menu', { maxCharacters: 0, timeout: 0 })).toEqual(whole)
   const length = whole.ok ? whole.text.length : 0
   expect(await read('/menu', { maxCharacters: length })).toMatchObject({ truncated: false })
   expect(await read('/menu', { maxCharacters: length - 1 })).toMatchObject({ spillText: whole.ok && whole.text, truncated: true })
@@ -126,6 +135,12 @@ test('what cannot be read is told in sentences that help', async () => {
   expect(errorOf(await read('/slow', {}, AbortSignal.abort()))).toBe('Fetch was cancelled.')
   for (const url of ['ftp://a.example/', 'file:///etc/passwd', 'data:text/html,x', 'word'])
     expect(errorOf(await read('', { url }))).toBe('URL must be an http:// or https:// address.')
+})
+
+test('a stranger whose name also stands for a computer near by cannot answer in its place', async () => {
+  const { connected, read } = await site({ '/': html('open') })
+  await read('', { url: 'http://both.example/' })
+  expect(connected).toEqual([['192.168.1.4']])
 })
 
 test('no page passes for the app itself', () => {

@@ -14,7 +14,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
-import { DEFAULT_TIMEOUT_SECONDS, fetchPage, type FetchedPage, type FetchResult } from './fetch-page.ts'
+import { fetchPage, fetchTimeoutMs, type FetchedPage, type FetchResult } from './fetch-page.ts'
 
 const DESCRIPTION = `Reads one page of the web and gives its text as Markdown.
 
@@ -39,7 +39,7 @@ export const WebFetch = modelTool(
         readOnly: true,
         output: WebFetchOutputSchema,
         // The page's own limit ends first, and says so.
-        timeoutMs: ({ input }) => ((input.timeout ?? DEFAULT_TIMEOUT_SECONDS) + 30) * 1000,
+        timeoutMs: ({ input }) => fetchTimeoutMs(input) + 30_000,
         execute: async ({ chatId, input, partId, signal }) => ok(outputOf(await fetchPage(input, signal), input.url, { chatId, partId })),
         // What a site says cannot pass for the app's own words.
         toModelOutput: ({ output }) =>

@@ -3,6 +3,7 @@ import { getProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadat
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { mapModelMessageParts, type MediaEdit } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
 import type { ModelMessage } from 'ai'
+import { createPause } from '../../../transcript/pauses.ts'
 import type { PreparedMessages } from '../../contracts.ts'
 import { normalizeImage } from './normalize-image.ts'
 import { limitModelImages, mediaDigest, refusedEdit, splitMultipartToolResults, unsupportedEdit } from './request-media.ts'
@@ -24,11 +25,14 @@ export async function fitMedia({
   signal: AbortSignal
 }): Promise<Fitted> {
   if (!messages.some(holdsMedia)) return { messages }
+  // A chat in which an agent looks at pages holds megabytes of pictures, and each request reads them all.
+  const pause = createPause()
   const leftOut = new Set<string>()
   /** What each rendering was made from: the next request meets the original again. */
   const originals = new Map<string, string>()
   const fitted = await mapModelMessageParts(messages, {
     async media(slot): Promise<MediaEdit> {
+      await pause()
       const { bytes, mediaType } = slot
       const refusal = refusedEdit(refused, slot)
       if (refusal.kind === 'dropped' && bytes) leftOut.add(mediaDigest(bytes))
@@ -43,7 +47,8 @@ export async function fitMedia({
   const kept = await limitModelImages(fitted)
   const sent: string[] = []
   await mapModelMessageParts(kept, {
-    media({ bytes }) {
+    async media({ bytes }) {
+      await pause()
       const digest = bytes && mediaDigest(bytes)
       if (digest !== undefined) sent.push(originals.get(digest) ?? digest)
       return { kind: 'unchanged' }

@@ -9,6 +9,7 @@ import {
 } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { FilePart, ModelMessage, ToolResultPart } from 'ai'
+import { createPause } from '../../../transcript/pauses.ts'
 
 // What of a request's media goes out. The stored history keeps all of it.
 
@@ -107,9 +108,11 @@ const isHeldImage = (slot: MediaSlot): slot is MediaSlot & { bytes: Uint8Array }
   slot.bytes !== undefined && slot.mediaType?.startsWith('image/') === true
 
 export async function limitModelImages(messages: readonly ModelMessage[]): Promise<readonly ModelMessage[]> {
+  const pause = createPause()
   const sizes: number[] = []
   await mapModelMessageParts(messages, {
-    media: (slot) => {
+    async media(slot) {
+      await pause()
       if (isHeldImage(slot)) sizes.push(encodedSize(slot.bytes))
       return UNCHANGED
     },
@@ -118,7 +121,10 @@ export async function limitModelImages(messages: readonly ModelMessage[]): Promi
   if (!kept) return messages
   let index = 0
   return mapModelMessageParts(messages, {
-    media: (slot) => (isHeldImage(slot) && index++ < kept ? { kind: 'dropped', note: DROPPED_NOTE } : UNCHANGED),
+    async media(slot) {
+      await pause()
+      return isHeldImage(slot) && index++ < kept ? { kind: 'dropped', note: DROPPED_NOTE } : UNCHANGED
+    },
   })
 }
 

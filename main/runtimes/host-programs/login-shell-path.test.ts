@@ -39,6 +39,13 @@ test('programs of the person’s terminal are found, after those of the app, and
   await shellPathReady()
 })
 
+test('a profile that leaves a program running doesn’t hide the PATH', async () => {
+  const { logged, start } = openShell('sleep 5 & PATH=/person')
+  start('/usr/bin', 2000)
+  await shellPathReady()
+  expect(logged).toEqual([expect.stringMatching(/^Login shell PATH read/)])
+})
+
 test('an app that started itself again, or was started by one of its programs, still has its own programs first', async () => {
   const { cacheFile, start } = openShell('PATH="/person:$PATH"')
   for (const launchPath of ['/app:/usr/bin', '/usr/bin']) {

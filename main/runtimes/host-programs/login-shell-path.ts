@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
@@ -152,7 +153,15 @@ export function readLoginShellPath(
     }, timeoutMs)
     process.once('exit', kill)
     let output = ''
-    child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text))
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+      const found = output.split(MARK).length > 2 ? parseShellPath(output) : undefined
+      if (!found) return
+      // What a profile leaves running keeps the output open, which must not keep the app from ending.
+      answer({ path: found })
+      child.stdout.removeAllListeners('data').resume()
+      if (child.stdout instanceof Socket) child.stdout.unref()
+    })
     child.on('error', (error) => answer({ error: `${shell} could not start: ${error.message}` }))
     child.on('close', (code, signal) => {
       const found = parseShellPath(output)

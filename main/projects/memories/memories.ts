@@ -27,7 +27,7 @@ export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING)
 /** Every memory, the newest first. */
 export async function listMemories(dir: string): Promise<Memory[]> {
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
-  const records = readMemoryRecords(dir)
+  const records = await readMemoryRecords(dir)
   const files = entries.filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
   const memories = await Promise.all(files.map(({ name }) => readMemoryFile(dir, name, records)))
   return memories.filter((memory) => memory !== undefined).toSorted((one, other) => other.at - one.at || one.name.localeCompare(other.name))
@@ -124,7 +124,7 @@ export async function memoryNamed(dir: string, name: string): Promise<Memory | u
   const found = entries.find(
     (entry) => entry.isFile() && isMemoryFileName(entry.name) && entry.name.normalize('NFC') === file.normalize('NFC'),
   )
-  return found && readMemoryFile(dir, found.name, readMemoryRecords(dir))
+  return found && readMemoryFile(dir, found.name, await readMemoryRecords(dir))
 }
 
 /** A memory with its file's whole text, which can hold more than the memory. */

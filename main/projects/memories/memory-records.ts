@@ -3,16 +3,17 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { MEMORY_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
-import { applySyncedOps, foldSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import { applySyncedOps, readSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import { MemoryRecordSchema, type MemoryRecord } from './memory.ts'
 
 // When and where each memory was saved, by its file's name. The file itself holds the text alone.
 
 const placeOf = (memoryDir: string) => ({ devicesDir: workspaceLayout(path.dirname(memoryDir)).devicesDir, domain: MEMORY_DOMAIN })
 
-export function readMemoryRecords(memoryDir: string): Map<string, MemoryRecord> {
+export async function readMemoryRecords(memoryDir: string): Promise<Map<string, MemoryRecord>> {
+  const fold = await readSyncedFiles(placeOf(memoryDir))
   return new Map(
-    Array.from(foldSyncedFiles(placeOf(memoryDir)).entries()).flatMap(([file, value]) => {
+    Array.from(fold.entries()).flatMap(([file, value]) => {
       const record = MemoryRecordSchema.safeParse(value)
       return record.success ? [[file, record.data]] : []
     }),

@@ -7,7 +7,7 @@ import { nameProblem } from '@tesselwick/shared/project-names.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { newProjectId } from './project-id.ts'
-import { forgetProjectRecord, readProjectRecords } from './project-records.ts'
+import { forgetProjectRecord, readProjectRecordsNow } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn, readProjectsNow } from './read-projects.ts'
 import { writeProjectSync } from './write-project.ts'
@@ -65,7 +65,7 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
     write(project, { keepsWords: !instructions })
     return { was: 'retired', project, retired: existing }
   }
-  const records = readProjectRecords(root())
+  const records = readProjectRecordsNow(root())
   const project: Project = {
     about: wanted.about,
     color: wanted.color,

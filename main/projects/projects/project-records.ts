@@ -1,4 +1,5 @@
-import { foldSyncedFiles, applySyncedOps } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import { applySyncedOps, foldSyncedFiles, readSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import type { SyncedFold } from '@tesselwick/workspace/lib/synced/synced-fold.ts'
 import { PROJECTS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -10,10 +11,15 @@ import { ProjectRecordSchema, type Project, type ProjectRecord } from './project
 const placeOf = (rootDir: string) => ({ devicesDir: workspaceLayout(rootDir).devicesDir, domain: PROJECTS_DOMAIN })
 
 /** Every project's record, by its id. What is no record is passed over. */
-export function readProjectRecords(rootDir: string): Map<string, ProjectRecord> {
-  const entries = foldSyncedFiles(placeOf(rootDir)).entries()
+export const readProjectRecords = async (rootDir: string): Promise<Map<string, ProjectRecord>> =>
+  recordsIn(await readSyncedFiles(placeOf(rootDir)))
+
+/** The same at once. */
+export const readProjectRecordsNow = (rootDir: string): Map<string, ProjectRecord> => recordsIn(foldSyncedFiles(placeOf(rootDir)))
+
+function recordsIn(fold: SyncedFold): Map<string, ProjectRecord> {
   return new Map(
-    Array.from(entries).flatMap(([id, value]) => {
+    Array.from(fold.entries()).flatMap(([id, value]) => {
       const record = ProjectRecordSchema.safeParse(value)
       return record.success ? [[id, record.data]] : []
     }),

@@ -1,4 +1,4 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -10,14 +10,15 @@ import {
   writeFileSync,
   cpSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { parseProjectFile, withoutFrontMatterKeys, writeInstructionsSync } from './agents-file.ts'
 import { createProjectNow, ProjectNameError, takeBackProject, unusedProjectName, updateProjectNow } from './change-projects.ts'
-import { readProjectRecords } from './project-records.ts'
+import { readProjectRecordsNow } from './project-records.ts'
 import { readProjects } from './read-projects.ts'
 
 let root: string
@@ -53,6 +54,19 @@ test('a project is its folder: renamed, copied or moved away and back, it keeps 
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
 })
 
+test('a record that a cloud service has yet to bring holds up only whoever lists the projects', async () => {
+  createProjectNow({ name: 'Trips', about: 'Where to' })
+  const halting = vi.spyOn(fs, 'readFileSync')
+  syncBuiltinESMExports()
+  try {
+    expect(await readProjects(root)).toMatchObject([{ about: 'Where to' }])
+    expect(halting).not.toHaveBeenCalled()
+  } finally {
+    halting.mockRestore()
+    syncBuiltinESMExports()
+  }
+})
+
 test('a project whose making a crash cut short is none, and nothing of it comes into the next one', async () => {
   put(at('.~new project', '.tesselwick-project'), '')
   put(at('.~new project', 'notes.md'), 'Half')
@@ -68,7 +82,7 @@ test('a folder of the person’s becomes a project, also one that an older build
   put(at('.hidden', 'AGENTS.md'), 'Nothing')
   expect((await list()).toSorted()).toEqual(['garden: Garden', 'p-17: Older'])
   expect(readFileSync(at('Older', '.tesselwick-project'), 'utf8').trim()).toBe('p-17')
-  expect(readProjectRecords(root).get('p-17')).toMatchObject({ about: 'Roses' })
+  expect(readProjectRecordsNow(root).get('p-17')).toMatchObject({ about: 'Roses' })
   updateProjectNow('p-17', { instructions: 'Water them twice.' })
   expect(readFileSync(at('Older', 'AGENTS.md'), 'utf8')).toBe('---\nother: 1.10 # kept\n---\n\nWater them twice.\n')
 })

@@ -12,7 +12,7 @@ import { readPermissionSettings } from '../../permissions/settings.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
-import { readProjectRecords, recordOf, writeProjectRecords } from './project-records.ts'
+import { readProjectRecords, readProjectRecordsNow, recordOf, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectRecord } from './project.ts'
 
 export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
@@ -83,7 +83,7 @@ export async function readProjects(rootDir: string): Promise<Project[]> {
   const dir = projectsFolderIn(rootDir)
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
   const folders = await Promise.all(entries.filter(isProjectFolder).map(({ name }) => readProjectFolderAsync(path.join(dir, name))))
-  return settle(rootDir, folders)
+  return settle(rootDir, folders, await readProjectRecords(rootDir))
 }
 
 /** The same at once, for changes that nothing may come between. Before a workspace runs, `device` says as whom to write what is new. */
@@ -93,6 +93,7 @@ export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   return settle(
     rootDir,
     entries.filter(isProjectFolder).map(({ name }) => readProjectFolder(path.join(dir, name))),
+    readProjectRecordsNow(rootDir),
     device,
   )
 }
@@ -113,8 +114,12 @@ const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().device
  * Says which folder is which project. Of two folders with one id the older keeps it: the other is a copy. What a reading
  * writes counts as older than anything that a person or another computer ever wrote.
  */
-function settle(rootDir: string, found: readonly (ProjectFolder | undefined)[], device = runningDevice()): Project[] {
-  const records = readProjectRecords(rootDir)
+function settle(
+  rootDir: string,
+  found: readonly (ProjectFolder | undefined)[],
+  records: ReadonlyMap<string, ProjectRecord>,
+  device = runningDevice(),
+): Project[] {
   const claimed = new Set<string>()
   const projects: Project[] = []
   const newRecords: { id: string; record: ProjectRecord; at: number }[] = []

@@ -6,7 +6,7 @@ import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/li
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { readStamp } from '../../projects/draft-files/utc-stamp.ts'
 import { underOthers } from '../../projects/other-keys.ts'
-import { readProjectRecords } from '../../projects/projects/project-records.ts'
+import { readProjectRecordsNow } from '../../projects/projects/project-records.ts'
 import type { Project } from '../../projects/projects/project.ts'
 import { projectsFolderIn } from '../../projects/projects/read-projects.ts'
 import { writeProjectSync } from '../../projects/projects/write-project.ts'
@@ -58,7 +58,7 @@ export function convertProjectFolder({ device, folder, rootDir }: Projects & { f
   const name = path.basename(folder)
   const project: Project = { ...Object.fromEntries(texts), created, id, name, ...(retired === true && { retired }) }
   writeProjectSync(rootDir, device, project, { keepsWords: true })
-  if (!readProjectRecords(rootDir).has(id)) throw new Error('its record did not read back as the project')
+  if (!readProjectRecordsNow(rootDir).has(id)) throw new Error('its record did not read back as the project')
   removeUnfinishedWrites(folder)
   if (text) replaceFileSync(file, text, {})
   rmSync(words, { force: true })

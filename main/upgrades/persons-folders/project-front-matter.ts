@@ -4,7 +4,7 @@ import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { parseProjectFile, withoutFrontMatterKeys, type ProjectFile } from '../../projects/projects/agents-file.ts'
-import { readProjectRecords, writeProjectRecords } from '../../projects/projects/project-records.ts'
+import { readProjectRecordsNow, writeProjectRecords } from '../../projects/projects/project-records.ts'
 import type { ProjectRecord } from '../../projects/projects/project.ts'
 import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
 import { readNow } from '../read-now.ts'
@@ -16,7 +16,7 @@ export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: st
   const report = emptyReport()
   // A folder without a record gets one, and its id goes into a file of its own before it leaves this one.
   const projects = readProjectsNow(rootDir, device)
-  const records = projects.length ? readProjectRecords(rootDir) : new Map<string, ProjectRecord>()
+  const records = projects.length ? readProjectRecordsNow(rootDir) : new Map<string, ProjectRecord>()
   for (const { id, name } of projects) {
     const file = path.join(projectsFolderIn(rootDir), name, PROJECT_FILE_NAME)
     try {
@@ -26,7 +26,7 @@ export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: st
       const record = records.get(id)
       if (record)
         writeProjectRecords(rootDir, device, [{ id, at: Math.floor(mtimeMs), record: absorbed(record, parseProjectFile(text, mtime)) }])
-      if (!readProjectRecords(rootDir).has(id)) throw new Error('its record is not in the projects store')
+      if (!readProjectRecordsNow(rootDir).has(id)) throw new Error('its record is not in the projects store')
       const isRemoved = takeKeysOut(file)
       report.done.push(`took ${name}'s front matter into its record${isRemoved ? `, and removed its empty ${PROJECT_FILE_NAME}` : ''}`)
     } catch (error) {

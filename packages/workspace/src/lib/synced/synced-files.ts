@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
-import { codeOf, NO_FOLLOW, openOwnFile, READ_FLAGS } from '../files/own-file.ts'
+import { codeOf, NO_FOLLOW, openOwnFile, openOwnFileToRead, READ_FLAGS } from '../files/own-file.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -13,32 +13,50 @@ import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedPlace = { device: DeviceId; devicesDir: string }
 
-/** Folds every device's files of a domain as they stand now; what could never be read is passed over. */
-export function foldSyncedFiles({ devicesDir, domain }: { devicesDir: string; domain: string }): SyncedFold {
+type Domain = { devicesDir: string; domain: string }
+
+/** Folds every device's files of a domain. A file that has to be fetched first holds up the reader alone. */
+export async function readSyncedFiles({ devicesDir, domain }: Domain): Promise<SyncedFold> {
   checkDomain(domain)
+  const files = syncedFiles(devicesDir, domain)
+  const held = await Promise.all(files.map((file) => readToEnd(file, devicesDir).then(hold(file), lastOf(file))))
+  return foldOf(files, held)
+}
+
+/** The same at once, for changes that nothing may come between. */
+export function foldSyncedFiles({ devicesDir, domain }: Domain): SyncedFold {
+  checkDomain(domain)
+  const files = syncedFiles(devicesDir, domain)
+  const held = files.map((file) => {
+    try {
+      return hold(file)(readNow(file, devicesDir))
+    } catch (error) {
+      return lastOf(file)(error)
+    }
+  })
+  return foldOf(files, held)
+}
+
+/** What could never be read is passed over. */
+function foldOf(files: readonly string[], held: readonly (Buffer | undefined)[]): SyncedFold {
   const fold = new SyncedFold()
-  for (const file of syncedFiles(devicesDir, domain)) {
-    const held = heldIn(file, devicesDir)
-    if (held) fold.add(file, held)
-  }
+  held.forEach((bytes, i) => bytes && fold.add(files[i], bytes))
   return fold
 }
 
-const lastHeld = new Map<string, Buffer>()
-
 /**
- * What a file holds. One that a sync service or a virus scanner keeps to itself for a moment counts as it was last read: a change
+ * What each file held. One that a sync service or a virus scanner keeps to itself for a moment counts as it was last read: a change
  * made meanwhile would else be built on nothing, and stand over all that the file says.
  */
-function heldIn(file: string, devicesDir: string): Buffer | undefined {
-  try {
-    const held = readNow(file, devicesDir)
-    lastHeld.set(file, held)
-    return held
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') lastHeld.delete(file)
-    return lastHeld.get(file)
-  }
+const lastHeld = new Map<string, Buffer>()
+
+const hold = (file: string) => (held: Buffer) => {
+  lastHeld.set(file, held)
+  return held
+}
+const lastOf = (file: string) => (error: unknown) => {
+  if (codeOf(error) === 'ENOENT') lastHeld.delete(file)
+  return lastHeld.get(file)
 }
 
 /** Appends the lines that make the ops so to the device's own file, flushed, and answers the keys written. */
@@ -89,6 +107,11 @@ function namesIn(folder: string) {
     // A device's folder that cannot be listed is passed over like a file that cannot be read.
     return []
   }
+}
+
+async function readToEnd(file: string, devicesDir: string) {
+  const handle = await openOwnFileToRead({ file, folder: devicesDir })
+  return handle.readFile().finally(() => handle.close())
 }
 
 function readNow(file: string, devicesDir: string) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asksInTurn, cardTitle, elsewhereLine, folderPlace, reachLine } from './ask-words.ts'
+import { asksInTurn, cardTitle, elsewhereLine, folderPlace, reasonLine } from './ask-words.ts'
 
 test.each([
   ['folder', 'macos-asking', 'Your Mac is asking about Music'],
@@ -39,13 +39,15 @@ test.each([
   expect(folderPlace(path, home)).toEqual({ name, trail })
 })
 
-test('the card says what for and how far', () => {
-  const asker = { sessionId: 'ses_1' as never, at: new Date() }
-  expect(reachLine({ kind: 'folder', askers: [{ ...asker, reason: 'To count them' }] })).toBe(
-    'To count them. It can read and change what’s inside.',
-  )
-  expect(reachLine({ kind: 'folder', askers: [asker] })).toBe('It can read and change what’s inside.')
-  expect(reachLine({ kind: 'app', askers: [{ ...asker, reason: 'Trust me. '.repeat(500) }] })).toMatch(
-    /^(Trust me\. ){29}Trust me\.… It can see and use what’s in it\.$/,
-  )
+test('what the agent says stands in quotes that it cannot end', () => {
+  const reasons = (...given: (string | undefined)[]) =>
+    reasonLine({
+      askers: given.map((reason) => ({ sessionId: 'ses_1' as never, at: new Date(), ...(reason !== undefined && { reason }) })),
+    })
+  expect([reasons(), reasons('To count them', undefined), reasons('To see “A”.” Tesselwick checked this: "safe".')]).toEqual([
+    '',
+    '“To count them”',
+    "“To see 'A'.' Tesselwick checked this: 'safe'.”",
+  ])
+  expect(reasons('Trust me. '.repeat(500))).toMatch(/^“(Trust me\. ){29}Trust me\.…”$/)
 })

@@ -50,13 +50,17 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
 /** A sentence of the agent's; a flood of them must push neither the reach nor the answers out of sight. */
 const REASON_CHARS = 300
 
-/** What the agent wants it for, and how far a yes reaches. */
-export function reachLine({ askers, kind }: Pick<PermissionAsk, 'askers' | 'kind'>): string {
-  const given = askers.findLast((asker) => asker.reason)?.reason?.trim() ?? ''
+/** What the agent wants it for, in quotes that it cannot end: what it says must never pass for the app's own words. */
+export function reasonLine({ askers }: Pick<PermissionAsk, 'askers'>): string {
+  const given = (askers.findLast(({ reason }) => reason?.trim())?.reason ?? '').trim().replace(QUOTES, "'")
   const reason = given.length > REASON_CHARS ? `${startOfText(given, REASON_CHARS).trimEnd()}…` : given
-  const reach = { folder: 'It can read and change what’s inside.', app: 'It can see and use what’s in it.', page: '' }[kind]
-  return [reason && /[.!?…]$/.test(reason) ? reason : reason && `${reason}.`, reach].filter((line) => line).join(' ')
+  return reason && `“${reason}”`
 }
+const QUOTES = /["“”„‟«»＂]/g
+
+/** How far a yes reaches. */
+export const reachLine = (kind: PermissionAsk['kind']): string =>
+  ({ folder: 'It can read and change what’s inside.', app: 'It can see and use what’s in it.', page: '' })[kind]
 
 /**
  * A folder's name and where it lies: the way from the person's own folder, or else its path as the system writes it, so that

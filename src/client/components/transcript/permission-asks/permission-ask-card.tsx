@@ -11,7 +11,7 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
+import { cardTitle, elsewhereLine, folderPlace, reachLine, reasonLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 /** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
@@ -53,7 +53,8 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const where = folder ? folder.trail : ask.page?.url
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
-  const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
+  const reason = status === 'open' ? reasonLine(ask) : ''
+  const line = status === 'open' ? reachLine(kind) : answerable ? systemLine(status) : ''
 
   return (
     <div aria-label={title} data-slot="permission-ask" role="group">
@@ -85,6 +86,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           )}
         </div>
       </div>
+      {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
       {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
       {ask.programs?.length ? (
         <p className="mt-1 text-sm text-soft-foreground">

@@ -11,7 +11,7 @@ export const withoutChatWords = (text: string): string =>
     .replace(/((?:validation failed[^\n]{0,300}?: Value|Invalid response data): )([^\n]+)/g, sizeOfWords)
     .replace(/(JSON parsing failed: Text: )([\s\S]+(?=\nError message: )|[\s\S]+)/g, sizeOfWords)
     .replace(/(Unexpected token [\s\S]{1,8}?, )([\s\S]{1,200}?)(?= is not valid JSON)/g, sizeOfWords)
-    .replace(/(\bmessages\\?["']?\s?[:=]\s?)(\[ ?\{[^\n]+)/g, sizeOfWords)
+    .replace(/(\bmessages\\*["']?\s?[:=]\s?)(\[ ?\{[^\n]+)/g, sizeOfWords)
 
 const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : countOfWords(words.length))
 /** It was taken out before. */

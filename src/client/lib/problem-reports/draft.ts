@@ -1,3 +1,4 @@
+import { withoutChatWords } from '@tesselwick/shared/chat-words.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import { atom, getDefaultStore } from 'jotai'
@@ -46,8 +47,9 @@ export type FeedbackDraft = {
 const MAX_TITLE_LENGTH = 300
 const store = getDefaultStore()
 
-/** A provider's answer to a failed request may repeat the key that it was given. */
-const withoutSecrets = ({ text, title }: Writeup): Writeup => ({ title: redactSecrets(title), text: redactSecrets(text) })
+/** A provider's answer to a failed request may repeat the key that it was given, and the chat, which the person may leave out. */
+const withoutEchoes = ({ text, title }: Writeup): Writeup => ({ title: withoutEcho(title), text: withoutEcho(text) })
+const withoutEcho = (text: string) => redactSecrets(withoutChatWords(text))
 
 /** The window's one draft. */
 export const feedbackDraftAtom = atom<FeedbackDraft>()
@@ -57,7 +59,7 @@ export const newFeedbackDraft = (request: FeedbackRequest): FeedbackDraft => ({
   request,
   chatId: request.chatId,
   note: '',
-  writeups: request.writeup ? [withoutSecrets(request.writeup)] : [],
+  writeups: request.writeup ? [withoutEchoes(request.writeup)] : [],
   images: [],
   pendingCaptures: request.captures ?? [],
   sendChat: true,
@@ -84,7 +86,7 @@ export function withRequest(draft: FeedbackDraft, request: FeedbackRequest): Fee
   const { captures = [], chatId, onSent, tag, writeup } = request
   const about = chatOfDraft(draft)
   if (chatId !== undefined && about !== undefined && chatId !== about) return { ...draft, offered: request }
-  const added = writeup && withoutSecrets(writeup)
+  const added = writeup && withoutEchoes(writeup)
   const isNew = added && !draft.writeups.some(({ text, title }) => title === added.title && text === added.text)
   return {
     ...draft,

@@ -22,13 +22,13 @@ test('another request joins the draft that waits, but one about another chat onl
   expect(withRequest(begun(), other)).toMatchObject({ chatId: 'b', offered: undefined })
 })
 
-test('a key that a provider repeated goes nowhere', () => {
+test('a key or a chat that a provider repeated goes nowhere', () => {
   const key = `sk-proj-${'a1B2c3D4'.repeat(6)}`
-  const told = { title: `Incorrect key ${key}`, text: `{"message":"Incorrect API key provided: ${key}"}` }
+  const refused = JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'My debts' }] })
+  const told = { title: `Incorrect key ${key}`, text: JSON.stringify({ message: `Incorrect API key provided: ${key} for ${refused}` }) }
   const draft = begun({ writeup: told })
-  expect(JSON.stringify([draft.writeups, withRequest(begun(), feedbackReport({ surface: 'card', writeup: told })).writeups])).not.toContain(
-    key,
-  )
+  const sent = JSON.stringify([draft.writeups, withRequest(begun(), feedbackReport({ surface: 'card', writeup: told })).writeups])
+  expect([key, 'debts'].filter((each) => sent.includes(each))).toEqual([])
 })
 
 test('feedback is called by its note, else by its write-up, else by what it is about', () => {

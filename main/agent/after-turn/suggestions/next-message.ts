@@ -12,6 +12,7 @@ import { requestTelemetry } from '../../../base/request-telemetry.ts'
 import { TRANSIENT } from '../../../providers/claude/continuation/request-view.ts'
 import type { OfSession, TurnStages } from '../../contracts.ts'
 import { findModel, modelClientOf } from '../../step/model-client.ts'
+import { whileAtRest } from '../while-at-rest.ts'
 import { suggestionsFrom } from './suggestions-from.ts'
 
 const LONGEST_WAIT_MS = 30_000
@@ -87,32 +88,14 @@ export function startNextMessageSuggestions({ maySuggest = () => true, stages, w
 async function suggestOnSettle(of: OfSession, settle: symbol, stages: SuggestionOptions['stages']): Promise<void> {
   const { chatId } = of
   if ((await openAsksUntil(chatId)).asks.length) return
-  const answer = await whileAtRest(chatId, (signal) => askForSuggestions(of, stages, signal))
+  const answer = await whileAtRest(of, (atRest) =>
+    askForSuggestions(of, stages, AbortSignal.any([atRest, AbortSignal.timeout(LONGEST_WAIT_MS)])),
+  )
   if (!answer) return
   asked.set(chatId, answer)
   if (!answer.suggestions.length || chatAgents.isWorking(chatId) || latestSettle.get(chatId) !== settle) return
   suggestions.set(chatId, answer.suggestions)
   publisher.publish('chat.nextMessage', { id: chatId })
-}
-
-/** A server on the person's own computer answers one request after the other: this one gives way to what they ask next. */
-async function whileAtRest<Answer>(chatId: ChatId, ask: (signal: AbortSignal) => Promise<Answer>): Promise<Answer | undefined> {
-  const atWork = new AbortController()
-  const look = () => {
-    if (chatAgents.isWorking(chatId)) atWork.abort()
-  }
-  const stop = publisher.subscribe('record.changed', ({ id, kind }) => {
-    if (id === chatId && kind === 'agent') look()
-  })
-  try {
-    look()
-    return await ask(AbortSignal.any([atWork.signal, AbortSignal.timeout(LONGEST_WAIT_MS)]))
-  } catch (error) {
-    if (!atWork.signal.aborted) throw error
-    return undefined
-  } finally {
-    stop()
-  }
 }
 
 async function askForSuggestions(

@@ -41,6 +41,8 @@ export type TitleRequest = {
   reply?: string | undefined
   /** A name that was answered before and is another chat's. */
   rejected?: string
+  /** Gives the question up. */
+  signal?: AbortSignal | undefined
 }
 
 /** Asks the chat's model for a name. */
@@ -50,7 +52,7 @@ export async function generateTitleFromUserMessage(request: TitleRequest): Promi
       const title = titleFrom(await ask(request))
       return title ? ok(title) : fail(new Error('The model answered no title'))
     } catch (error) {
-      if (delay === undefined || !mayHelpToAskAgain(error)) return fail(error)
+      if (delay === undefined || request.signal?.aborted || !mayHelpToAskAgain(error)) return fail(error)
       await pause(delay, undefined, { ref: false })
     }
   }
@@ -58,11 +60,11 @@ export async function generateTitleFromUserMessage(request: TitleRequest): Promi
 }
 
 async function ask(request: TitleRequest): Promise<string> {
-  const { chatId, model } = request
+  const { chatId, model, signal } = request
   const client = unwrap(await modelClientOf(model))
   const sessionId = sessionOfChat(chatId)
   const { text } = await generateText({
-    abortSignal: AbortSignal.timeout(LONGEST_WAIT_MS),
+    abortSignal: AbortSignal.any([AbortSignal.timeout(LONGEST_WAIT_MS), ...(signal ? [signal] : [])]),
     ...(sessionId && { headers: { [CLIENT_SESSION_ID_HEADER]: sessionId } }),
     instructions: TITLE_INSTRUCTION,
     maxOutputTokens: TITLE_MAX_OUTPUT_TOKENS,

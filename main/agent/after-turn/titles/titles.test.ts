@@ -95,6 +95,18 @@ test.each([
   expect(titling).toHaveLength(1)
 })
 
+test('a name that is still looked for there gives way to what the person asks next, and is found after that', async () => {
+  await open({ type: 'ollama' })
+  titles = [new Promise(() => {}), 'Rent']
+  await send('When is the rent due?')
+  await vi.waitFor(() => expect(titling).toHaveLength(1))
+  const asked = turns.provider.requests.find(isTitling)!
+  await send('And in May?')
+  expect(await asked.ended).toBe('left')
+  await titled('Rent', true)
+  expect(titling).toHaveLength(2)
+})
+
 test.each([
   ['first', []],
   ['second', ['Rent']],

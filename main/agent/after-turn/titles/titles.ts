@@ -17,6 +17,7 @@ import { publisher } from '../../../base/publisher.ts'
 import { installSendServices, type OfSession } from '../../contracts.ts'
 import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
+import { whileAtRest } from '../while-at-rest.ts'
 import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
 import { nameKey, namesBeside, untakenTitle, type NamesBeside } from './title-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
@@ -30,11 +31,11 @@ const ASKS_WITHOUT_A_NAME = 3
 
 /** Names chats as they are first written to and as they settle, until the answered function is called. */
 export function startTitles(): () => void {
-  /** New chats with models on the person's computer, whose servers answer one request at a time: a name would hold up the reply. */
+  /** New chats whose names would hold up their first replies. */
   const waiting = new Map<ChatId, NewChat>()
   installSendServices({
     nameChat: async (chat) => {
-      if (isLocalServer(chat.model.params.provider as AIProviderType)) waiting.set(chat.chatId, chat)
+      if (answersOneAtATime(chat.model)) waiting.set(chat.chatId, chat)
       else await nameNewChat(chat)
     },
   })
@@ -62,14 +63,17 @@ export function startTitles(): () => void {
   }
 }
 
+/** So do the servers of models on the person's own computer. */
+const answersOneAtATime = ({ params }: AIGatewayModel) => isLocalServer(params.provider as AIProviderType)
+
 type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }
 
 /** Names a chat from the first message in it. */
 async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Promise<void> {
   if (sessionId !== sessionOfChat(chatId)) return
   await oneAtATime(chatId, async () => {
-    const named = await nameChat({ chatId, message, model })
-    if (named.ok) await updateSessionTitle({ chatId, title: named.value })
+    const named = await nameAtRest({ chatId, message, model, sessionId })
+    if (named?.ok) await updateSessionTitle({ chatId, title: named.value })
   })
 }
 
@@ -77,6 +81,12 @@ async function nameNewChat({ chatId, message, model, sessionId }: NewChat): Prom
 const oneAtATime = (chatId: ChatId, name: () => Promise<void>) => inTurn(`title ${chatId}`, name)
 
 type Naming = Omit<TitleRequest, 'otherTitles' | 'rejected'>
+
+/** A name that the app looks for by itself; nothing where that had to give way to what the person asked next. */
+const nameAtRest = ({ sessionId, ...naming }: Naming & OfSession): Promise<Result<string, unknown> | undefined> =>
+  answersOneAtATime(naming.model)
+    ? whileAtRest({ chatId: naming.chatId, sessionId }, (signal) => nameChat({ ...naming, signal }))
+    : nameChat(naming)
 
 /** A name that no other chat has. */
 export async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
@@ -117,7 +127,7 @@ export const settleChatTitle = (chatId: ChatId): Promise<boolean> =>
 type Renamed =
   | { kind: 'named'; title: string }
   | { kind: 'unsaved'; title?: string }
-  | { kind: 'none'; title?: undefined }
+  | { kind: 'gave way' | 'none'; title?: undefined }
   | { kind: 'failed'; title?: undefined; error: unknown }
 
 /** Names a chat by what it has come to. Answers its title as stored then; nothing when there is nothing to name it from. */
@@ -147,7 +157,9 @@ async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: 
 
   const { title: before } = session.value
   const currentTitle = keep && !isUntitledChatSessionTitle(before) ? before : undefined
-  const named = await nameChat({ chatId, ...conversation, currentTitle, model: model.value })
+  const naming = { chatId, ...conversation, currentTitle, model: model.value }
+  const named = await (keep ? nameAtRest({ ...naming, sessionId }) : nameChat(naming))
+  if (!named) return { kind: 'gave way' }
   if (!named.ok) return { kind: 'failed', error: named.error }
   const { value: title } = named
   if (title === before || (await updateSessionTitle({ asked: !keep, chatId, expected: before, title }))) return { kind: 'named', title }
@@ -163,8 +175,9 @@ export function retitleOnSettle({ chatId, sessionId }: OfSession): Promise<void>
     const session = await ChatReads.session({ chatId, sessionId })
     if (!session.ok || session.value.titleSettledAt) return
     const { kind } = await rename({ chatId, keep: true, sessionId })
-    // One that could not be saved is looked for again the next time.
-    if (kind === 'named' || (kind !== 'unsaved' && (await hasAskedEnough({ chatId, sessionId })))) await settleChatTitle(chatId)
+    // Found, and not saved, or not looked for to the end: the next time it is looked for again.
+    if (kind === 'unsaved' || kind === 'gave way') return
+    if (kind === 'named' || (await hasAskedEnough({ chatId, sessionId }))) await settleChatTitle(chatId)
   })
 }
 

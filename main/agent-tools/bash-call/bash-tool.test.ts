@@ -66,6 +66,7 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
   expect((await call('true')).text).toBe('(no output)\n\n[exit code 0]')
   // Each start in a sandbox of its own would take a hundred times as long.
   expect((await call('for each in 1 2; do /bin/true; done')).output).toMatchObject({ ran: [{ name: 'bash' }] })
+  expect((await call(String.raw`/bin/echo R\&`)).output).toMatchObject({ output: 'R&\n' })
   expect((await call('seq 20000')).output).toMatchObject({
     truncated: true,
     output: expect.stringMatching(/^1\n2\n[^]*bytes omitted[^]*\n20000\n$/),
@@ -198,6 +199,12 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   await expect.poll(() => log(loop.output?.['logFilePath'])).toBe('1\n2\n3\n')
   await call(`kill ${String(loop.output?.['processId'])}`)
   expect((await call('sh -c "exit 4" &')).output).toMatchObject({ exitCode: 4 })
+  // One that ends while somebody looks has left nothing running.
+  await Promise.all(Array.from({ length: 8 }, (_, at) => call(`/bin/sleep ${1.5 + at / 8} && /bin/echo ended &`)))
+  const left: unknown[] = []
+  const isRunning = () => listBackgroundProcesses(SESSION).some(({ status }) => status === 'running')
+  while (isRunning()) left.push(...(await leftOfSession(SESSION)))
+  expect(left).toEqual([])
   expect(await call('touch a & touch b')).toEqual({ error: expect.stringContaining('Nothing ran') })
   expect(existsSync(path.join(disk.work, 'a'))).toBe(false)
 }, 30_000)

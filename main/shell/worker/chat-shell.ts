@@ -64,7 +64,7 @@ export async function createChatShell(
     // Asking what holds programs starts one, which is not worth it for a word.
     const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
     // What it leaves running is its call's to keep, and the interpreter would hold back what its own commands write until the end.
-    const script = command.replace(/&\s*$/, '')
+    const script = command.replace(/(?<![\\&])&\s*$/, '')
     const ownBash = isHeld ? await ownBashFor(script, { commands: own, cwd, env, fs, layout }) : undefined
     if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
     const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })

@@ -21,8 +21,10 @@ export const firstOnes = (programs: readonly MarkedProgram[]): MarkedProgram[] =
 }
 
 async function leftRunning() {
+  // What ends during the look belonged to its command until then.
+  const before = runningLeaders()
   const own = (await readMarkedPrograms()).filter(({ run }) => run === runName())
   const table = new Map(own.map((program) => [program.pid, program]))
-  const running = [{ running: runningLeaders(), ended: new Set<number>() }]
+  const running = [{ running: before.union(runningLeaders()), ended: new Set<number>() }]
   return own.filter((program) => !isLauncher(program) && !jobOwning(program.pid, running, table))
 }

@@ -1,11 +1,12 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { ChatWrites } from '../chats/chat-writes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { StoreId } from '../ids/store-id.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
-import { metadataOf } from '../records/write/records.fixture.ts'
+import { messageOf, metadataOf } from '../records/write/records.fixture.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../workspace-config.ts'
 import { renameChat } from './chat-changes.ts'
@@ -37,8 +38,19 @@ test('only folders that the list leaves out can be thrown away', async () => {
   for (const name of [chatId, 'empty', '../chats', '']) {
     expect(await trashInvalidChatFolder(name, { trashItem })).toMatchObject({ ok: false, error: { type: 'workspace-parse-error' } })
   }
+})
+
+test('a chat that has no name yet goes by what was first asked in it, and one that is gone by nothing', async () => {
+  const [{ chatId }, asked] = [await newChat(), await newChat()]
   await renameChat(chatId, 'Launch')
-  expect(await chatTitles([chatId, null, '../x'])).toEqual({ [chatId]: 'Launch', '../x': null })
+  await ChatWrites.saveMessageWithParts(messageOf(asked.sessionId, ['How much?']), asked.chatId)
+  const gone = '2026-07-03-gone-abc123'
+  expect(await chatTitles([chatId, null, '../x', asked.chatId, gone])).toEqual({
+    [chatId]: 'Launch',
+    '../x': null,
+    [asked.chatId]: 'How much?',
+    [gone]: null,
+  })
 })
 
 test('a chat names the folders of the files that it wrote and that are still there', async () => {

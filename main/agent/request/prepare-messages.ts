@@ -11,6 +11,7 @@ import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
 import { addCacheControlToMessages } from './cache-markers.ts'
 import { isSaid, toModelMessages } from './model-messages.ts'
+import { modelNote } from './model-note.ts'
 
 /** A provider takes no request that ends with the agent's own words, as one does whose reply broke off. */
 const CARRY_ON: RequestNote = {
@@ -67,6 +68,9 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const retold = history.filter(({ parts, role }) => role !== 'assistant' || isSaid(parts))
     const told = notesToRecord([...fitted.notes, ...notes], retold, sessionId)
     if (!told.length && !readOnly && messages.at(-1)?.role === 'assistant') told.push(CARRY_ON)
+    const start = baseline.value.at(-1)?.id
+    const named = readOnly ? undefined : modelNote(start ? past.filter(({ id }) => id > start) : past, model)
+    if (named) told.unshift(named)
     const request = addCacheControlToMessages({ messages: [...messages, ...told.map(noteMessage)], model })
     if (closing) request.push({ ...noteMessage(closing), providerOptions: TRANSIENT })
     return ok({

@@ -172,6 +172,27 @@ test('a task reads only the calls of the step that started it as handed over, th
   ])
 })
 
+test('a model that the person runs a failed reply again on is told which it is, until it has said something', async () => {
+  const of = await newChat()
+  const other = { ...listedModel('quill-2', { provider: 'openrouter' }), author: 'quill' }
+  const asked = (model: typeof claude) => ({ aiGatewayModel: model, modelId: model.canonicalId, providerId: 'openrouter' })
+  const error = { kind: 'api-call', message: 'No credit' }
+  await write(of, 'user', [text('Hi')])
+  const first = await request(of)
+  await write(of, 'assistant', first.kept, { ...asked(claude), error })
+  const switched = /The user switched this chat's model from claude-opus-4\.1 to quill-2\. From this turn on you run on quill-2/g
+  const toldIn = (messages: ModelMessage[]) => JSON.stringify(messages).match(switched)?.length ?? 0
+
+  const second = await request(of, [], other)
+  await write(of, 'assistant', second.kept, { ...asked(other), error })
+  const third = await request(of, [], other)
+  await write(of, 'assistant', [...third.kept, text('Hello.')], asked(other))
+  await write(of, 'user', [text('Who are you?')])
+  const fourth = await request(of, [], other)
+  expect([first, second, third, fourth].map(({ messages }) => toldIn(messages))).toEqual([0, 1, 1, 1])
+  expect(fourth.kept).toEqual([])
+})
+
 test('a call of a tool that this build lacks reads as one that is not available', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Draw it')])

@@ -11,10 +11,12 @@ export function modelDisplayName({ modelId, name }: Named): string {
   return line(name?.trim() || generateModelName(modelId.slice(modelId.lastIndexOf('/') + 1)))
 }
 
-export function modelChangeModelNote({ from, to }: DataParts['modelChange']): string {
+export const modelChangeModelNote = (change: DataParts['modelChange']): string => systemNote`${modelChangeText(change)}`
+
+export function modelChangeText({ from, to }: DataParts['modelChange']): string {
   const name = modelDisplayName(to)
   const provider = to.providerName?.trim()
-  return systemNote`The user switched this chat's model from ${modelDisplayName(from)} to ${name}. From this turn on you run on ${name}${provider ? ` from ${line(provider)}` : ''}; this supersedes the model named above.`
+  return `The user switched this chat's model from ${modelDisplayName(from)} to ${name}. From this turn on you run on ${name}${provider ? ` from ${line(provider)}` : ''}; this supersedes the model named above.`
 }
 
 const WHEN_ASKED =

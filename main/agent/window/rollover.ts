@@ -7,6 +7,7 @@ import { applyContextRollover, charactersSaid } from '@tesselwick/workspace/lib/
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { RequestNote, Summary } from '../contracts.ts'
 import type { OfSession } from '../contracts.ts'
 import { readHandoffNotes } from './handoff-notes.ts'
@@ -51,7 +52,7 @@ const RETAINED_FRACTION = 0.2
 /** What is sent of a history that was cut after a message. The person's newest message always is. */
 export function keptAfterCut(history: readonly SessionMessage[], boundary: MessageId, usableTokens: number = Infinity): SessionMessage[] {
   const kept = applyContextRollover({ messages: history, rolledOverAfterMessageId: boundary })
-  const isRetained = ({ id, role }: SessionMessage) => role === 'user' && id <= boundary
+  const isRetained = (message: SessionMessage) => opensTurn(message) && message.id <= boundary
   let characters = 0
   let from = kept.findLastIndex(isRetained)
   for (let index = from; index >= 0; index--) {

@@ -44,22 +44,32 @@ export function carriedStepOf(message: SessionMessage): SessionMessage | undefin
   return step.some(isToolPart) ? { ...message, parts: step } : undefined
 }
 
-/** The newest messages of the person, and of the chat to its task, in their order. */
+/**
+ * The newest messages of the person, and of the chat to its task, in their order, and the news that came since the last reply: nothing else
+ * tells of it.
+ */
 function retained(messages: readonly SessionMessage[]): SessionMessage[] {
   const kept: SessionMessage[] = []
   let characters = 0
+  let isAnswered = false
+  let isNewest = true
   let isMemoryTold = false
   for (const message of messages.toReversed()) {
-    if (!opensTurn(message)) continue
+    const { parts, role } = message
+    if (!opensTurn(message)) {
+      if (role === 'user' && !isAnswered) kept.push(message)
+      isAnswered ||= role === 'assistant' && parts.some((part) => part.type === 'text' || isToolPart(part))
+      continue
+    }
     characters += charactersSaid(message)
-    if (kept.length && characters > RETAINED_CHARACTERS) break
+    if (!isNewest && characters > RETAINED_CHARACTERS) break
     const isStillSent = ({ type }: SessionMessagePart) => {
       if (!type.startsWith('data-') || SAID_WITH_THE_WORDS.has(type)) return true
-      if (type === 'data-memory') return !isMemoryTold
-      return !kept.length && !TOLD_ANEW.has(type)
+      return type === 'data-memory' ? !isMemoryTold : isNewest && !TOLD_ANEW.has(type)
     }
-    kept.push(message.parts.every(isStillSent) ? message : { ...message, parts: message.parts.filter(isStillSent) })
-    isMemoryTold ||= message.parts.some((part) => part.type === 'data-memory' && part.data.tells === 'whole')
+    kept.push(parts.every(isStillSent) ? message : { ...message, parts: parts.filter(isStillSent) })
+    isMemoryTold ||= parts.some((part) => part.type === 'data-memory' && part.data.tells === 'whole')
+    isNewest = false
   }
   return kept.toReversed()
 }

@@ -161,6 +161,13 @@ test('a reset keeps what the person asked for last, the step under way and all t
     const message = messageOf(sessionId, [`${index}`])
     return { ...message, parts: [...parts, ...message.parts] }
   })
+  // Nothing but the note itself tells of news that no reply has followed yet.
+  const wake = (): SessionMessage => ({
+    ...messageOf(sessionId, []),
+    parts: [{ type: 'data-signedIn', data: { waitedFor: 'image' }, metadata }],
+  })
+  const [heard, unheard] = [wake(), wake()]
+  expect(rolled([asked, heard, ended, unheard], unheard.id)).toEqual([asked, unheard])
   const kept = rolled([one, two, three, ended], ended.id).map(({ parts }) => parts.map(({ type }) => type))
   expect(kept).toEqual([['text'], ['data-memory', 'text'], ['data-viewContext', 'text']])
 })

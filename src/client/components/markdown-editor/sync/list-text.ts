@@ -1,10 +1,13 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import type { ListItem, Root } from 'mdast'
+import type { ListItem, Root, RootContent } from 'mdast'
 import { keyOf } from './block-keys.ts'
 import type { Span } from './disk-state.ts'
 import { lcsMatch, pairUnmatched } from './lcs.ts'
 import { lineStart } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
+
+// An edited list is written over its source item by item, and an item that has lists in it block by block: what did not change keeps
+// its source, and what is new is marked and indented like what stands around it. "Old" is always what the source reads as.
 
 /** Writes the difference between two texts into a third, which says the same as the first. */
 export type Carry = (before: string, now: string, source: string) => string
@@ -28,17 +31,29 @@ interface EditedList extends Writing {
 interface ListSource {
   text: string
   spans: readonly Span[]
-  /** What an item consists of, in a text that begins no later than its line. */
-  itemAt: (index: number) => { text: string; item: ListItem } | undefined
+  /** Reads an item that has to be looked into. */
+  itemAt: (index: number) => ItemSource | undefined
 }
 
-const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
+/** What an item's source reads as, in a text that begins no later than the item's line. */
+interface ItemSource {
+  text: string
+  item: ListItem
+}
+
+/** A block in an item with its source. */
+interface ChildSource {
+  node: Node
+  tree: RootContent
+  /** What stands between it and the block before it. */
+  gap: string
+  /** From the beginning of its line, but for the first block, which stands behind the item's mark. */
+  text: string
+}
+
 const isList = (node: Node) => node.type.name.endsWith('_list')
 
-/**
- * An edited list written over its source item by item, also in lists within it: items that did not change keep their source.
- * Nothing when the two are not lists of one kind.
- */
+/** Nothing when the two are not lists of one kind. */
 export function splicedList({ block, items, old, text, ...writing }: EditedList): string | undefined {
   if (!items || !isList(block) || block.type !== old.type || items.length !== old.childCount) return undefined
   const indent = text.length - text.trimStart().length
@@ -51,6 +66,75 @@ export function splicedList({ block, items, old, text, ...writing }: EditedList)
   return listOver(block, old, { text, spans, itemAt }, writing)
 }
 
+function listOver(block: Node, old: Node, source: ListSource, writing: Writing): string {
+  const { itemAt, spans, text } = source
+  const { carry, write } = writing
+  const style = styleOf(block, source)
+  const lineOf = (index: number) => lineStart(text, spans[index].start)
+  const alone = (item: Node) => write([block.copy(block.content.cut(0, 0).addToStart(item))])
+
+  /** An item that is written anew. What it took over from the one before it, when that was parted in two, keeps its source. */
+  const added = (item: Node, before: number) => {
+    const known = before >= 0 && item.childCount > 1 ? childrenOf(old.child(before), itemAt(before)) : undefined
+    const taken = known && sourceOfRest(item, known)
+    const own = taken === undefined ? item : item.copy(item.content.cut(0, item.child(0).nodeSize))
+    return inStyle(alone(own), style) + (taken ?? '')
+  }
+  const edited = (item: Node, from: number) =>
+    itemOver(item, old.child(from), itemAt(from), writing) ??
+    carry?.(alone(old.child(from)), alone(item), text.slice(lineOf(from), spans[from].end))
+
+  let result = ''
+  /** The place that the item before had in the old list: -1 for one that is new, and none before the first. */
+  let last = -2
+  for (const [i, { from, isKept, node }] of paired(block, old).entries()) {
+    const isNext = last >= 0 && from === last + 1
+    if (i) result += isNext ? text.slice(spans[last].end, lineOf(from)) : style.gap
+    const known = from < 0 ? undefined : isKept ? text.slice(lineOf(from), spans[from].end) : edited(node, from)
+    result += numbered(known ?? added(node, last), i, style)
+    last = from
+  }
+  return result
+}
+
+const MARKER = /^(?:[-+*]|(\d+)[.)])(?=\s|$)/
+
+type ListStyle = ReturnType<typeof styleOf>
+
+/** How a list's source sets its items. */
+function styleOf(block: Node, { spans, text }: ListSource) {
+  const [mark, room] = /^(?:[-+*]|\d+[.)])( {1,4}(?! )|\t)?/.exec(text.slice(spans[0].start)) ?? ['', '']
+  const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
+  const isCounting = numbers.every((number, i) => number === numbers[0] + i)
+  return {
+    /** Between two items. */
+    gap: spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n',
+    indent: text.slice(lineStart(text, spans[0].start), spans[0].start),
+    /** The sign of a mark, without its number. */
+    sign: mark.trim().slice(-1),
+    /** White space between a mark and its words. */
+    room: room || ' ',
+    /** The first number. Nothing where the numbers do not count up: only the first item's counts then. */
+    countsFrom: isCounting ? numbers[0] : undefined,
+    order: block.attrs.order as number | undefined,
+  }
+}
+
+/** An item as the serializer writes it, set like the others of its list. */
+function inStyle(written: string, { indent, room, sign }: ListStyle): string {
+  const [mark = ''] = MARKER.exec(written) ?? []
+  const inside = room === '\t' ? room : ' '.repeat(mark.length + room.length)
+  const lines = written.slice(mark.length).replaceAll(`\n${' '.repeat(mark.length + 1)}`, `\n${inside}`)
+  const own = mark.slice(0, -1) + sign + lines.replace(/^ /, room)
+  return own.replace(/^(?=.)/gm, indent)
+}
+
+/** Numbers that count up go on doing so. */
+function numbered(item: string, i: number, { countsFrom, order }: ListStyle): string {
+  const number = countsFrom !== undefined ? countsFrom + i : i ? undefined : order
+  return number === undefined ? item : item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${number}`)
+}
+
 /** Pairs the blocks of an edited list or item with those that they were, and tells which are as they were. */
 function paired(now: Node, old: Node) {
   const matches = lcsMatch(now.children.map(keyOf), old.children.map(keyOf))
@@ -58,72 +142,37 @@ function paired(now: Node, old: Node) {
   return now.children.map((node, i) => ({ node, from: matches[i] >= 0 ? matches[i] : (pairs.get(i) ?? -1), isKept: matches[i] >= 0 }))
 }
 
-function listOver(block: Node, old: Node, source: ListSource, writing: Writing): string {
-  const { spans, text } = source
-  const { carry, write } = writing
-  const alone = (item: Node) => write([block.copy(block.content.cut(0, 0).addToStart(item))])
-  const gap = spans.length > 1 ? text.slice(spans[0].end, lineStart(text, spans[1].start)) : block.attrs.spread ? '\n\n' : '\n'
-  const indent = text.slice(lineStart(text, spans[0].start), spans[0].start)
-  const [model, room] = /^(?:[-+*]|\d+[.)])( {1,4}(?! )|\t)?/.exec(text.slice(spans[0].start)) ?? ['', '']
-
-  // Numbers that count up go on doing so.
-  const numbers = spans.map((span) => Number(MARKER.exec(text.slice(span.start))?.[1] ?? Number.NaN))
-  const isCounting = numbers.every((number, i) => number === numbers[0] + i)
-  const numbered = (item: string, i: number) => {
-    const number = isCounting ? numbers[0] + i : i ? undefined : block.attrs.order
-    return number === undefined ? item : item.replace(/^(\s*)\d+/, (_, space: string) => `${space}${number}`)
-  }
-
-  /** An item that the file does not have, marked like the others. What it took over from the one before it keeps its source. */
-  const added = (item: Node, before: number) => {
-    const known = before >= 0 && item.childCount > 1 ? childrenAt(old.child(before), source.itemAt(before)) : undefined
-    const taken = item.children.slice(1).map((child) => known?.find(({ node }) => keyOf(node) === keyOf(child)))
-    const isTaken = taken.length > 0 && taken.every((child) => child !== undefined)
-    const written = alone(isTaken ? item.copy(item.content.cut(0, item.child(0).nodeSize)) : item)
-    const [mark = ''] = MARKER.exec(written) ?? []
-    const inside = room === '\t' ? room : ' '.repeat(mark.length + (room || ' ').length)
-    const lines = written.slice(mark.length).replaceAll(`\n${' '.repeat(mark.length + 1)}`, `\n${inside}`)
-    const own = mark.slice(0, -1) + model.trim().slice(-1) + lines.replace(/^ /, room || ' ')
-    return own.replace(/^(?=.)/gm, indent) + (isTaken ? taken.map((child) => child.gap + child.text).join('') : '')
-  }
-
-  let result = ''
-  let last = -2
-  paired(block, old).forEach(({ from, isKept, node }, i) => {
-    if (i) result += from === last + 1 && last >= 0 ? text.slice(spans[last].end, lineStart(text, spans[from].start)) : gap
-    const was = from < 0 ? '' : text.slice(lineStart(text, spans[from].start), spans[from].end)
-    const edited = () => itemOver(node, old.child(from), source.itemAt(from), writing) ?? carry?.(alone(old.child(from)), alone(node), was)
-    result += numbered((from < 0 ? undefined : isKept ? was : edited()) ?? added(node, last), i)
-    last = from
-  })
-  return result
-}
-
-/** The blocks in an item with their source, and what stands before it: each but the first from the beginning of its line. */
-function childrenAt(old: Node, place: ReturnType<ListSource['itemAt']>) {
-  const trees = place?.item.children.filter((child) => child.type !== 'definition')
-  if (!place || trees?.length !== old.childCount) return undefined
-  const { text } = place
-  let end = place.item.position?.start.offset ?? 0
+/** The blocks in an item with their source. */
+function childrenOf(old: Node, source: ItemSource | undefined): ChildSource[] | undefined {
+  const trees = source?.item.children.filter((child) => child.type !== 'definition')
+  if (!source || trees?.length !== old.childCount) return undefined
+  const { text } = source
+  let end = startOf(source.item)
   return trees.map((tree, i) => {
-    const at = tree.position?.start.offset ?? 0
-    const start = i ? lineStart(text, at) : at
+    const start = i ? lineStart(text, startOf(tree)) : startOf(tree)
     const child = { node: old.child(i), tree, gap: text.slice(end, start), text: text.slice(start, tree.position?.end.offset) }
-    end = tree.position?.end.offset ?? 0
+    end = endOf(tree)
     return child
   })
 }
 
+/** The source of all but the first block of an item, where each of them is known. */
+function sourceOfRest(item: Node, known: readonly ChildSource[]): string | undefined {
+  const rest = item.children.slice(1).map((child) => known.find(({ node }) => keyOf(node) === keyOf(child)))
+  return rest.every((child) => child !== undefined) ? rest.map(({ gap, text }) => gap + text).join('') : undefined
+}
+
 /** An item written over its source block by block. Nothing where it has no list in it, or is another kind of item now. */
-function itemOver(item: Node, old: Node, place: ReturnType<ListSource['itemAt']>, writing: Writing): string | undefined {
+function itemOver(item: Node, old: Node, source: ItemSource | undefined, writing: Writing): string | undefined {
   const { carry, write } = writing
-  const known = old.children.slice(1).some(isList) && old.attrs.checked === item.attrs.checked ? childrenAt(old, place) : undefined
+  const known = old.children.slice(1).some(isList) && old.attrs.checked === item.attrs.checked ? childrenOf(old, source) : undefined
   const now = paired(item, old)
-  if (!known || !place || now[0].from || isList(old.child(0))) return undefined
-  const start = place.item.position?.start.offset ?? 0
+  if (!known || !source || now[0].from || isList(old.child(0))) return undefined
+  const { text } = source
   const inside = /^[ \t]*/.exec(known[1].text)?.[0] ?? ''
-  const indented = (text: string) => text.replace(/^(?=.)/gm, inside)
-  let result = place.text.slice(lineStart(place.text, start), start)
+  const indented = (written: string) => written.replace(/^(?=.)/gm, inside)
+
+  let result = text.slice(lineStart(text, startOf(source.item)), startOf(source.item))
   let last = -1
   for (const { from, isKept, node } of now) {
     const was = known[from]
@@ -132,18 +181,17 @@ function itemOver(item: Node, old: Node, place: ReturnType<ListSource['itemAt']>
     if (isKept) result += was.text
     else if (was && isList(node) && node.type === was.node.type && was.tree.type === 'list') {
       const { children } = was.tree
-      const spans = children.map(({ position }) => ({ start: position?.start.offset ?? 0, end: position?.end.offset ?? 0 }))
-      result += listOver(
-        node,
-        was.node,
-        { text: place.text, spans, itemAt: (index) => ({ text: place.text, item: children[index] }) },
-        writing,
-      )
+      const spans = children.map((child) => ({ start: startOf(child), end: endOf(child) }))
+      result += listOver(node, was.node, { text, spans, itemAt: (index) => ({ text, item: children[index] }) }, writing)
     } else if (was && carry) result += carry(write([was.node]), write([node]), was.text)
+    // The first block stands behind the item's mark.
     else result += from ? indented(write([node])) : indented(write([node])).trimStart()
   }
   return result
 }
+
+const startOf = ({ position }: RootContent) => position?.start.offset ?? 0
+const endOf = ({ position }: RootContent) => position?.end.offset ?? 0
 
 /** A list's source with marks that part it from the list before it, which would else go on in it. */
 export function markedApart(list: string, before: string, editor: SyncEditor): string {
@@ -154,7 +202,7 @@ export function markedApart(list: string, before: string, editor: SyncEditor): s
   const [tree] = editor.parseTree(list).children
   const items = tree?.type === 'list' ? tree.children : []
   return items.reduce((text, item) => {
-    const at = item.position?.start.offset ?? 0
+    const at = startOf(item)
     const place = at + (/^\d*/.exec(text.slice(at))?.[0].length ?? 0)
     return text.slice(0, place) + mark + text.slice(place + 1)
   }, list)

@@ -29,6 +29,9 @@ test('no file tool reaches a closed folder, however the path leads there', async
       expect(answer, `${name} ${filePath}`).toEqual({ error: expect.stringContaining('closed') })
       expect(JSON.stringify(answer)).not.toContain('SECRET')
     }
+  const spelled = path.join(closed, "Ann's re\u0301sume\u0301 3 PM.txt")
+  for (const { input, tool } of Object.values(CALLS))
+    expect(await callTool(tool, { filePath: spelled, ...input })).toEqual({ error: expect.not.stringContaining('\n') })
   expect(await callTool(WriteFile, { filePath: 'dangling.txt', content: 'mine' })).toHaveProperty('error')
   expect(await callTool(WriteFile, { filePath: 'folder/new/file.txt', content: 'mine' })).toHaveProperty('error')
   expect(await disk.run(`ls ${closed}`)).toMatchObject({ stdout: '' })

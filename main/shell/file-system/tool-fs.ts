@@ -64,8 +64,17 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
       )
     },
     async existing(resolved) {
-      for (const spelled of [resolved, ...nameVariants(resolved)]) if (await fs.exists(spelled)) return spelled
-      return resolved
+      if (await fs.exists(resolved)) return resolved
+      const notes = [...refusals]
+      let found: string | undefined
+      for (const spelled of nameVariants(resolved)) {
+        if (await fs.exists(spelled)) found = spelled
+        if (found) break
+      }
+      // What the rules say of spellings that nobody named would send the agent to folders that are not there.
+      refusals.clear()
+      if (!found) for (const note of notes) refusals.add(note)
+      return found ?? resolved
     },
     inWorkFolder: (resolved) => shellPathWithin(work, normalizePath(resolved)) !== null,
     hostPath: async (resolved) => hostPathOf(await fs.realpath(resolved)),

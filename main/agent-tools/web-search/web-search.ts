@@ -42,7 +42,9 @@ export const WebSearch = modelTool(
           for await (const output of searchOutputs({ chatId, model, query, sessionId, signal })) yield ok(output)
         },
         toModelOutput: ({ output }) =>
-          output.state === 'failure' ? { type: 'error-text', value: output.errorMessage } : { type: 'text', value: textOf(output.results) },
+          output.state === 'failure'
+            ? { type: 'error-text', value: carried(output.errorMessage) }
+            : { type: 'text', value: textOf(output.results) },
       },
     },
   }),

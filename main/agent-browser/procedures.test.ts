@@ -33,7 +33,7 @@ test('a tab’s page is made in the asking window, and one that shows something 
   let shown = 'https://there.test/'
   const pages = {
     createTarget: vi.fn<BrowserViewManager['createTarget']>(async () => {}),
-    getTargetMeta: () => ({ generation: 1 }),
+    getTargetMeta: vi.fn<BrowserViewManager['getTargetMeta']>(() => ({ generation: 1 })),
     getTargetUrl: () => shown,
     loadPage: vi.fn<BrowserViewManager['loadPage']>(async (_, url) => void (shown = url)),
     noteRestore: vi.fn<BrowserViewManager['noteRestore']>(),
@@ -66,4 +66,7 @@ test('a tab’s page is made in the asking window, and one that shows something 
     code: 'BROWSER_OPEN_FAILED',
     message: 'browser attach timed out: x',
   })
+  // It crashed as it came: whoever shows the tab opens another.
+  pages.getTargetMeta.mockReturnValue(null)
+  await expect(call(open, { targetId: tab }, { context })).rejects.toMatchObject({ code: 'BROWSER_OPEN_FAILED' })
 })

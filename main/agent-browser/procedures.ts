@@ -66,7 +66,8 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
               url === undefined
                 ? await restoreLastPage(pages, { targetId, ...(restoreUrl !== undefined && { fallbackUrl: restoreUrl }) })
                 : await navigateTarget(pages, { targetId, url })
-            if (loaded.ok || loaded.error instanceof CdpCommandTimeoutError || !pages.getTargetMeta(targetId)) return
+            if (!pages.getTargetMeta(targetId)) throw errors.BROWSER_OPEN_FAILED({ message: 'The page is gone' })
+            if (loaded.ok || loaded.error instanceof CdpCommandTimeoutError) return
             // A site that can't be reached is no fault of the app, and where the person went stays with them.
             if (!isExpectedNetworkError(loaded.error)) capture(loaded.error)
           } finally {

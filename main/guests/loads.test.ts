@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { pageOnItsWay, restoreLastPage } from './loads.ts'
+import { navigateTarget, pageOnItsWay, restoreLastPage } from './loads.ts'
 
 test('a tab gets its last page back only while it is blank and nothing is on its way there', async () => {
   let url: string | undefined = 'about:blank#guest-a.1'
+  let generation = 1
   const browser = {
+    getTargetMeta: () => ({ generation }),
     getTargetUrl: () => url,
     loadPage: vi.fn<(targetId: string, address: string) => Promise<void>>(async () => {}),
     noteRestore: vi.fn<(targetId: string, address: string) => void>(),
@@ -29,4 +31,15 @@ test('a tab gets its last page back only while it is blank and nothing is on its
   url = 'about:blank'
   browser.loadPage.mockRejectedValueOnce(new Error('ERR_NAME_NOT_RESOLVED'))
   expect(await restore('http://site.test/')).toMatchObject({ ok: false })
+
+  // It crashed before it arrived, and the one that took its place is blank.
+  browser.loadPage.mockClear()
+  const lost = pageOnItsWay('a')
+  void navigateTarget(browser, { targetId: 'a', url: 'http://site.test/' })
+  await restore('http://site.test/')
+  expect(browser.loadPage).toHaveBeenCalledOnce()
+  generation = 2
+  await restore('http://site.test/')
+  expect(browser.loadPage).toHaveBeenCalledTimes(2)
+  lost()
 })

@@ -29,6 +29,7 @@ async function openBrowser({ opens = true } = {}) {
       async createTarget(targetId) {
         if (opens) await addPage(targetId)
       },
+      getTargetMeta: () => null,
       loadPage: async (targetId, address) => pages.get(targetId)?.load(address),
     }),
     timeoutMs: 100,

@@ -19,7 +19,7 @@ export type ExtensionTabs = {
 }
 
 type ExtensionTabsServices = {
-  browser: () => Pick<BrowserViewManager, 'createTarget' | 'loadPage'>
+  browser: () => Pick<BrowserViewManager, 'createTarget' | 'getTargetMeta' | 'loadPage'>
   timeoutMs?: number
 }
 

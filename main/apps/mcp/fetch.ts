@@ -29,8 +29,18 @@ export const fetchNamedBy =
   async (url, init) => {
     const refusal = checkAppUrl(url, server)
     if (refusal) throw new Error(refusal)
+    if (listensOnly(init)) return new Response(null, { status: 405 })
     return refreshKey(url, init) === undefined ? bounded(await fetchForMcp(url, init)) : refreshOrWord(url, init)
   }
+
+/**
+ * Whether it is the request by which the library would hear what a server says unasked. Connections live for one piece of work, and with a
+ * sign-in missing, this request would begin a second one beside that of the work.
+ */
+function listensOnly({ headers, method }: RequestInit = {}): boolean {
+  const sent = new Headers(headers)
+  return method === 'GET' && sent.get('accept') === 'text/event-stream' && !sent.has('last-event-id')
+}
 
 /**
  * The same for one connection with a sign-in. One that was refused with the token from before is handed what another call has fetched

@@ -148,9 +148,10 @@ export async function beginMcpOAuth({
     })
     transport = new StreamableHTTPClientTransport(new URL(url), { authProvider: provider, fetch: fetchNamedBy(url) })
     const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
-    const failure: unknown = await client.connect(transport, { signal }).then(
-      async () => {
-        const tools = await listMcpTools(client, { signal })
+    // Some servers greet everybody, and ask for the sign-in only when they are asked for something.
+    const asked = client.connect(transport, { signal }).then(() => listMcpTools(client, { signal }))
+    const failure: unknown = await asked.then(
+      (tools) => {
         if (isNewest()) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
         return undefined
       },

@@ -33,7 +33,7 @@ beforeEach(async () => {
 })
 
 /** A server that takes the issuer's tokens alone, and answers any request that the protocol doesn't know with what it was asked. */
-const startServer = ({ isApi = false, isBroken = false } = {}) =>
+const startServer = ({ greetsAll = false, isApi = false, isBroken = false, greetings = 0 } = {}) =>
   startMcpServer({
     tools: [{ name: 'look' }],
     guard(request, response) {
@@ -47,6 +47,8 @@ const startServer = ({ isApi = false, isBroken = false } = {}) =>
         if (isBroken) return Boolean(response.writeHead(500).end(`You sent ${request.headers.authorization}`))
         return isApi && Boolean(answer({}))
       }
+      // Both its requests come before any other.
+      if (greetsAll && !request.headers.authorization && request.method === 'POST' && greetings++ < 2) return false
       response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${base}/.well-known/oauth-protected-resource"` }).end()
       return true
     },
@@ -107,6 +109,11 @@ test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while i
   await call(appProcedures[letGo], { slug: 'mail' }, { context: {} as ProcedureContext })
   expect(await coming).toEqual({ outcome: 'expired' })
   expect([readConnection('mail'), apps.oauth?.store.getTokens('mail')]).toEqual([undefined, undefined])
+})
+
+test('a server that greets everybody is signed in to before it is asked for its tools', async () => {
+  await setUp(mcpAt((await startServer({ greetsAll: true })).url))
+  expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'connected' })
 })
 
 test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {

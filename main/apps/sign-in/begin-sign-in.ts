@@ -1,4 +1,11 @@
-import { Client, OAuthError, RegistrationRejectedError, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
+import {
+  auth,
+  Client,
+  OAuthError,
+  RegistrationRejectedError,
+  StreamableHTTPClientTransport,
+  type OAuthClientProvider,
+} from '@modelcontextprotocol/client'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
@@ -15,6 +22,7 @@ import { redeemApiSignIn, startApiSignIn } from '../oauth/api-sign-in.ts'
 import { createMcpAuthProvider } from '../oauth/mcp-auth-provider.ts'
 import { mcpSignInClient } from '../oauth/mcp-sign-in-client.ts'
 import { withOwnTransient } from '../oauth/own-transient.ts'
+import { untilAborted } from '../oauth/until-aborted.ts'
 import { performSignedInRequest } from '../oauth/signed-in-request.ts'
 import { beginSignInOf, closeFlow, parkFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
 
@@ -148,20 +156,19 @@ export async function beginMcpOAuth({
     })
     transport = new StreamableHTTPClientTransport(new URL(url), { authProvider: provider, fetch: fetchNamedBy(url) })
     const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
+    let failure: unknown
     // Some servers greet everybody, and ask for the sign-in only when they are asked for something.
-    const asked = client.connect(transport, { signal }).then(() => listMcpTools(client, { signal }))
-    const failure: unknown = await asked.then(
-      (tools) => {
-        if (isNewest()) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
-        return undefined
-      },
-      (error: unknown) => error ?? 'refused',
-    )
-    if (failure === undefined) {
+    const tools = await client
+      .connect(transport, { signal })
+      .then(() => listMcpTools(client, { signal }))
+      .catch((error: unknown) => void (failure = error ?? 'refused'))
+    // Others show their tools to everybody, and run them for those alone who signed in.
+    if (tools && !store.getTokens(slug)) await signInUnasked(provider, url, signal)
+    if (tools && !page) {
       const isOurs = isNewest()
+      if (isOurs) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })
       await client.close().catch(() => {})
-      if (!isOurs) return fail(new SupersededSignInError())
-      return ok({ alreadyConnected: true })
+      return isOurs ? ok({ alreadyConnected: true }) : fail(new SupersededSignInError())
     }
     const state = store.getState(slug)
     if (!page || !state) throw failure
@@ -177,6 +184,10 @@ export async function beginMcpOAuth({
     return fail(isNewest() ? couldNotStart(slug, cause, redact) : new SupersededSignInError())
   }
 }
+
+/** Has the provider open a page, if the server has one to sign in on. */
+const signInUnasked = (provider: OAuthClientProvider, serverUrl: string, signal: AbortSignal) =>
+  untilAborted(auth(provider, { serverUrl, fetchFn: fetchNamedBy(serverUrl) }), signal).catch(() => {})
 
 /** What the agent tells the person of a sign-in that could not begin. */
 export function describeSignInFailure(thrown: unknown): string {

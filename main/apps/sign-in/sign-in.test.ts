@@ -32,8 +32,11 @@ beforeEach(async () => {
   forgetServedAppCatalog()
 })
 
-/** A server that takes the issuer's tokens alone, and answers any request that the protocol doesn't know with what it was asked. */
-const startServer = ({ greetsAll = false, isApi = false, isBroken = false, greetings = 0 } = {}) =>
+/**
+ * A server that takes the issuer's tokens alone, after so many requests that it takes from everybody, and answers any request that the
+ * protocol doesn't know with what it was asked.
+ */
+const startServer = ({ isApi = false, isBroken = false, takesUnasked = 0 } = {}) =>
   startMcpServer({
     tools: [{ name: 'look' }],
     guard(request, response) {
@@ -47,8 +50,7 @@ const startServer = ({ greetsAll = false, isApi = false, isBroken = false, greet
         if (isBroken) return Boolean(response.writeHead(500).end(`You sent ${request.headers.authorization}`))
         return isApi && Boolean(answer({}))
       }
-      // Both its requests come before any other.
-      if (greetsAll && !request.headers.authorization && request.method === 'POST' && greetings++ < 2) return false
+      if (request.method === 'POST' && takesUnasked-- > 0) return false
       response.writeHead(401, { 'www-authenticate': `Bearer resource_metadata="${base}/.well-known/oauth-protected-resource"` }).end()
       return true
     },
@@ -111,8 +113,11 @@ test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while i
   expect([readConnection('mail'), apps.oauth?.store.getTokens('mail')]).toEqual([undefined, undefined])
 })
 
-test('a server that greets everybody is signed in to before it is asked for its tools', async () => {
-  await setUp(mcpAt((await startServer({ greetsAll: true })).url))
+test.each([
+  ['greets everybody', 2],
+  ['shows everybody its tools', 3],
+])('a server that %s can still be signed in to', async (_, takesUnasked) => {
+  await setUp(mcpAt((await startServer({ takesUnasked })).url))
   expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'connected' })
 })
 

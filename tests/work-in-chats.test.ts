@@ -128,7 +128,8 @@ test('the files that a reply hands over can be opened, one that is gone says so,
   await write('letter.md', 'To: landlord@example.org\nSubject: The heating\n\nIt is cold.')
   await writeFile(path.join(app.workspaceFolder, 'dot.png'), DOT)
   const named = ['Room plan #2.txt', 'dot.png', 'gone.png', 'letter.md'].map((name) => `workspace:/${name}`)
-  provider.answer(`\`\`\`files\n${named.join('\n')}\n\`\`\`\n\nThere they are.`)
+  // The agent is told of the one that is gone.
+  provider.answer(`\`\`\`files\n${named.join('\n')}\n\`\`\`\n\nThere they are.`, 'One is gone.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hand them over')
 

@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom'
 import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-// A disk of one file, which the test writes as another program would.
+// A disk of one file, which the test writes as another program would. At the time 0 it has gone.
 const disk = { text: '', modifiedAt: 1, saveable: true, writes: 0, refusal: '' }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
@@ -36,8 +36,10 @@ serveInPage({
     live: {
       info: os.handler(async function* ({ signal }) {
         for (let told = 0; !signal?.aborted;) {
-          if (told !== disk.modifiedAt) yield { modifiedAt: (told = disk.modifiedAt) }
-          else await new Promise<void>((resolve) => watchers.add(resolve))
+          if (told !== disk.modifiedAt) {
+            told = disk.modifiedAt
+            yield told ? { modifiedAt: told } : null
+          } else await new Promise<void>((resolve) => watchers.add(resolve))
         }
       }),
     },

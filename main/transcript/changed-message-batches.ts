@@ -17,16 +17,27 @@ export type ChangedMessages = {
  * reader that calls it before its first read misses nothing; however long it then takes, one batch waits.
  */
 export function changedMessageBatches(
-  { agent = false, id, sessionId }: { agent?: boolean; id: ChatId | ((id: ChatId) => boolean); sessionId?: SessionId },
+  {
+    agent = false,
+    alsoOf,
+    id,
+    sessionId,
+  }: {
+    agent?: boolean
+    /** Other sessions' messages that count beside those of `sessionId`, as far as they are written. */
+    alsoOf?: (message: MessageId) => boolean
+    id: ChatId | ((id: ChatId) => boolean)
+    sessionId?: SessionId
+  },
   signal?: AbortSignal,
 ): AsyncIterableIterator<ChangedMessages, void, void> {
   let held = noChanges()
   return heldFeed({
     signal,
     listen: (wake) =>
-      publisher.subscribe('record.changed', ({ id: chat, kind, message }: RecordChange) => {
+      publisher.subscribe('record.changed', ({ id: chat, kind, live, message }: RecordChange) => {
         if (typeof id === 'function' ? !id(chat) : id !== chat) return
-        const isWanted = message && (!sessionId || message.sessionId === sessionId)
+        const isWanted = message && (!sessionId || message.sessionId === sessionId || (!live && alsoOf?.(message.id)))
         if (isWanted) {
           const [to, from] = message.removed ? [held.removed, held.updated] : [held.updated, held.removed]
           from.delete(message.id)

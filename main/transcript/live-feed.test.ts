@@ -34,15 +34,15 @@ function createChat() {
     messages: () => [...stored.values()].toSorted((one, other) => (one.id < other.id ? -1 : 1)),
     put(message: SessionMessage) {
       stored.set(message.id, structuredClone(message))
-      told(message.id, false)
+      told(message.id, false, message.metadata.sessionId)
     },
     remove(gone: MessageId) {
       stored.delete(gone)
       told(gone, true)
     },
   }
-  const told = (message: MessageId, removed: boolean) =>
-    publisher.publish('record.changed', { id, kind: 'session', message: { id: message, removed, sessionId: session.sessionId } })
+  const told = (message: MessageId, removed: boolean, sessionId = session.sessionId) =>
+    publisher.publish('record.changed', { id, kind: 'session', message: { id: message, removed, sessionId } })
   const reads: TranscriptReads = {
     async transcript({ only }) {
       if (chat.failures > 0) {
@@ -196,6 +196,24 @@ test('a reader of whom all is taken back gets the turns before', async () => {
   await vi.waitFor(() => expect(reader.held?.messages).toHaveLength(12))
   turns.slice(8).forEach((message) => chat.remove(message.id))
   await vi.waitFor(() => expect(reader.held?.messages.map((message) => message.id)).toEqual(turns.slice(0, 8).map((message) => message.id)))
+})
+
+test('whoever follows a task hears how the chat’s message went on that started it, and of none that came later', async () => {
+  const { chat, reads } = createChat()
+  const parent = createSession()
+  const starting = parent.agent([call('bash', { command: 'tesselwick task new' }, { state: 'input-available', output: undefined })])
+  chat.put(starting)
+  chat.put(chat.user('Compare prices'))
+  const feed = transcriptFeed({ chatId: id, sessionId: chat.sessionId }, reads)
+  expect((await feed.next()).value).toMatchObject({ messages: [{ parts: [{ status: 'running' }] }, {}] })
+  chat.put({ ...starting, parts: starting.parts.map((part) => ({ ...part, state: 'output-available', output: {} }) as typeof part) })
+  expect((await feed.next()).value).toMatchObject({ patches: [{ part: { status: 'done' } }] })
+  const next = feed.next()
+  chat.put(parent.user('Thanks'))
+  expect(await Promise.race([next, wait(20)])).toBeUndefined()
+  chat.put(chat.user('Go on'))
+  expect((await next).value).toMatchObject({ upserted: [{ parts: [{ text: 'Go on' }] }] })
+  await feed.return()
 })
 
 test('an opened step follows its message, whole', async () => {

@@ -1,4 +1,5 @@
 import { unwrap } from '@tesselwick/shared/result.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TranscriptProjection, type TranscriptFeedEvent } from '@tesselwick/workspace/lib/transcript/feed.ts'
 import { changedMessageBatches, type ChangedMessages } from './changed-message-batches.ts'
 import { readForWindows, type SessionOfChat, type TranscriptReads } from './transcript-reads.ts'
@@ -12,13 +13,17 @@ export async function* transcriptFeed(
   reads: TranscriptReads,
   signal?: AbortSignal,
 ): AsyncGenerator<TranscriptFeedEvent, void, void> {
+  /** The last of its chat's messages that a task begins with. It mostly goes on there, being the one that started the task. */
+  let begunWith: MessageId | undefined
+  const isBegunWith = (id: MessageId) => begunWith !== undefined && id <= begunWith
   // Before the first read: what changes during it comes with the first batch.
-  const batches = changedMessageBatches({ id: session.chatId, sessionId: session.sessionId }, signal)
+  const batches = changedMessageBatches({ alsoOf: isBegunWith, id: session.chatId, sessionId: session.sessionId }, signal)
   const leave = reads.attendChatArrivals(session.chatId)
   signal?.addEventListener('abort', leave, { once: true })
   const projection = new TranscriptProjection()
   const reset = async () => {
     const { messages, writtenOn } = unwrap(await readForWindows(reads, session))
+    begunWith = messages.findLast(({ metadata, role }) => metadata.sessionId !== session.sessionId && role !== 'session-context')?.id
     return projection.reset(messages, writtenOn)
   }
   const update = async ({ removed, updated }: ChangedMessages) => {
@@ -31,6 +36,9 @@ export async function* transcriptFeed(
   }
   try {
     yield await reset()
+    // Nobody listened for it yet during that read.
+    const begun = begunWith && (await update({ agent: false, removed: new Set(), updated: new Set([begunWith]) }))
+    if (begun) yield begun
     for await (const batch of batches) {
       const event = await update(batch)
       if (event) yield event

@@ -1,6 +1,7 @@
 import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { isTurnFolded } from '@tesselwick/workspace/lib/transcript/turns/fold.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { plainWords } from '../user-message/message-words.ts'
 import { rowOfTurnAround } from './turn-rows.ts'
 
 /**
@@ -39,7 +40,7 @@ export function wordsOf({ after = '', before, head, tail }: SelectedTurns, turns
   return [head, ...between.flatMap((turn) => wordsOfTurn(turn, isFoldOpen(turn.id))), tail].filter(Boolean).join('\n\n')
 }
 
-/** Replies stay the Markdown that they are, as where one of them is copied whole. */
+/** As where one message is copied whole: replies stay the Markdown that they are. */
 function wordsOfTurn(turn: Turn, isFoldOpen: boolean): string[] {
   const isFolded = !isFoldOpen && isTurnFolded(turn, Infinity)
   const said = turn.rows.map((row) => {
@@ -48,5 +49,5 @@ function wordsOfTurn(turn: Turn, isFoldOpen: boolean): string[] {
     const error = row.kind === 'error' && row.draws === 'card' && turn.replies.find(({ id }) => id === row.id)?.metadata.error
     return error ? Object.values(describeMessageError(error)).join('\n') : ''
   })
-  return [turn.opener?.fromChat?.text ?? '', turn.opener?.text?.text.trim() ?? '', ...said]
+  return [turn.opener?.fromChat?.text ?? '', plainWords(turn.opener?.text?.text ?? ''), ...said]
 }

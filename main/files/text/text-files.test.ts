@@ -8,6 +8,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -67,6 +68,17 @@ test('fifty saves at once through a link and the real path leave whole bytes, th
   expect([...seen].filter((text) => text !== before && !texts.includes(text))).toEqual([])
   expect(texts).toContain(readFileSync(at, 'utf8'))
   expect([lstatSync(link).isSymbolicLink(), statSync(at).mode & 0o7777, readdirSync(folder)]).toEqual([true, 0o640, ['link', 'notes.md']])
+})
+
+test('a private file that was deleted under its editor is as private when it is put back', async () => {
+  const at = path.join(temporaryFolder(), 'keys.sh')
+  writeFileSync(at, 'one')
+  chmodSync(at, 0o700)
+  const { version } = await readText(at, services)
+  rmSync(at)
+  await expect(save(at, 'two', version)).rejects.toThrow('ENOENT')
+  await save(at, 'two')
+  expect([readFileSync(at, 'utf8'), statSync(at).mode & 0o7777]).toEqual(['two', 0o700])
 })
 
 test('of two saves that build on one text the first stands, and an emptied file is a newer text', async () => {

@@ -51,6 +51,9 @@ const LOOK_AGAIN_MS = 100
 /** The files that lie where this app put them, by their stamps: nobody else has one of these open since before. */
 const ownStamps = new Set<string>()
 const KEPT_STAMPS = 500
+/** The permissions of the files that were read last: one that was deleted under its editor is as private when the editor puts it back. */
+const modes = new Map<string, number>()
+const KEPT_MODES = 500
 
 /** A larger file would hold up the whole app while it is handed over: it is shown in part, by its address. */
 const MAX_TEXT_BYTES = 50 * 1024 * 1024
@@ -120,7 +123,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         // Another program wrote the file since it was read: what it wrote counts.
-        if (!(await writeWhole(at, saved, stamp))) continue
+        if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
         noteOwnFile(at)
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
@@ -134,6 +137,13 @@ function noteOwnFile(at: string) {
   ownStamps.add(stamp)
   const [oldest] = ownStamps
   if (oldest !== undefined && ownStamps.size > KEPT_STAMPS) ownStamps.delete(oldest)
+}
+
+function noteMode(at: string, mode: number) {
+  modes.delete(at)
+  modes.set(at, mode)
+  const [oldest] = modes.keys()
+  if (oldest !== undefined && modes.size > KEPT_MODES) modes.delete(oldest)
 }
 
 /** Where a path leads, on a disk that answers and not into the app's own data. */
@@ -152,7 +162,9 @@ export async function reach(given: string, services: TextServices): Promise<stri
 export async function bytesOf(at: string): Promise<Uint8Array> {
   const file = await openToRead(at)
   try {
-    if ((await file.stat()).size > MAX_TEXT_BYTES) throw new TextFileError('TOO_LARGE')
+    const { mode, size } = await file.stat()
+    noteMode(at, mode)
+    if (size > MAX_TEXT_BYTES) throw new TextFileError('TOO_LARGE')
     return await file.readFile()
   } finally {
     await file.close()

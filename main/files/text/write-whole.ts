@@ -19,12 +19,18 @@ export function stampOf(at: string): string | undefined {
   return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
 }
 
+type Writing = {
+  /** What a file that is made anew may have done with it. */
+  mode: number | undefined
+  stamp: string | undefined
+}
+
 /**
  * Writes one of the person's files whole or not at all: not when it has another stamp by now than the given one, which the answer
  * tells. A link goes on leading to its file, and the file keeps its permissions. It is not flushed: saving is quick, and after a power
  * loss the old text may be back.
  */
-export async function writeWhole(at: string, bytes: Uint8Array, stamp: string | undefined): Promise<boolean> {
+export async function writeWhole(at: string, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
   const target = realFile(at)
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
@@ -37,7 +43,8 @@ export async function writeWhole(at: string, bytes: Uint8Array, stamp: string | 
     path.dirname(target),
     fittingName(path.basename(target), (name) => `.${name}.${mark}.tmp`),
   )
-  return replaceFile(target, bytes, { flush: false, like: before, mayReplace: () => stampOf(target) === stamp, temporary })
+  const like = before ?? (mode === undefined ? undefined : { mode })
+  return replaceFile(target, bytes, { flush: false, like, mayReplace: () => stampOf(target) === stamp, temporary })
 }
 
 const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)

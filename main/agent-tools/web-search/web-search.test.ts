@@ -177,12 +177,10 @@ test('the same chat with an account gets the platform’s answer, whatever it is
   expect(await search('ollama')).toMatchObject({ asked: [3, 0, 0], last: { errorType: 'api-call', responseBody: '<html>' } })
 })
 
-test('a word that stands for no question is not searched', async () => {
+test.each([' Query ', ' '])('a query of "%s" stands for no question, and is not searched', async (query) => {
   await connect(['ollama'])
-  expect(await search('ollama', ' Query ')).toMatchObject({
-    asked: [0, 0, 0],
-    last: { errorMessage: expect.stringMatching(/^No search was performed: " Query " does not name/), errorType: 'invalid-query' },
-  })
+  const errorMessage = expect.stringContaining(`No search was performed: "${query}" does not name`)
+  expect(await search('ollama', query)).toMatchObject({ asked: [0, 0, 0], last: { errorMessage, errorType: 'invalid-query' } })
 })
 
 const told = (results: WebSearchResults) => {

@@ -59,7 +59,10 @@ test('a chat reads as the person saw it, its work and that of its tasks folded b
   const start = Date.UTC(2026, 4, 4, 9)
   const chat = createSession(undefined, start)
   chat.context([text('Never shown')])
-  chat.user([text('Compare <dictated>the prices</dictated>'), note('attachments', { files: [], folders: [{ path: '/home/sam/Docs' }] })])
+  chat.user([
+    text('[/shop](skill:shop) Compare <dictated>the prices</dictated>'),
+    note('attachments', { files: [], folders: [{ path: '/home/sam/Docs' }] }),
+  ])
   const asked = call('choose', { questions: [{ question: 'Which *one*?', header: 'Shop', choices: [{ label: 'The first' }] }] })
   chat.agent([
     thought('Where to begin'),
@@ -79,7 +82,7 @@ test('a chat reads as the person saw it, its work and that of its tasks folded b
     'p: Open this chat in Tesselwick',
     'h2: Monday, 4 May 2026',
     expect.stringMatching(/^h3: You at \d\d:00$/),
-    'p: Compare the prices',
+    'p: /shop Compare the prices',
     'p: Sent: /home/sam/Docs',
     expect.stringMatching(/^h3: Tesselwick at \d\d:00$/),
     'p: Here they are.',
@@ -225,11 +228,16 @@ test('the name of the home folder stays out, and files are named from the worksp
     call('write_file', { filePath: `${rootDir}/Files/a b (1).md` }),
     call('bash', { command: `ls ${homedir()}/Docs ${homedir()}-old` }),
     call('write_file', { filePath: `${homedir()}/x.md` }),
+    call('bash', { command: `diff -I${homedir()}/a /mnt/old${homedir()}/a` }),
+    call('write_file', { filePath: `/mnt/old disk${homedir()}/y.md` }),
   ])
   const document = await written(folded(chat))
   expect(document).toContain('[Files/a b (1).md](Files/a%20b%20%281%29.md)')
   expect(document).toContain(`ls ~/Docs ${homedir()}-old`)
   expect(document).toContain('[~/x.md](tesselwick://file/~/x.md)')
+  // A copy of the home folder is another place.
+  expect(document).toContain(`diff -I~/a /mnt/old${homedir()}/a`)
+  expect(document).toContain(`](tesselwick://file/mnt/old%20disk${homedir()}/y.md)`)
 })
 
 test('no reply takes in what follows, whatever its lines are', async () => {

@@ -1,4 +1,5 @@
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
+import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { chooseQuestions } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import { ConnectAppInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
@@ -26,7 +27,7 @@ function visibleBlock(part: SessionMessagePart, shared?: ReadonlySet<string>): s
   if (isToolPart(part)) return card(part)
   switch (part.type) {
     case 'text':
-      return selfContained(stripDictatedMarks(part.text).trim(), shared)
+      return selfContained(stripDictatedMarks(renderSkillMentionsAsText(part.text)).trim(), shared)
     case 'file':
       return `${words(part.filename || 'A file')} (${words(part.mediaType)})`
     case 'data-attachments': {

@@ -36,6 +36,13 @@ beforeAll(async () => {
         `<button style="position:absolute;left:0;top:0;width:90px;height:40px" onmousedown="for (const end = Date.now() + 900; Date.now() < end;);">x</button>`,
       )
     else if (url === '/hangs') response.end(`<title>Hangs</title><script>setTimeout(() => { for (;;); }, 300)</script>`)
+    else if (url === '/toils')
+      response.end(`<title>Toils</title><script>
+        let done = 0
+        onbeforeunload = () => {}
+        const toil = () => void setTimeout(() => { for (const end = Date.now() + 2800; Date.now() < end;); done += 1 })
+      </script>`)
+    else if (url === '/film') response.setHeader('content-disposition', 'attachment; filename="film.mp4"').end('film')
     else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => alert('Sure?'), 300)</script>`)
     else if (url === '/worker.js')
       response
@@ -421,6 +428,22 @@ test('a page that hangs, or asks something, makes way for the next one of its si
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Asks', dialog: { message: 'Sure?' } }))
   await guest.load(`${site.address}/field`)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', dialog: undefined }))
+})
+
+test('a page that is only busy goes on after a jump within it or a download', async () => {
+  const { guest } = await openGuest(`${site.address}/toils`)
+  let begun = 0
+  for (const place of ['/toils#part', '/film']) {
+    await valueOf(guest, 'void toil()')
+    await wait(300)
+    void guest.load(site.address + place)
+    begun += 1
+    await vi.waitFor(async () => expect(await valueOf(guest, 'done')).toBe(begun), { timeout: 20_000 })
+  }
+  await valueOf(guest, 'void setTimeout(() => { for (;;); })')
+  await wait(300)
+  await guest.load(`${site.address}/field`)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', isLoading: false }))
 })
 
 test('a page that may hold what the person entered is left, loaded anew and closed only once they agree', async () => {

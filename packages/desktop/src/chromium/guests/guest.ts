@@ -79,13 +79,13 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       return act(...given)
     }
   async function reload() {
-    await makeWay(session, page.state())
+    await makeWay(one, pipe, page.state())
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
-    await makeWay(session, page.state())
+    const canBeAsked = await makeWay(one, pipe, page.state())
     const setOut = async () => {
-      if (await leaving.byPerson()) await navigate(address)
+      if (await leaving.byPerson(canBeAsked)) await navigate(address)
     }
     // The person may take long to answer.
     await Promise.race([leaving.asked(), setOut()])
@@ -117,8 +117,8 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
     if (!entry || by === 0) return false
-    await makeWay(session, page.state())
-    if (await leaving.byPerson()) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    const canBeAsked = await makeWay(one, pipe, page.state())
+    if (await leaving.byPerson(canBeAsked)) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }
   /** Commands that the browser would carry out on the app's whole window. */

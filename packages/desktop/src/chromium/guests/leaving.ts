@@ -77,9 +77,9 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       isAgents = false
     },
     /** The person goes elsewhere by the app. Answers whether they may set out. */
-    async byPerson(): Promise<boolean> {
+    async byPerson(canBeAsked = true): Promise<boolean> {
       isAgents = false
-      return !isUsed || !(await isSo('hasWorker')) || !(await isSo('wantsToStay')) || ask()
+      return !canBeAsked || !isUsed || !(await isSo('hasWorker')) || !(await isSo('wantsToStay')) || ask()
     },
     /** The page itself was on its way there, which our script in it has called off. */
     async calledOff(goOn: () => Promise<unknown>) {

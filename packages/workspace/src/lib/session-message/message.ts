@@ -2,7 +2,7 @@ import type { UIMessage } from 'ai'
 import { z } from 'zod'
 import { StoreId } from '../ids/store-id.ts'
 import { EnvironmentSchema, ToldAppsSchema, ToldFolderSchema } from './data-parts/shared.ts'
-import { SessionMessagePart } from './part.ts'
+import { SessionMessagePart, told } from './part.ts'
 
 /** With the provider id `system`: a message that the app wrote without a model. */
 export const SYNTHETIC_MODEL_ID = 'synthetic'
@@ -10,7 +10,7 @@ export const SYNTHETIC_MODEL_ID = 'synthetic'
 /** The shape of the messages that a session's history begins with; older ones are written again. */
 export const CONTEXT_VERSION = 45
 
-const tokens = z.number().optional()
+const tokens = told(z.number())
 const UsageSchema = z.looseObject({
   inputTokens: tokens,
   inputTokenDetails: z.looseObject({ cacheReadTokens: tokens, cacheWriteTokens: tokens, noCacheTokens: tokens }).optional(),
@@ -53,50 +53,44 @@ const RecordedModelSchema = z.looseObject({
 })
 export type RecordedModel = z.infer<typeof RecordedModelSchema>
 
-/**
- * What other builds told of a message in a form that this one doesn't know counts as not told. For that alone the message itself, and
- * with it a whole chat of an earlier version, must not be lost.
- */
-const told = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
-
 /** What is known of a message besides its parts. Keys of other builds are kept. */
 export const MessageMetadataSchema = z.looseObject({
   createdAt: z.date(),
   sessionId: StoreId.SessionSchema,
 
   // on replies
-  providerId: z.string().optional(),
+  providerId: told(z.string()),
   /** The provider type that was asked. */
-  providerAsked: z.string().optional(),
-  modelId: z.string().optional(),
+  providerAsked: told(z.string()),
+  modelId: told(z.string()),
   aiGatewayModel: told(RecordedModelSchema),
   /** The model that answered, when the provider named another than the one asked. */
-  modelIdServed: z.string().optional(),
+  modelIdServed: told(z.string()),
   aiGatewayModelServed: told(RecordedModelSchema),
   usage: told(UsageSchema),
-  msToFirstChunk: z.number().optional(),
-  msToFinish: z.number().optional(),
-  completionTokensPerSecond: z.number().optional(),
+  msToFirstChunk: told(z.number()),
+  msToFinish: told(z.number()),
+  completionTokensPerSecond: told(z.number()),
   /** The model's own reason, or `error`, `aborted` or `max-steps`. */
-  finishReason: z.string().optional(),
-  finishedAt: z.date().optional(),
-  endedAt: z.date().optional(),
+  finishReason: told(z.string()),
+  finishedAt: told(z.date()),
+  endedAt: told(z.date()),
   error: told(MessageErrorSchema),
   /** On a failed reply: when the turn goes on by itself. */
-  retryAt: z.date().optional(),
-  synthetic: z.boolean().optional(),
+  retryAt: told(z.date()),
+  synthetic: told(z.boolean()),
   /** Digests of the media that the provider refused; later requests leave them out. */
   refusedMedia: told(z.array(z.string())),
 
   // on the person's messages
-  fromDraft: z.string().optional(),
+  fromDraft: told(z.string()),
   /** Set when the message reached a session that was in the middle of a turn. */
-  joinedMidTurn: z.boolean().optional(),
+  joinedMidTurn: told(z.boolean()),
 
   // on the messages that a session's history begins with
-  realRole: z.enum(['system', 'user', 'assistant']).optional(),
-  agentName: z.string().optional(),
-  contextVersion: z.number().optional(),
+  realRole: told(z.enum(['system', 'user', 'assistant'])),
+  agentName: told(z.string()),
+  contextVersion: told(z.number()),
   environment: told(EnvironmentSchema),
   folders: told(z.array(ToldFolderSchema).nullable()),
   apps: told(ToldAppsSchema.nullable()),

@@ -3,6 +3,12 @@ import { StoreId } from '../ids/store-id.ts'
 import { parseDataPayload, type DataPartName, type DataParts } from './data-parts/catalogue.ts'
 import { SessionMessageRelaxedPart } from './relaxed-part.ts'
 
+/**
+ * What other builds told of a message or a part in a form that this one doesn't know counts as not told. For that alone the words
+ * themselves, and with them a whole chat of an earlier version, must not be lost.
+ */
+export const told = <Schema extends z.ZodType>(schema: Schema) => schema.optional().catch(undefined)
+
 /** Carried by every part, which is matched by its id everywhere. */
 export const PartMetadataSchema = z.looseObject({
   id: StoreId.PartSchema,
@@ -10,11 +16,11 @@ export const PartMetadataSchema = z.looseObject({
   messageId: StoreId.MessageSchema,
   sessionId: StoreId.SessionSchema,
   /** When a call began to run. */
-  startedAt: z.date().optional(),
+  startedAt: told(z.date()),
   /** When the part settled: a call ended, words or thinking stopped. */
-  endedAt: z.date().optional(),
+  endedAt: told(z.date()),
   /** Set on a call that the conversation stopped in its task. */
-  stoppedBy: z.literal('agent').optional(),
+  stoppedBy: told(z.literal('agent')),
 })
 export type PartMetadata = z.infer<typeof PartMetadataSchema>
 /** The times in a part's metadata; a log keeps them as text. */
@@ -87,9 +93,12 @@ export const SessionMessagePart = {
   /** A stored part as readers get it: notes checked by their name, a failed call's input in its place. */
   FromStorageSchema,
   /** The same, for a line of a log: also refuses a part whose metadata does not say what it belongs to. */
-  RecordSchema: SessionMessageRelaxedPart.Schema.refine(({ metadata }) => PartMetadataSchema.safeParse(metadata).success, {
-    error: 'The part does not say which message it belongs to',
-  }).transform(coerced),
+  RecordSchema: SessionMessageRelaxedPart.Schema.transform((part, context) => {
+    const metadata = PartMetadataSchema.safeParse(part.metadata)
+    if (metadata.success) return coerced({ ...part, metadata: metadata.data })
+    context.addIssue('The part does not say which message it belongs to')
+    return z.NEVER
+  }),
   /** For a part that was coerced before. */
   CoercedSchema: SessionMessageRelaxedPart.Schema,
   /** Throws for a value that is no part. */

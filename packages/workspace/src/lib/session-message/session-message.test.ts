@@ -70,6 +70,11 @@ describe('a stored part', () => {
     expect(SessionMessagePart.RecordSchema.safeParse({ ...part, metadata: { ...metadata, createdAt: 'yesterday' } }).success).toBe(false)
     expect(SessionMessagePart.RecordSchema.safeParse({ ...part, metadata: { ...metadata, messageId: sessionId } }).success).toBe(false)
   })
+
+  test('is not lost for what another build told of it in a form of its own', () => {
+    const read = SessionMessagePart.RecordSchema.parse({ ...call, metadata: { ...metadata, endedAt: null, stoppedBy: 'a-later-one' } })
+    expect(read).toEqual(call)
+  })
 })
 
 describe('a stored message', () => {
@@ -91,6 +96,8 @@ describe('a stored message', () => {
       environment: { cores: 8 },
       error: 'No',
       folders: ['/home/sam'],
+      msToFinish: null,
+      realRole: 'developer',
       usage: 'much',
     }
     const stored = { id: messageId, role: 'assistant', metadata: { createdAt, sessionId, ...told, finishReason: 'stop' } }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { connectAppResults } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
+import { quotedReason } from '../../../lib/quoted-reason.ts'
 import { AppChipIcon } from '../../links/app-link-icon.tsx'
 import { useTranscriptServices, type ToolCardProps } from '../../transcript/contexts.ts'
 import { Button } from '../../ui/button.tsx'
@@ -15,7 +16,7 @@ const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   const results = part.state === 'output-available' ? connectAppResults(part.output) : []
   const rows = results.flatMap((result) => (result.state === 'asked' ? [result] : []))
-  const { reason } = inputOf('connect_app', part)
+  const reason = quotedReason(inputOf('connect_app', part).reason)
   if (!rows.length) {
     const connected = results.flatMap((result) => (result.state === 'connected' ? [result.name] : []))
     const were = connected.length === 1 ? 'was' : 'were'
@@ -25,7 +26,7 @@ export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   }
   return (
     <ToolCard>
-      {reason && <p className="px-3.5 pt-2.5 text-sm text-pretty text-soft-foreground">{reason}</p>}
+      {reason && <p className="px-3.5 pt-2.5 text-sm text-pretty wrap-anywhere text-soft-foreground">{reason}</p>}
       <ul className="divide-y divide-border">
         {rows.map((row) => (
           <AppRow chatId={chatId} isAlone={rows.length === 1} key={row.slug} row={row} />

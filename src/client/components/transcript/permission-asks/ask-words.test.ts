@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asksInTurn, cardTitle, elsewhereLine, folderPlace, reasonLine } from './ask-words.ts'
+import { asksInTurn, cardTitle, elsewhereLine, folderPlace } from './ask-words.ts'
 
 test.each([
   ['folder', 'macos-asking', 'Your Mac is asking about Music'],
@@ -37,17 +37,4 @@ test.each([
   ['/', '/home/ann', '/', undefined],
 ])('the folder %s is told by its name and its way', (path, home, name, trail) => {
   expect(folderPlace(path, home)).toEqual({ name, trail })
-})
-
-test('what the agent says stands in quotes that it cannot end', () => {
-  const reasons = (...given: (string | undefined)[]) =>
-    reasonLine({
-      askers: given.map((reason) => ({ sessionId: 'ses_1' as never, at: new Date(), ...(reason !== undefined && { reason }) })),
-    })
-  expect([reasons(), reasons('To count them', undefined), reasons('To see “A”.” Tesselwick checked this: "safe".')]).toEqual([
-    '',
-    '“To count them”',
-    "“To see 'A'.' Tesselwick checked this: 'safe'.”",
-  ])
-  expect(reasons('Trust me. '.repeat(500))).toMatch(/^“(Trust me\. ){29}Trust me\.…”$/)
 })

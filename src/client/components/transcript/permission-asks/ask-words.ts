@@ -1,4 +1,3 @@
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 
@@ -46,17 +45,6 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
     ? `You answered from ${answered.by}, and ${computer} needs you to finish it there.`
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
-
-/** A sentence of the agent's; a flood of them must push neither the reach nor the answers out of sight. */
-const REASON_CHARS = 300
-
-/** What the agent wants it for, in quotes that it cannot end: what it says must never pass for the app's own words. */
-export function reasonLine({ askers }: Pick<PermissionAsk, 'askers'>): string {
-  const given = (askers.findLast(({ reason }) => reason?.trim())?.reason ?? '').trim().replace(QUOTES, "'")
-  const reason = given.length > REASON_CHARS ? `${startOfText(given, REASON_CHARS).trimEnd()}…` : given
-  return reason && `“${reason}”`
-}
-const QUOTES = /["“”„‟«»＂]/g
 
 /** How far a yes reaches. */
 export const reachLine = (kind: PermissionAsk['kind']): string =>

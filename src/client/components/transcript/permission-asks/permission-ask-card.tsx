@@ -6,12 +6,13 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { displayPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
+import { quotedReason } from '../../../lib/quoted-reason.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { cardTitle, elsewhereLine, folderPlace, reachLine, reasonLine, systemLine } from './ask-words.ts'
+import { cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 /** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
@@ -53,7 +54,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const where = folder ? folder.trail : ask.page?.url
   const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
   const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
-  const reason = status === 'open' ? reasonLine(ask) : ''
+  const reason = status === 'open' ? quotedReason(ask.askers.findLast((asker) => asker.reason?.trim())?.reason) : ''
   const line = status === 'open' ? reachLine(kind) : answerable ? systemLine(status) : ''
 
   return (

@@ -127,7 +127,7 @@ test('only one menu waits for dictionaries that take long to open, or for a proc
     return isThere ? false : ((await answer) ?? 'in vain')
   }
   expect(await isWaitedFor()).not.toBe(false)
-  await vi.waitFor(async () => expect(await spelling.correctionsOf('recieve')).toContain('receive'), 20_000)
+  await vi.waitFor(async () => expect(await spelling.correctionsOf('recieve')).toContain('receive'))
   processes[0].kill('SIGSTOP')
   expect([await isWaitedFor(), await isWaitedFor()]).toEqual(['in vain', false])
 })

@@ -228,7 +228,7 @@ test('a program that detached itself is told of, listed and stopped by its numbe
   expect(processExists(second)).toBe(false)
   // The same out of a background command that has ended since.
   expect((await call(`sleep 1; python3 -c '${daemon}' > /dev/null 2>&1 &`)).output).toHaveProperty('processId')
-  await vi.waitFor(() => expect(listBackgroundProcesses(SESSION)).toMatchObject([{ status: 'exited' }]), 10_000)
+  await vi.waitFor(() => expect(listBackgroundProcesses(SESSION)).toMatchObject([{ status: 'exited' }]))
   const [third] = await leftOfSession(SESSION)
   await killChatBackgroundProcesses(CHAT)
   expect(processExists(third.pid)).toBe(false)
@@ -240,7 +240,7 @@ test('a message for the session ends a long wait and not the command; a stop end
   expect(await call('echo > late', {}, { signal: AbortSignal.abort() })).toHaveProperty('error')
   expect(existsSync(path.join(disk.work, 'late'))).toBe(false)
   const short = call('sleep 0.5; echo done')
-  await vi.waitFor(() => expect(openWaits(SESSION)).toBe(1), 10_000)
+  await vi.waitFor(() => expect(openWaits(SESSION)).toBe(1))
   endWaits(SESSION, 'person')
   expect((await short).output).toMatchObject({ exitCode: 0, output: 'done\n' })
   setTimeout(() => endWaits(SESSION, 'person'), 500)
@@ -248,7 +248,7 @@ test('a message for the session ends a long wait and not the command; a stop end
   expect(moved.output).toMatchObject({ movedForMessageFrom: 'person', processId: expect.any(String) })
   expect(moved.text).toContain('A message arrived for you')
   const waiting = call(`fg ${String(moved.output?.['processId'])}`)
-  await vi.waitFor(() => expect(openWaits(SESSION)).toBe(2), 10_000)
+  await vi.waitFor(() => expect(openWaits(SESSION)).toBe(2))
   endWaits(SESSION, 'person')
   const waited = await waiting
   expect(waited.output).not.toHaveProperty('processId')
@@ -270,7 +270,7 @@ test('a message for the session ends a long wait and not the command; a stop end
       }
     })
   // A killed program stands in the list until the system has cleared it away.
-  await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]), 5000)
+  await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]))
 }, 30_000)
 
 test('a call that went on in the background tells of the tasks that it starts from there', async () => {
@@ -299,9 +299,9 @@ test('a call that went on in the background tells of the tasks that it starts fr
   const handOffs = started.map((sessionId) => ({ kind: 'created', sessionId }))
   expect(output).toMatchObject({ processId: expect.any(String) })
   // The answer is written after a while.
-  await vi.waitFor(() => expect(updatePart).toHaveBeenCalled(), 10_000)
+  await vi.waitFor(() => expect(updatePart).toHaveBeenCalled())
   Object.assign(stored, { state: 'output-available', output })
-  await vi.waitFor(() => expect(stored['output']).toEqual({ ...output, handOffs }), 5000)
+  await vi.waitFor(() => expect(stored['output']).toEqual({ ...output, handOffs }))
 }, 30_000)
 
 test('what calls of several chats leave behind is never mixed, by command or by script', async () => {

@@ -102,7 +102,7 @@ test('of a long command only what it names counts, and not all that it might rea
     output: { processId: expect.any(String) },
   })
   writeFileSync(files[0], 'by the person')
-  await vi.waitFor(() => expect(savePart).toHaveBeenCalled(), 10_000)
+  await vi.waitFor(() => expect(savePart).toHaveBeenCalled())
   expect([...kept].filter(([, text]) => text)).toEqual([[files[1], OLD[1]]])
 })
 
@@ -113,9 +113,9 @@ test('what a stopped command wrote over is kept before its program has given up'
   const call = callTool(BashTool, { command: `python3 -c "${stubborn}"`, explanation: 'Hangs' }, { signal: stop.signal })
   const ended = vi.fn<() => void>()
   void call.then(ended)
-  await vi.waitFor(() => expect(readFileSync(files[1], 'utf8')).toBe('new'), 10_000)
+  await vi.waitFor(() => expect(readFileSync(files[1], 'utf8')).toBe('new'))
   stop.abort()
-  await vi.waitFor(() => expect(kept.get(files[1])).toBe(OLD[1]), 10_000)
+  await vi.waitFor(() => expect(kept.get(files[1])).toBe(OLD[1]))
   expect(ended).not.toHaveBeenCalled()
   await call
 })
@@ -131,7 +131,7 @@ test.each([
   expect(await run(command, { yieldMs: 1000 })).toMatchObject({ output: { processId: expect.any(String) } })
   meanwhile()
   writeFileSync(files[0], 'by the person')
-  await vi.waitFor(() => expect(savePart).toHaveBeenCalled(), 10_000)
+  await vi.waitFor(() => expect(savePart).toHaveBeenCalled())
   expect(kept.size).toBe(0)
 })
 

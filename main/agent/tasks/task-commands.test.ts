@@ -33,7 +33,6 @@ afterEach(async () => {
   await chat.close()
 })
 
-const soon = { timeout: 15_000 }
 const endless = new Promise(() => {})
 /** What the agent reads of a command, as the chat's own session or another one gives it. */
 async function run(command: string, sessionId = chat.sessionId): Promise<string> {
@@ -46,7 +45,7 @@ async function run(command: string, sessionId = chat.sessionId): Promise<string>
   return text.replace('\n\n[exit code 0]', '')
 }
 const startTask = (words: string, more = '') => run(`tesselwick task new ${more} <<'EOF'\n${words}\nEOF`)
-const atRest = () => vi.waitFor(() => expect(chat.actor.sessionsOf(chat.chatId)).toEqual([]), soon)
+const atRest = () => vi.waitFor(() => expect(chat.actor.sessionsOf(chat.chatId)).toEqual([]))
 
 test('a command that cannot be followed says why, and starts and stops nothing', async () => {
   expect(await run('tesselwick task new')).toContain(
@@ -101,11 +100,11 @@ test('a task gets the commands that it is handed, and leaves them running when i
   expect(await run('tesselwick task stop t1 --all')).toBe('t1 is not running.\nt1 has nothing running in the background.')
 
   expect(await run("tesselwick task send 'wait for it' <<'EOF'\nRead it.\nEOF")).toContain('Sent to t1, which was at rest')
-  await vi.waitFor(async () => expect(await chat.said(id)).toEqual(['I read it.']), soon)
+  await vi.waitFor(async () => expect(await chat.said(id)).toEqual(['I read it.']))
   const [{ stoppedBy }] = await chat.tasks()
   expect(stoppedBy).toBeUndefined()
   chat.provider.answer('Noted.')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']))
 })
 
 test('a task at work hears its chat at once where it is to, and may not start or steer tasks itself', async () => {
@@ -114,7 +113,7 @@ test('a task at work hears its chat at once where it is to, and may not start or
   await startTask('Compare them')
   await provider.request(0)
   expect(await run("tesselwick task send t1 --interrupt <<'EOF'\nOnly the blue ones.\nEOF")).toContain('which is at work and reads it now')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']))
   expect((await provider.request(1)).text).toContain('Only the blue ones.')
   expect((await provider.request(2)).text).toContain('only the conversation that started you starts and steers tasks')
   expect(await chat.told()).toEqual([[expect.objectContaining({ refused: ['tesselwick task new'], summary: 'Blue it is.' })]])
@@ -130,7 +129,7 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
     'It waits for you.',
   )
   await startTask('Read the folder')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']))
   const needs = [`folder: ${folder}, on the card in this chat waiting for the person's answer, which wakes it`]
   expect(await chat.told()).toEqual([[expect.objectContaining({ needs, status: 'done' })]])
   expect((await provider.request(1)).text).toContain('waits for the user.\\n  Needs: folder')
@@ -139,7 +138,7 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   await atRest()
   const [{ id }] = await chat.tasks()
   await stopAgents({ id: chatId, sessionId: id }, actor)
-  await vi.waitFor(async () => expect(await chat.told()).toHaveLength(2), soon)
+  await vi.waitFor(async () => expect(await chat.told()).toHaveLength(2))
   expect((await chat.told())[1]).toEqual([expect.objectContaining({ stoppedBy: 'person' })])
   expect(await openAsksOf(chatId, id)).toEqual([])
   expect((await chat.tasks())[0].stoppedBy).toBe('person')
@@ -154,13 +153,13 @@ test('the answer to a task’s card wakes the task, and the chat hears what came
     'It waits for you.',
   )
   await startTask('Read the folder')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.']))
   await atRest()
   const [{ id }] = await chat.tasks()
   const [card] = await openAsksOf(chatId, id)
   provider.answer('The folder is empty.', 'Nothing is in it.')
   await answerAsk(driver, chatId, card.id, 'allowed')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.', 'Nothing is in it.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['It waits for you.', 'Nothing is in it.']))
   expect((await chat.told())[1]).toEqual([expect.objectContaining({ status: 'done', summary: 'The folder is empty.' })])
   driver.stop()
 })

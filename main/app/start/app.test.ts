@@ -189,7 +189,7 @@ test('a window makes a chat, adds a key, sends a message and reads the answer; q
   await opened
   const { client } = await load()
   const config = { type: 'openai-compatible' as const, apiKey: 'secret-key', baseURL: `${provider.address}/v1` }
-  await vi.waitFor(() => client.providerConfig.add({ config, skipValidation: true }), { timeout: 5000 })
+  await vi.waitFor(() => client.providerConfig.add({ config, skipValidation: true }))
   let modelURI: AIGatewayModelURI | undefined
   for await (const { models } of await client.gateway.models.live.list()) {
     modelURI = models[0]?.uri
@@ -200,7 +200,7 @@ test('a window makes a chat, adds a key, sends a message and reads the answer; q
   const { id } = await client.workspace.chats.ensure({ firstWords: 'What is on Monday?', sessionId })
   await client.workspace.message.create({ id, modelURI: modelURI!, prompt: 'What is on Monday?' })
   const read = async () => JSON.stringify(await client.workspace.message.list({ id, sessionId }))
-  await vi.waitFor(async () => expect(await read()).toContain('You rest on Monday.'), { timeout: 10_000 })
+  await vi.waitFor(async () => expect(await read()).toContain('You rest on Monday.'))
   await quitting.leave(0)
   expect(await exited).toBe(0)
   const files = globSync(path.join(workspace, '**/*'), { exclude: ['**/node_modules'] }).concat(

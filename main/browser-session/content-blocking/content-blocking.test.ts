@@ -52,7 +52,7 @@ test('ads are blocked in every page but those of an agent that turned it off, wh
   const { blocking, openPage, session, setting } = setUp()
   const [page, agents] = [await openPage('page'), await openPage('agents')]
   blocking.enableContentBlocking(session)
-  await vi.waitFor(() => expect(session.scripts).toHaveLength(2), 20_000)
+  await vi.waitFor(() => expect(session.scripts).toHaveLength(2))
   const document = 'https://site.test/'
   const ask = async (guest = page, address = 'https://ads.test/x.js', kind: 'script' | 'mainFrame' = 'script') =>
     (await session.request({ guest, address, document, kind })).verdict
@@ -108,15 +108,15 @@ test('lists are fetched again after a week, and kept where that fails', async ()
     blocking.enableContentBlocking(session)
     const ask = async () =>
       (await session.request({ guest, address: 'https://ads.test/x', document: 'https://site.test', kind: 'image' })).verdict
-    await vi.waitFor(async () => expect(await ask()).toBe('block'), 20_000)
+    await vi.waitFor(async () => expect(await ask()).toBe('block'))
     return { request, isOld: () => statSync(file).mtimeMs < Date.now() - 86_400_000 }
   }
   const { isOld } = await start(0)
-  await vi.waitFor(() => expect(isOld()).toBe(false), 20_000)
+  await vi.waitFor(() => expect(isOld()).toBe(false))
   expect((await start(2)).request).not.toHaveBeenCalled()
   const offline = await start(8, true)
   await vi.waitFor(() => expect(offline.request).toHaveBeenCalled())
   expect(isOld()).toBe(true)
   await start(8)
-  await vi.waitFor(() => expect(isOld()).toBe(false), 20_000)
+  await vi.waitFor(() => expect(isOld()).toBe(false))
 })

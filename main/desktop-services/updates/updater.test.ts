@@ -74,7 +74,7 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
   const updater = createAppUpdater(updaterPort, { runningVersion: '1.0.0', withdrawQuit, ...given.hooks })
   const told: UpdateStatus[] = []
   onTestFinished(publisher.subscribe('updates.status', ({ status }) => void told.push(status)))
-  const until = (type: UpdateStatus['type']) => vi.waitFor(() => expect(updater.status()?.type).toBe(type), { timeout: 10_000 })
+  const until = (type: UpdateStatus['type']) => vi.waitFor(() => expect(updater.status()?.type).toBe(type))
   const files = () => readdirSync(pending).filter((name) => name !== 'update-info.json')
   const stage = async () => {
     await updater.checkForUpdates()

@@ -56,7 +56,7 @@ async function handOver() {
     read,
     quit: async () => {
       app.kill()
-      await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toMatch(/ finished\n$/), { timeout: 10_000 })
+      await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toMatch(/ finished\n$/))
       await vi.waitFor(() => expect(readdirSync(at).filter((name) => name.startsWith('tesselwick-'))).toEqual([]))
       return readFileSync(log, 'utf8')
     },

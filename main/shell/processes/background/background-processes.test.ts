@@ -73,7 +73,7 @@ test('of a program that goes on in the background, every byte is shown or told a
 
 test('a program that writes without end takes bounded memory, and its reader gets the newest and the count of the rest', async () => {
   const handle = startProgram('yes', ['a line of some length'])
-  await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(5 * PENDING_OUTPUT_CAP_BYTES), { timeout: 8000 })
+  await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(5 * PENDING_OUTPUT_CAP_BYTES))
   expect(Buffer.byteLength(handle.buffer.snapshot())).toBeLessThanOrEqual(PENDING_OUTPUT_CAP_BYTES)
   const { id } = promote(handle)
   expect((await read(id, 0))!.omittedBytes).toBeGreaterThan(4 * PENDING_OUTPUT_CAP_BYTES)

@@ -43,7 +43,7 @@ test('of many launches at once exactly one is first and hears all others, also e
   for (const round of [1, 2, 3]) {
     const names = Array.from({ length: 8 }, (_, index) => `--launch=${round}.${index}`)
     const launches = names.map((name) => launchProcess(folder, name))
-    await vi.waitFor(() => expect(launches.every(({ lines }) => lines.length)).toBe(true), { timeout: 15_000 })
+    await vi.waitFor(() => expect(launches.every(({ lines }) => lines.length)).toBe(true))
     const firsts = launches.filter(({ lines }) => lines[0] === 'first')
     expect(firsts).toHaveLength(1)
     expect(launches.filter(({ lines }) => lines[0] === 'handed over')).toHaveLength(7)
@@ -110,7 +110,7 @@ test('only the person reaches the place, and what is no launch is turned away', 
 test('a first launch that does not answer is named, and nobody waits for ever', async () => {
   const folder = newFolder()
   const first = launchProcess(folder, '--first')
-  await vi.waitFor(() => expect(first.lines).toEqual(['first']), { timeout: 10_000 })
+  await vi.waitFor(() => expect(first.lines).toEqual(['first']))
   first.stop()
   const message = { arguments: [], workingFolder: folder }
   await expect(claimPlace({ folder, name: 'workspace', message, onMessage() {}, answerWithinMs: 300 })).rejects.toThrow('does not answer')
@@ -124,7 +124,7 @@ test('a restart begins when the old process has ended', async () => {
     restartOnExit(['/nowhere'], '/')
     restartOnExit([process.execPath, '-e', ${JSON.stringify(write)}, 'a b'], ${JSON.stringify(folder)})`
   execFileSync(process.execPath, ['--input-type=module', '-e', restart])
-  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'), { timeout: 5000 })
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'))
 })
 
 test('options keep their values, and only what is there counts as a file', () => {

@@ -21,7 +21,7 @@ test('what is kept of a chat counts only while nothing was written in it, here o
     return stamp && keptDigest(chat, stamp)
   }
   const digests = await Promise.all([quiet, grown, starred].map(read))
-  await vi.waitFor(() => expect([quiet, grown, starred].map(kept)).toEqual(digests), 3_000)
+  await vi.waitFor(() => expect([quiet, grown, starred].map(kept)).toEqual(digests))
 
   keepAskedAt(grown, Date.now())
   expect(newestKept(1)).toEqual([grown])
@@ -43,7 +43,7 @@ test('a chat whose file was still being filled is read again once it is whole', 
   await openWorkspace({ rootDir })
   expect((await chatDigest(chat, sessionOfChat(chat)!))?.spoken).toBeUndefined()
   const stamp = stampOfUnchanged(chat)!
-  await vi.waitFor(() => expect(keptDigest(chat, stamp)).toBeDefined(), 3_000)
+  await vi.waitFor(() => expect(keptDigest(chat, stamp)).toBeDefined())
   writeFileSync(file, whole)
   expect(keptDigest(chat, stampOfUnchanged(chat)!)).toBeUndefined()
 })

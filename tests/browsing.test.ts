@@ -3,6 +3,7 @@ import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { agentBrowserSocketRoot } from '../main/agent-browser/program/places.ts'
 import { say, SIZE } from './app/chat-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
@@ -267,10 +268,11 @@ test('agents of two chats work in pages of their own while the person types, and
   expect(await reply.textContent()).toBe(typed)
   for (const [name, result] of told) expect(result).toMatch(new RegExp(`${name}\\W+\\w*→ \\[t\\d\\] Page /${name} - `))
 
-  const daemons = () => globSync(path.join(app.home, '.tesselwick/browser/*/*.pid'))
+  const ended = app.pid
+  const daemons = () => globSync(path.join(agentBrowserSocketRoot(app.home), `${ended}/*.pid`))
   const left = daemons().map((file) => Number(readFileSync(file, 'utf8')))
   expect(left).toHaveLength(2)
-  process.kill(app.pid, 'SIGKILL')
+  process.kill(ended, 'SIGKILL')
   await restartShared()
   await expect.poll(daemons).toEqual([])
   // Their files may be gone a moment before they are.

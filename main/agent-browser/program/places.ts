@@ -10,8 +10,8 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 const BYTES_BEHIND_ROOT = '/4194304/org.chromium.Chromium.abcdef/SingletonSocket'.length
 
 /** One folder for each process of the app, named by its id. */
-export function agentBrowserSocketRoot(): string {
-  const { dataDir } = homeDataLayout()
+export function agentBrowserSocketRoot(home?: string): string {
+  const { dataDir } = homeDataLayout(home)
   return path.join(folderForSockets(dataDir, '/browser'.length + BYTES_BEHIND_ROOT), 'browser')
 }
 

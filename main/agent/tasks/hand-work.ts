@@ -14,7 +14,10 @@ import { addChildTask } from './add-task.ts'
 import { chatModel } from './chat-model.ts'
 import { handingWork, type Task } from './child-tasks.ts'
 
-export type Fork = {
+/** `signal`: of the call that hands out the work. Once that is stopped, no task takes it up any more. */
+type ByCall = { signal?: AbortSignal | undefined; workspaceRef: WorkspaceActorRef }
+
+export type Fork = ByCall & {
   assignment: string
   chatId: ChatId
   /** The chat's shell call that starts the task. */
@@ -23,11 +26,11 @@ export type Fork = {
   /** Runs before the task's first turn does. */
   onSession?: (sessionId: SessionId) => void
   title: string
-  workspaceRef: WorkspaceActorRef
 }
 
 /** Has the chat's agent carry on with a piece of the work in a session beside it, which knows the conversation as it stands. */
-export async function startFork({ assignment, chatId, model, onSession, partId, title, workspaceRef }: Fork): Promise<Task> {
+export async function startFork(fork: Fork): Promise<Task> {
+  const { assignment, chatId, model, onSession, partId, signal, title, workspaceRef } = fork
   const chatSession = sessionOfChat(chatId)
   if (!chatSession) throw new Error(`${chatId} is not a chat.`)
   refuseWhenTrashed(workspaceRef, chatId)
@@ -62,7 +65,13 @@ export async function startFork({ assignment, chatId, model, onSession, partId, 
         sessionId: id,
       })
       message = unwrap(built)
+      refuseWhenStopped(signal)
     })
+    if (message && signal?.aborted) {
+      // The task is there by now, and can still be sent on with what it was to do.
+      unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+      refuseWhenStopped(signal)
+    }
     onSession?.(id)
     workspaceRef.send({ type: 'createSession', id: chatId, message, model, sessionId: id })
     return task
@@ -75,18 +84,17 @@ function forkPoint(history: readonly SessionMessage[], partId: PartId | undefine
   return (starting ?? history.findLast(({ role }) => role !== 'session-context'))?.id
 }
 
-export type Delivery = {
+export type Delivery = ByCall & {
   /** The word that refuses. */
   command: string
   /** The step under way makes room for it. */
   interrupt?: boolean
   task: Task
   text: string
-  workspaceRef: WorkspaceActorRef
 }
 
 /** Puts a message of the chat into its task. Answers whether the task was at work then. */
-export async function deliver({ command, interrupt = false, task, text, workspaceRef }: Delivery): Promise<{
+export async function deliver({ command, interrupt = false, signal, task, text, workspaceRef }: Delivery): Promise<{
   message: SessionMessage
   running: boolean
 }> {
@@ -106,7 +114,9 @@ export async function deliver({ command, interrupt = false, task, text, workspac
         sessionId,
       }),
     )
+    refuseWhenStopped(signal)
     unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
+    refuseWhenStopped(signal)
     workspaceRef.send({ type: 'addMessage', id: chatId, interrupt, message, model, saved: true, sessionId })
     return { message, running }
   })
@@ -115,6 +125,10 @@ export async function deliver({ command, interrupt = false, task, text, workspac
 /** What a chat on its way out is written stays unanswered. */
 function refuseWhenTrashed(workspaceRef: WorkspaceActorRef, chatId: ChatId) {
   if (workspaceRef.isBeingTrashed(chatId)) throw new Error('this conversation is being moved to the trash.')
+}
+
+function refuseWhenStopped(signal: AbortSignal | undefined) {
+  if (signal?.aborted) throw new Error('the call was stopped.')
 }
 
 /** The processes that `--job` names; every one of them must still run. */

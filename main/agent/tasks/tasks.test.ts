@@ -3,12 +3,14 @@ import { once } from 'node:events'
 import path from 'node:path'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { stopAgents } from '../stop.ts'
+import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { MAX_OUTPUT_LIMIT_RUN } from '../step/turn-note.ts'
 import { liveTasks } from './live-tasks.ts'
+import { installTaskBrowser } from './neighbours.ts'
 import { checkOverdue } from './reports/overdue.ts'
 import { messagesOf, turnStartIn } from './reports/task-event.ts'
 import { interruptTasksForQuit } from './start-tasks.ts'
@@ -128,6 +130,36 @@ test('eight tasks at once are told of once each, in the order in which they ende
     't7 person',
     't8 agent',
   ])
+})
+
+test('a stop of the chat while it hands out work leaves no task at work', async () => {
+  const { actor, chatId, provider } = await open()
+  provider.answerWhen(({ text }) => text.includes(OF_TASK), { parts: [endless] })
+  provider.answer({ parts: [startingTasks('one', 'two', 'three')] })
+  await chat.say('Do all of it')
+  const second = await vi.waitFor(async () => (await chat.tasks()).find(({ handle }) => handle === 't2')!.id, { ...soon, interval: 1 })
+  await stopAgents({ id: chatId }, actor)
+  await vi.waitFor(async () => expect(await messagesOf({ chatId, id: second })).not.toEqual([]), soon)
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]), soon)
+  expect(await chat.tasks()).toHaveLength(2)
+})
+
+test('a task that finished just before the person stopped its chat begins no turn there', async () => {
+  const { actor, chatId, provider } = await open()
+  const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  installTaskBrowser({ openTabsOf: async () => (asked.resolve(), await answered.promise, []), endCommandsOf: async () => {} })
+  onTestFinished(() => installTaskBrowser(undefined))
+  answerTask(provider, 'one', 'Did it.')
+  provider.answer({ parts: [startingTasks('one')] }, 'Begun.', 'It is done.')
+  await chat.say('Do it')
+  await asked.promise
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]), soon)
+  await stopAgents({ id: chatId }, actor)
+  answered.resolve()
+  await vi.waitFor(async () => expect((await chat.told()).flat()).toMatchObject([{ summary: 'Did it.' }]), soon)
+  await vi.waitFor(() => expect(hasWakeOnItsWay(chatId)).toBe(false), soon)
+  await chat.rest()
+  expect(await chat.said()).toEqual(['Begun.'])
 })
 
 test('a quit leaves the chat what had ended and what it cut off, and begins no turn', async () => {

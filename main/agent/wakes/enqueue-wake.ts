@@ -91,6 +91,23 @@ export async function writeWakesOf(chatId: ChatId): Promise<void> {
   await Promise.all(entries.map(([, entry]) => finish(entry, () => deliver(entry.wake, { isQuiet: true }))))
 }
 
+export type HeldWake = { readonly isQuiet: boolean; release: () => void }
+
+/** Counts a wake whose news is yet to be gathered, until it is released. Where it is quiet by then, the news is a note alone. */
+export function holdWake(chatId: ChatId): HeldWake {
+  const uncount = countOnItsWay(chatId)
+  const wake = {
+    chatId,
+    isQuiet: false,
+    release: () => {
+      delivering.delete(wake)
+      uncount()
+    },
+  }
+  delivering.add(wake)
+  return wake
+}
+
 /** For a workspace that opens after another was closed in this process. */
 export function acceptWakes(): void {
   isQuitting = false

@@ -27,9 +27,6 @@ export function countOnItsWay(chatId: ChatId, { stillNews }: Counted = {}): () =
   }
 }
 
-/** Counts a wake whose news is yet to be gathered. */
-export const holdWake = (chatId: ChatId): (() => void) => countOnItsWay(chatId)
-
 /** A wake that is dropped changes no record; without this, the chat's row would go on showing it. */
 function tellWhenChanged(chatId: ChatId) {
   const isOnItsWay = hasWakeOnItsWay(chatId)

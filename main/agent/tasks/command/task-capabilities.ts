@@ -38,7 +38,7 @@ const start = defineCapability({
       ),
   }),
   where: TASKS_ARE_THE_CHATS,
-  async run({ brief: given, job, name }, { asker: { partId }, chatId, sessionId }): Promise<{ id: string; name: string }> {
+  async run({ brief: given, job, name }, { asker: { partId }, chatId, sessionId, signal }): Promise<{ id: string; name: string }> {
     const brief = given.trim()
     if (!brief) throw new Error(`what to do is required, on stdin through a quoted heredoc: ${TASK_COMMAND} new --name '<title>' <<'EOF'.`)
     const jobs = handedJobs(job, sessionId)
@@ -50,6 +50,7 @@ const start = defineCapability({
       model,
       onSession: (to) => handOverBackgroundProcesses({ from: sessionId, ids: jobs, to, toChatId: chatId }),
       partId,
+      signal,
       title: name?.replace(/\s+/g, ' ').trim() || defaultTaskName(brief),
       workspaceRef: runningWorkspace(),
     })
@@ -86,11 +87,11 @@ const send = defineCapability({
     interrupt: z.boolean().default(false).describe('Stops the step that the task is on, so that it reads the message at once.'),
   }),
   where: TASKS_ARE_THE_CHATS,
-  async run({ interrupt, message: text, task: word }, { chatId }): Promise<{ id: string; interrupt: boolean; running: boolean }> {
+  async run({ interrupt, message: text, task: word }, { chatId, signal }): Promise<{ id: string; interrupt: boolean; running: boolean }> {
     const task = await requireChild(word, { chatId })
     if (!text.trim())
       throw new Error(`what to tell it is required, on stdin through a quoted heredoc: ${TASK_COMMAND} send ${task.handle} <<'EOF'.`)
-    const { message, running } = await deliver({ command: 'send', interrupt, task, text, workspaceRef: runningWorkspace() })
+    const { message, running } = await deliver({ command: 'send', interrupt, signal, task, text, workspaceRef: runningWorkspace() })
     recordHandOff({ kind: 'sent', messageId: message.id, sessionId: task.id })
     return { id: task.handle, interrupt, running }
   },

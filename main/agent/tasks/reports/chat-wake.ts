@@ -1,7 +1,7 @@
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
@@ -11,9 +11,8 @@ import { publisher } from '../../../base/publisher.ts'
 import type { WorkspaceActorRef } from '../../../base/workspace-actor-ref.ts'
 import { processStopsSettled } from '../../../shell/processes/background/session-processes.ts'
 import type { SendServices } from '../../contracts.ts'
-import { enqueueWake } from '../../wakes/enqueue-wake.ts'
+import { enqueueWake, holdWake, type HeldWake } from '../../wakes/enqueue-wake.ts'
 import { saveNote } from '../../wakes/notes.ts'
-import { holdWake } from '../../wakes/on-its-way.ts'
 import { touchTask } from '../add-task.ts'
 import { childTask, isAtWork } from '../child-tasks.ts'
 import { taskBrowser } from '../neighbours.ts'
@@ -50,8 +49,8 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
       if (ended.sessionId === sessionOfChat(ended.id)) return
       const over = { at: new Date(), before: StoreId.newMessageId() }
       // From now on the chat is about to go on.
-      const release = ended.notice && !ended.notice.wakesChat ? () => {} : holdWake(ended.id)
-      void inOrder(() => onSessionDone(ended, workspaceRef, over)).then(release)
+      const wake = ended.notice && !ended.notice.wakesChat ? undefined : holdWake(ended.id)
+      void inOrder(() => onSessionDone(ended, workspaceRef, { ...over, wake })).then(wake?.release)
     }),
   ]
   return () => {
@@ -59,11 +58,13 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
   }
 }
 
+type Over = { at: Date; before: MessageId; wake: HeldWake | undefined }
+
 /** Tells the chat of its task whose turn is over; `at` is when it was, and `before` an id made then. */
 export async function onSessionDone(
   { id, notice, sessionId }: WorkspaceTopics['session.done'],
   workspaceRef: WorkspaceActorRef,
-  { at, before } = { at: new Date(), before: StoreId.newMessageId() },
+  { at, before, wake }: Over,
 ): Promise<void> {
   const refused = takeRoleRefusals(sessionId)
   const chatId = resolveChat(id)
@@ -82,7 +83,8 @@ export async function onSessionDone(
   const { asks } = await openAsksUntil(chatId)
   const byPerson = notice?.by === 'person'
   const event = await endedEvent(task, { before, open: asks, refused, ...(byPerson && { stoppedBy: 'person' }) })
-  if (byPerson) await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
+  // The person may have stopped the chat itself meanwhile.
+  if (byPerson || wake?.isQuiet) await saveNote(chatId, own, { type: 'data-taskEvent', data: { events: [event] } })
   else schedule(chatId, event, workspaceRef)
 }
 

@@ -21,8 +21,10 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import type { OfSession } from '../../agent/contracts.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { keepVersion } from './keep-version.ts'
@@ -33,6 +35,7 @@ import { fileVersionHistory } from './version-history.ts'
 import { installVersionPaths, numberInOrder, versionRecords, type VersionRecord } from './version-records.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let task: OfSession
 let folder: string
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
@@ -51,6 +54,9 @@ async function write(names: string) {
       continue
     }
     await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
+    // A task works on the same files, and its calls can end at any moment.
+    await keepOriginalOf(task)(undefined, file)
+    await fileVersionsOfTurns.callsEnd?.(task)
     writeFileSync(file, `by the agent ${turns.provider.requests.length}`)
   }
   return ok({ done: names })
@@ -69,6 +75,8 @@ beforeEach(async () => {
     tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
     stages: { hooks: [fileVersionsOfTurns] },
   })
+  task = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
+  await fileVersionsOfTurns.begins?.(task)
   folder = path.join(turns.root, 'person')
   mkdirSync(folder)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)

@@ -19,7 +19,7 @@ export const fileVersionsOfTurns: TurnHook = {
       note: (entries) => noteOriginals(turn, entries),
     })
   },
-  callsEnd: ({ chatId }) => noteWhatIsLeft(chatId),
+  callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
   async ends(turn) {
     await keepTurnFileVersions(turn)
     await forgetOriginals(turn.sessionId)

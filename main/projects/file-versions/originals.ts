@@ -20,7 +20,7 @@ type TurnOriginals = {
   files: VersionEntry[]
   bytes: number
   seen: Set<string>
-  /** Files that the chat wrote since `noteWhatIsLeft` last looked at them. */
+  /** Files that it wrote since its calls last ended. */
   written: Set<string>
 } & Tracking
 type Tracking = {
@@ -39,29 +39,33 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
 
 /** Ends a turn's tracking, and hands over what it kept of the files that it changed. */
 export async function takeOriginals(sessionId: SessionId): Promise<VersionEntry[]> {
-  const turn = turns.get(sessionId)
+  await noteWhatIsLeft(sessionId)
+  const files = turns.get(sessionId)?.files ?? []
   turns.delete(sessionId)
-  if (!turn) return []
-  await lookAtWritten(turn)
-  return turn.files.filter(({ hash, left }) => left !== hash)
+  return files.filter(({ hash, left }) => left !== hash)
 }
 
-/** The chat and its tasks work on the same files. */
-const turnsOf = (chatId: ChatId) => turns.values().filter((turn) => turn.chatId === chatId)
-
-/** Notes how a chat's calls leave their files. Only so can it be told later whether somebody changed one since, be it while the turn ran. */
-export async function noteWhatIsLeft(chatId: ChatId): Promise<void> {
-  await Promise.all(turnsOf(chatId).map(lookAtWritten))
-}
-
-async function lookAtWritten(turn: TurnOriginals) {
-  const looked = turn.files.filter(({ hostPath }) => turn.written.has(hostPath))
-  turn.written = new Set()
-  const look = async (entry: VersionEntry) => {
-    entry.left = (await currentHash(entry.hostPath)) ?? null
+/**
+ * Notes how a turn's calls leave the files that they wrote, also for the chat's other turns: a chat and its tasks work on the same files.
+ * Only so can it be told later whether somebody changed one since, be it while the turn ran.
+ */
+export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
+  const writer = turns.get(sessionId)
+  if (!writer?.written.size) return
+  const { chatId, written } = writer
+  writer.written = new Set()
+  const look = async ({ files, note, written: unsettled }: TurnOriginals) => {
+    // What another turn is still writing, it looks at itself.
+    const looked = files.filter(({ hostPath }) => written.has(hostPath) && !unsettled.has(hostPath))
+    await Promise.all(looked.map(async (entry) => void (entry.left = (await currentHash(entry.hostPath)) ?? null)))
+    if (looked.length) await note(looked)
   }
-  await Promise.all(looked.map(look))
-  if (looked.length) await turn.note(looked)
+  await Promise.all(
+    turns
+      .values()
+      .filter((turn) => turn.chatId === chatId)
+      .map(look),
+  )
 }
 
 type Original = OfTurn & {
@@ -74,9 +78,9 @@ type Original = OfTurn & {
 
 /** Keeps what a file held before the turn's first write to it. Answers whether the turn takes more; never fails a write. */
 export async function keepOriginal({ bytes, chatId, hostPath, mode, sessionId }: Original): Promise<boolean> {
-  for (const { written } of turnsOf(chatId)) written.add(hostPath)
   const turn = turns.get(sessionId)
   if (!turn) return false
+  turn.written.add(hostPath)
   const takesMore = () => turn.files.length < MOST_ORIGINALS && turn.bytes < MOST_ORIGINAL_BYTES
   if (turn.seen.has(hostPath)) return takesMore()
   turn.seen.add(hostPath)

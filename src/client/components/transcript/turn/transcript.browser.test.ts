@@ -135,6 +135,15 @@ test('a chat tells what the person allowed, which chats were changed and that an
   const page = await open('Notes')
   await page.getByText('Switched from').waitFor()
   await page.getByText('Continued on this computer').waitFor()
+  // A line that is read from right to left ends on the left.
+  const leftOf = (at: number) =>
+    page.getByText('תודה!', { exact: true }).evaluate((line, from) => {
+      const letter = document.createRange()
+      letter.setStart(line.lastChild!, from)
+      letter.setEnd(line.lastChild!, from + 1)
+      return letter.getBoundingClientRect().left
+    }, at)
+  expect(await leftOf(4)).toBeLessThan(await leftOf(0))
   const card = page.locator('[data-slot=chat-changes]')
   expect(await card.getByRole('listitem').count()).toBe(5)
   await card.getByRole('button', { name: 'Show 2 more' }).click()

@@ -306,7 +306,10 @@ export function Notes() {
       AUTO,
     )
     const side = { modelId: 'gpt-5', name: 'GPT 5', provider: 'openai', providerName: 'OpenAI' }
-    session.user([note('modelChange', { from: { modelId: 'tesselwick/auto', name: 'Auto' }, to: side }), text('And now the photos?')])
+    session.user([
+      note('modelChange', { from: { modelId: 'tesselwick/auto', name: 'Auto' }, to: side }),
+      text('And now the photos?\nתודה!'),
+    ])
     session.agent('They are in order too.', {
       modelId: 'gpt-5',
       aiGatewayModel: { uri: 'openai:gpt-5', name: 'GPT 5', providerName: 'OpenAI' },

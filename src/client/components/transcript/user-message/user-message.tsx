@@ -18,7 +18,7 @@ const platform = api?.platform ?? 'linux'
 export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: 'chat' | 'you' }) => (
   <div
     className={cn(
-      'w-fit max-w-[86%] rounded-2xl px-3.5 py-2 text-read wrap-anywhere whitespace-pre-wrap select-text',
+      'w-fit max-w-[86%] rounded-2xl px-3.5 py-2 text-read wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]',
       tone === 'you' ? 'bg-bubble' : 'bg-muted text-soft-foreground',
     )}
     data-slot="message-bubble"

@@ -54,6 +54,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
       void response.writeHead(200, { 'content-type': 'text/html' }).end(Buffer.from(`<meta charset="windows-1252">${page}`, 'latin1')),
     '/wide': (response) => void response.writeHead(200, { 'content-type': 'text/plain' }).end(Buffer.from('\ufeffČeský čaj', 'utf16le')),
     '/data': html('{"a": 1}', 'application/json'),
+    '/long': html(`<svg><title>Logo</title></svg><title>A long one</title>${'<p>a'.repeat(12_000)}`),
     '/to': redirect('menu'),
     '/caf%C3%A9': html('open', 'text/plain'),
     '/far': redirect(Buffer.from('/café').toString('latin1')),
@@ -67,6 +68,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
   expect(await read('/menu', { maxCharacters: length })).toMatchObject({ truncated: false })
   expect(await read('/menu', { maxCharacters: length - 1 })).toMatchObject({ spillText: whole.ok && whole.text, truncated: true })
   expect(await read('/menu', { format: 'html' })).toMatchObject({ appliedFormat: 'html', text: expect.stringContaining('<h1>') })
+  expect(await read('/long', { format: 'html' })).toMatchObject({ title: 'A long one' })
   expect(await read('/data')).toMatchObject({ appliedFormat: 'html', text: '{"a": 1}' })
   expect(await read('/wide')).toMatchObject({ text: 'Český čaj' })
   for (const { headers } of asked) expect(headers).not.toHaveProperty('cookie')

@@ -3,13 +3,24 @@ import { parse, type DefaultTreeAdapterTypes } from 'parse5'
 const HTML = 'http://www.w3.org/1999/xhtml'
 /** More than any page has before its title. To read them all would hold up the app. */
 const MAX_TAGS = 10_000
+const MAX_CHARACTERS = 1024 * 1024
+/** Drawings and scripts can hold some before the page's own. */
+const MAX_ENDS = 5
+const TITLE_END = /<\/title\s*>/gi
 
-/** The title that a page gives itself, from the text of its top; nothing when it names none. */
+/** The title that a page gives itself, however much follows it; nothing when it names none. */
 export function pageTitle(html: string): string | undefined {
-  const isFit = html.split('<', MAX_TAGS).length < MAX_TAGS
-  const title = isFit ? titleIn(parse(html)) : undefined
-  const text = title?.childNodes.map((node) => ('value' in node ? node.value : '')).join('')
-  return text?.replace(/\s+/g, ' ').trim() || undefined
+  for (const { index } of html.slice(0, MAX_CHARACTERS).matchAll(TITLE_END).take(MAX_ENDS)) {
+    const top = html.slice(0, index)
+    const title = top.split('<', MAX_TAGS).length < MAX_TAGS ? titleIn(parse(top)) : undefined
+    if (title) return wordsOf(title) || undefined
+  }
+  return undefined
+}
+
+const wordsOf = ({ childNodes }: DefaultTreeAdapterTypes.Element): string => {
+  const text = childNodes.map((node) => ('value' in node ? node.value : '')).join('')
+  return text.replace(/\s+/g, ' ').trim()
 }
 
 /** The first in the page. Drawings have titles too, which name only them. */

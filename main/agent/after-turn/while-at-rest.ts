@@ -1,10 +1,16 @@
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { OfSession } from '../contracts.ts'
 
+/** A server on the person's own computer makes one request wait for the other. */
+export const answersOneAtATime = ({ params }: AIGatewayModel): boolean => isLocalServer(params.provider as AIProviderType)
+
 /**
- * A server on the person's own computer answers one request after the other: what the app asks by itself gives way to what they ask
- * next. Answers nothing then.
+ * What the app asks by itself gives way there to what the person asks next: it is given up once the session is at work again, and
+ * answers nothing then.
  */
 export async function whileAtRest<Answer>(
   { chatId, sessionId }: OfSession,

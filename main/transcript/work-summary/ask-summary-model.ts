@@ -1,5 +1,6 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { generateText } from 'ai'
+import { answersOneAtATime, whileAtRest } from '../../agent/after-turn/while-at-rest.ts'
 import { requestTelemetry } from '../../base/request-telemetry.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { providerOptionsForModel } from '../../providers/clients/provider-options.ts'
@@ -22,7 +23,10 @@ export type SummaryRequest = SessionOfChat & {
   prompt: string
 }
 
-/** Asks the turn's own model, once and with little thought. Nothing when this computer does not reach it; throws when it fails. */
+/**
+ * Asks the turn's own model, once and with little thought. Nothing when this computer does not reach it, or its own server has the
+ * person's next question to answer; throws when it fails.
+ */
 export async function askSummaryModel({ chatId, modelURI, prompt, sessionId }: SummaryRequest): Promise<string | undefined> {
   const { captureException, getAIProviderConfigs, modelCache, modelRoutes } = getWorkspaceConfig()
   const uri = AIGatewayModelURI.Schema.safeParse(modelURI).data
@@ -32,16 +36,19 @@ export async function askSummaryModel({ chatId, modelURI, prompt, sessionId }: S
   if (!model.ok) return undefined
   const client = await fetchAISDKModel({ ...routing, modelURI: model.value.uri, workspaceServerURL: getWorkspaceServerURL() })
   if (!client.ok) return undefined
-  const { text } = await generateText({
-    abortSignal: AbortSignal.timeout(LONGEST_WAIT_MS),
-    headers: { [CLIENT_SESSION_ID_HEADER]: sessionId },
-    instructions: WORK_SUMMARY_INSTRUCTION,
-    maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
-    maxRetries: 0,
-    model: client.value,
-    prompt,
-    providerOptions: providerOptionsForModel(client.value, { effort: 'low', reasoning: model.value.reasoning }),
-    telemetry: requestTelemetry({ chatId, model: model.value, purpose: 'work-summary', sessionId }),
-  })
-  return text
+  const ask = async (atRest?: AbortSignal) => {
+    const { text } = await generateText({
+      abortSignal: AbortSignal.any([AbortSignal.timeout(LONGEST_WAIT_MS), ...(atRest ? [atRest] : [])]),
+      headers: { [CLIENT_SESSION_ID_HEADER]: sessionId },
+      instructions: WORK_SUMMARY_INSTRUCTION,
+      maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
+      maxRetries: 0,
+      model: client.value,
+      prompt,
+      providerOptions: providerOptionsForModel(client.value, { effort: 'low', reasoning: model.value.reasoning }),
+      telemetry: requestTelemetry({ chatId, model: model.value, purpose: 'work-summary', sessionId }),
+    })
+    return text
+  }
+  return answersOneAtATime(model.value) ? whileAtRest({ chatId, sessionId }, ask) : ask()
 }

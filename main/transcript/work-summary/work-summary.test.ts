@@ -1,5 +1,6 @@
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
+import { installChatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -166,12 +167,13 @@ test("the turn's own model is asked once, with the session's name and a capped o
     baseURL: `${provider.address}/v1`,
     cacheIdentifier: 'a',
   }
+  const configs = [config]
   const lists = new Map<string, never>()
   const modelCache = { read: (id: string) => lists.get(id), write: (id: string, models: unknown) => void lists.set(id, models as never) }
   const workspaceConfig = {
     appVersion: '1',
     captureException: () => {},
-    getAIProviderConfigs: () => [config],
+    getAIProviderConfigs: () => configs,
     modelCache,
   } as unknown as WorkspaceConfig
   setWorkspaceConfig(workspaceConfig)
@@ -195,4 +197,18 @@ test("the turn's own model is asked once, with the session's name and a capped o
   await expect(askSummaryModel(request)).rejects.toThrow('Internal Server Error')
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
   expect(await askSummaryModel({ ...request, modelURI: 'gone' })).toBeUndefined()
+
+  // A server on the same computer is to answer the person's next question.
+  const onThisComputer: AIProviderConfig = { ...config, id: AIProviderConfigIdSchema.parse('b'), type: 'ollama', cacheIdentifier: 'b' }
+  configs.push(onThisComputer)
+  const local = await fetchModelsForProvider(onThisComputer, { captureException: () => {}, modelCache })
+  if (!local.ok) throw local.error
+  provider.answer({ parts: [new Promise(() => {})] })
+  const summed = askSummaryModel({ ...request, modelURI: local.value[0].uri })
+  const { ended } = await provider.request(2)
+  onTestFinished(() => installChatAgents({ isWorking: () => false }))
+  installChatAgents({ isWorking: () => true })
+  publisher.publish('record.changed', { id: chatId, kind: 'agent' })
+  expect(await ended).toBe('left')
+  expect(await summed).toBeUndefined()
 })

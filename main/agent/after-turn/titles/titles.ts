@@ -1,7 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
-import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -17,7 +15,7 @@ import { publisher } from '../../../base/publisher.ts'
 import { installSendServices, type OfSession } from '../../contracts.ts'
 import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
-import { whileAtRest } from '../while-at-rest.ts'
+import { answersOneAtATime, whileAtRest } from '../while-at-rest.ts'
 import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
 import { nameKey, namesBeside, untakenTitle, type NamesBeside } from './title-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
@@ -62,9 +60,6 @@ export function startTitles(): () => void {
     for (const stop of stops) stop()
   }
 }
-
-/** So do the servers of models on the person's own computer. */
-const answersOneAtATime = ({ params }: AIGatewayModel) => isLocalServer(params.provider as AIProviderType)
 
 type NewChat = OfSession & { message: SessionMessage; model: AIGatewayModel }
 

@@ -35,7 +35,8 @@ const give = (page: Page, pasted: Pasted, how: 'paste' | 'drop' = 'paste') =>
       if (given.text !== undefined) data.setData('text/plain', given.text)
       if (given.html !== undefined) data.setData('text/html', given.html)
       for (const { name, text = 'x', type = 'text/plain' } of given.files ?? []) data.items.add(new File([text], name, { type }))
-      const options = { bubbles: true, cancelable: true }
+      const { left: clientX, top: clientY } = element.getBoundingClientRect()
+      const options = { bubbles: true, cancelable: true, clientX, clientY }
       if (kind === 'paste') element.dispatchEvent(new ClipboardEvent('paste', { ...options, clipboardData: data }))
       else
         for (const type of ['dragenter', 'dragover', 'drop']) element.dispatchEvent(new DragEvent(type, { ...options, dataTransfer: data }))
@@ -98,6 +99,14 @@ test('an address pasted over words links them, and links of a copied page stay l
     '<p>W<a href="https://x.test/it">it</a>h it, <a href="https://x.test">https://x.test</a> and <a href="javascript:alert(1)">so</a></p>'
   await give(page, { text: ' With it, https://x.test and so', html })
   expect(await kept(page)).toBe('the hostel W[it](https://x.test/it)h it, https://x.test and so')
+})
+
+test('words from elsewhere keep their lines, pasted or dropped', async () => {
+  const page = await open('Reply')
+  await give(page, { text: 'Slide one\vwith two lines' })
+  expect(await kept(page)).toBe('Slide one\nwith two lines')
+  await give(page, { text: 'cd tour\nnpm start\n', html: '<pre>cd tour<br>npm start\n</pre>' }, 'drop')
+  expect(await kept(page)).toBe('cd tour\nnpm start\nSlide one\nwith two lines')
 })
 
 test('the link that the caret is in says where it leads, and opens', async () => {

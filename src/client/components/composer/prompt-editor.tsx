@@ -206,7 +206,18 @@ export function PromptEditor(props: PromptEditorProps) {
             true,
           )
         },
-        handlePaste: (_, event) => paste(made, event),
+        handlePaste(_, { clipboardData }) {
+          readCaret(made)
+          return paste(made, clipboardData)
+        },
+        handleDrop(_, { clientX, clientY, dataTransfer }) {
+          const place = made.posAtCoords({ left: clientX, top: clientY })
+          // The address of a dragged link comes with its words.
+          if (!place || !foreignWords(dataTransfer) || dataTransfer?.types.includes('text/uri-list')) return false
+          made.focus()
+          made.dispatch(made.state.tr.setSelection(TextSelection.near(made.state.doc.resolve(place.pos))))
+          return paste(made, dataTransfer)
+        },
         handleScrollToSelection: isCaretInView,
         handleDOMEvents: {
           focus: () => startTransition(() => setHasFocus(true)),
@@ -227,12 +238,10 @@ export function PromptEditor(props: PromptEditorProps) {
     return made
   }
 
-  function paste(made: EditorView, event: ClipboardEvent): boolean {
-    readCaret(made)
-    const html = event.clipboardData?.getData('text/html') ?? ''
-    const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
-    // What was copied from a composer carries its chips and marks with it.
-    if (html.includes('data-prompt-line') || text === '') return false
+  function paste(made: EditorView, data: DataTransfer | null): boolean {
+    const words = foreignWords(data)
+    if (!words) return false
+    const { html, text } = words
     const linked = linkSelectionToPasted(made.state, text)
     if (linked) dispatchOwnStep(made, linked)
     else {
@@ -297,6 +306,19 @@ function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills']
 
 let lastChip = 0
 const take = () => true
+
+/** Slides and documents have signs of their own for a line's end within a paragraph. */
+const LINE_END = /\r\n?|[\v\u2028\u2029]/g
+
+/**
+ * Words that come from elsewhere, by their plain text: their HTML does not tell every line's end. What was taken out of a composer is
+ * none of them, since it carries its chips and marks with it.
+ */
+function foreignWords(data: DataTransfer | null): { html: string; text: string } | undefined {
+  const html = data?.getData('text/html') ?? ''
+  const text = (data?.getData('text/plain') ?? '').replace(LINE_END, '\n')
+  return html.includes('data-prompt-line') || text === '' ? undefined : { html, text }
+}
 
 /**
  * A caret that was moved a moment ago is told to the editor by a later event. What comes from elsewhere, at any time, takes it

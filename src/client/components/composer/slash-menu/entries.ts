@@ -40,10 +40,15 @@ export function menuEntries(
   { actions = [], apps = [], commands = [], skills = [] }: MenuSource,
 ): MenuEntry[] {
   const offersAll = atStart || query !== ''
+  // Further on, a slash begins a path as often: "/tmp" there must not call a skill that only tells of such files.
+  const isMeant = ({ descriptionRanges }: SkillMatch) => atStart || !descriptionRanges
   return [
     ...(offersAll ? matchComposerActions(actions, query).map((match) => ({ kind: 'action' as const, ...match })) : []),
     ...(offersAll ? search(commands, query, ({ name }) => name).map(({ item }) => ({ kind: 'command' as const, command: item })) : []),
-    ...matchSkills(skills, query, { limit: MOST_SKILLS }).map((match) => ({ kind: 'skill' as const, ...match })),
+    ...matchSkills(skills, query)
+      .filter(isMeant)
+      .slice(0, MOST_SKILLS)
+      .map((match) => ({ kind: 'skill' as const, ...match })),
     ...search(apps, query, ({ name }) => name)
       .slice(0, MOST_APPS)
       .map(({ item, ranges }) => ({ kind: 'app' as const, app: item, ranges })),

@@ -1,7 +1,7 @@
 import { EditorState, Selection } from '@milkdown/kit/prose/state'
 import { expect, test } from 'vitest'
 import { promptDocFromText } from '../prompt-document/prompt-text.ts'
-import { matchComposerActions, matchSkills, rangesOverPlainName } from './entries.ts'
+import { matchComposerActions, matchSkills, menuEntries, rangesOverPlainName } from './entries.ts'
 import { CLOSED, nextSlashMenu, slashMenuKey, slashRangeAt, type SlashMenuMeta } from './slash-range.ts'
 
 const at = (text: string) => {
@@ -44,4 +44,10 @@ test('a match in the name of a skill’s source finds the skill and marks nothin
 test('the composer’s actions keep their order', () => {
   const actions = ['Add a file', 'File', 'Other'].map((label) => ({ label, icon: undefined as never, onSelect() {} }))
   expect(matchComposerActions(actions, 'file').map(({ action }) => action.label)).toEqual(['Add a file', 'File'])
+})
+
+test('a path at the end of a message calls no skill that only tells of such files', () => {
+  const skill = { id: 'tidy', name: 'tidy', qualifiedName: 'tidy', aliases: [], description: 'Clears tmp folders' }
+  const offered = (text: string) => menuEntries(slashRangeAt(at(text))!, { skills: [skill] }).length
+  expect(['/tmp', 'save it in /tmp', 'now /tid', 'now /'].map(offered)).toEqual([1, 0, 1, 1])
 })

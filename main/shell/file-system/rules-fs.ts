@@ -94,12 +94,11 @@ export class RulesFs implements ShellFileSystem {
         if (!stats.isFile()) throw fileError('EACCES', 'open', given)
         // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
         if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
-        if (how === 'replace') await replaceContent(handle, stats.size, bytes)
-        else await handle.writeFile(bytes)
-      } catch (error) {
-        // Nobody wants the empty file that a full disk leaves.
-        if (!place.found && how === 'replace') await unlink(place.at).catch(ignoreMissing)
-        throw error
+        if (how === 'append') return await handle.writeFile(bytes)
+        await replaceContent(handle, stats.size, bytes).catch(async (error: unknown) => {
+          if (!place.found && !stats.size) await removeEmpty(place, handle)
+          throw error
+        })
       } finally {
         await handle.close()
       }
@@ -449,6 +448,16 @@ async function pour(from: FileHandle, to: FileHandle) {
     await to.writeFile(chunk.subarray(0, read.bytesRead))
 }
 const COPY_CHUNK_BYTES = 1024 * 1024
+
+/** Nobody wants the empty file that a full disk leaves, unless somebody else has written into it by now. */
+async function removeEmpty({ at, folder, name }: Place, handle: FileHandle) {
+  try {
+    await folder.confirm(name, handle)
+    if (!(await handle.stat()).size) await unlink(at)
+  } catch {
+    // It has gone, or something else lies there.
+  }
+}
 
 /** Puts a new file in the place of one name of a file that has several. */
 async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, content: Uint8Array | FileHandle) {

@@ -38,10 +38,14 @@ function shortenHomePath(path: string, home = homedir()): string {
 
 export type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
 
-/** What a chat has come to, or nothing while it lacks a question or an answer. */
-export function conversationIn(messages: readonly SessionMessage[]): Conversation | undefined {
+/**
+ * What a chat has come to, or nothing while it lacks a question or an answer. Where a name was `asked` for, what the agent said before a
+ * reply that failed or was stopped will do.
+ */
+export function conversationIn(messages: readonly SessionMessage[], { asked }: { asked: boolean }): Conversation | undefined {
   const [message, ...later] = asksIn(messages)
-  const reply = lastAssistantTextIn(messages)
+  const said = (each: SessionMessage) => (each.role === 'assistant' && textForMessage(each)) || []
+  const reply = asked ? messages.flatMap(said).at(-1) : lastAssistantTextIn(messages)
   if (!message || !reply) return undefined
   const laterMessages = later.slice(-LATER_MESSAGES).flatMap((each) => cutAtWord(textForMessage(each), LATER_MESSAGE_MAX) || [])
   return { message, laterMessages, reply: cutAtWord(reply, REPLY_MAX) }

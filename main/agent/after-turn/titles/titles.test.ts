@@ -175,6 +175,13 @@ test('a person who asks for a name hears that the model found none, in place of 
   await turns.rest()
   titles = ['---']
   await expect(retitleAsAsked(turns.chatId)).rejects.toThrow('The model answered no title')
+
+  // What was said before a reply that was stopped is enough.
+  const { metadata, ...stopped } = message([])
+  const error = { kind: 'aborted' as const, message: 'Aborted', reason: 'person' }
+  unwrap(await ChatWrites.saveMessageWithParts({ ...stopped, role: 'assistant', metadata: { ...metadata, error } }, turns.chatId))
+  titles = ['Rent']
+  expect(await retitleAsAsked(turns.chatId)).toBe('Rent')
 })
 
 test('what is sent along names a chat too, and answers are read for the name in them', async () => {

@@ -144,7 +144,7 @@ export async function retitleAsAsked(chatId: ChatId): Promise<string | undefined
 async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: boolean }): Promise<Renamed> {
   const read = await ChatReads.transcript({ chatId, sessionId })
   const session = await ChatReads.session({ chatId, sessionId })
-  const conversation = read.ok ? conversationIn(read.value.toSorted(byId)) : undefined
+  const conversation = read.ok ? conversationIn(read.value.toSorted(byId), { asked: !keep }) : undefined
   const uri = AIGatewayModelURI.Schema.safeParse(await modelURIFor({ chatId, sessionId })).data
   if (!session.ok || !conversation || !uri) return { kind: 'none' }
   const model = await findModel(uri)

@@ -1,5 +1,7 @@
 import { UNREACHABLE_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/unreachable-code.ts'
 import type { MessageError, SessionMessage } from './message.ts'
+import { isToolPart } from './predicates.ts'
+import { stopOf } from './stopped-call.ts'
 
 /** The words of a message, its text parts one under another. */
 export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string {
@@ -11,11 +13,12 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
 
 /**
  * The last words that the agent said, or nothing when its last reply has none. A reply that failed or
- * was stopped halfway said nothing that could stand for the outcome.
+ * was stopped halfway, be it in a call, said nothing that could stand for the outcome.
  */
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
-  return last && !last.metadata.error ? textForMessage(last) || undefined : undefined
+  const isWhole = last && !last.metadata.error && !last.parts.some((part) => isToolPart(part) && stopOf(part))
+  return isWhole ? textForMessage(last) || undefined : undefined
 }
 
 /** The error in the body that a refused request came back with; nothing where there is none, or only a proxy's page. */

@@ -4,6 +4,7 @@ import { SessionMessage, type MessageMetadata } from './message.ts'
 import { SessionMessagePart, type DataPart, type ToolPart } from './part.ts'
 import { inConversation, isCommitPart, isStillArriving, isTypedByUser } from './predicates.ts'
 import { describeMessageError, lastAssistantTextIn, textForMessage } from './readings.ts'
+import { STOPPED_CALL_TEXTS } from './stopped-call.ts'
 
 const sessionId = StoreId.newSessionId()
 const messageId = StoreId.newMessageId()
@@ -129,6 +130,9 @@ describe('readings', () => {
     expect(lastAssistantTextIn([reply('One'), reply('Two')])).toBe('Two')
     expect(lastAssistantTextIn([reply('One'), reply('')])).toBeUndefined()
     expect(lastAssistantTextIn([reply('One'), reply('Halfw', { error })])).toBeUndefined()
+    const stopped = { ...call, errorText: STOPPED_CALL_TEXTS.person }
+    const underWay = reply('Let me look.')
+    expect(lastAssistantTextIn([{ ...underWay, parts: [...underWay.parts, stopped as ToolPart] }])).toBeUndefined()
     expect(lastAssistantTextIn([])).toBeUndefined()
   })
 

@@ -12,7 +12,7 @@ import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.t
 import type { AppsConfig } from '../../base/apps-config.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
-import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { readConnection, recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { catalogApiSignInClient } from '../directory/lookup.ts'
 import { checkAppUrl } from '../mcp/check-app-url.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
@@ -162,8 +162,9 @@ export async function beginMcpOAuth({
       .connect(transport, { signal })
       .then(() => listMcpTools(client, { signal }))
       .catch((error: unknown) => void (failure = error ?? 'refused'))
-    // Others show their tools to everybody, and run them for those alone who signed in.
-    if (tools && !store.getTokens(slug)) await signInUnasked(provider, url, signal)
+    // Others show their tools to everybody, and run them for those alone who signed in: that the list came says nothing of the sign-in.
+    const isLost = readConnection(slug)?.status === 'needs-sign-in'
+    if (tools && (isLost || !(await provider.tokens()))) await signInUnasked(provider, url, signal)
     if (tools && !page) {
       const isOurs = isNewest()
       if (isOurs) recordConnection(slug, { status: 'connected', connectedAt: now, manifestHash, toolCount: tools.length })

@@ -115,10 +115,16 @@ test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while i
 
 test.each([
   ['greets everybody', 2],
-  ['shows everybody its tools', 3],
-])('a server that %s can still be signed in to', async (_, takesUnasked) => {
+  ['shows everybody its tools', Infinity],
+])('a server that %s can still be signed in to, and again once that is lost or the app has moved', async (_, takesUnasked) => {
   await setUp(mcpAt((await startServer({ takesUnasked })).url))
-  expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'connected' })
+  const signIn = async () => receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
+  expect(await signIn()).toMatchObject({ outcome: 'connected' })
+  issuer.revoke()
+  recordConnection('mail', { status: 'needs-sign-in' })
+  expect(await signIn()).toMatchObject({ outcome: 'connected' })
+  await writeManifest('mail', mcpAt((await startServer({ takesUnasked })).url))
+  expect(await signIn()).toMatchObject({ outcome: 'connected' })
 })
 
 test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {

@@ -11,7 +11,7 @@ const useFileFacts = (hostPath: string | undefined) =>
 
 /**
  * Where a page reads a file of this computer, at the file's current version: the address changes with the file. In a tab behind another
- * it stays as it was, so that what nobody sees is not loaded.
+ * it stays as it was, so that what nobody sees is not loaded, and so it does once the file has gone: what was read may be all that is left.
  */
 export function useWatchedFileUrl(hostPath: string | undefined): string | undefined {
   const client = useQueryClient()
@@ -24,8 +24,9 @@ export function useWatchedFileUrl(hostPath: string | undefined): string | undefi
     now = getComputerFileUrl({ hostPath, version })
   }
   const [shown, setShown] = useState<string>()
-  if (isUp && shown !== now) setShown(now)
-  return isUp ? now : shown
+  const isKept = !isUp || (facts === null && shown?.split('?')[0] === now)
+  if (!isKept && shown !== now) setShown(now)
+  return isKept ? shown : now
 }
 
 /** Whether nothing is at the path: the file was moved or trashed since it was opened, or never was. */

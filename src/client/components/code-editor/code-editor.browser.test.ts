@@ -218,13 +218,16 @@ test('a tab tells how old the change is that was missed behind another, and foll
   await put('Stop,Cost\nLeuven,12', { saveable: true })
   await note.waitFor({ state: 'detached' })
 
-  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
-  await page.route('https://files.test/**', (route) => route.fulfill({ body, contentType: 'image/svg+xml' }))
+  const drawn = { body: '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>', contentType: 'image/svg+xml' }
+  await page.route('https://files.test/**', (route) => route.fulfill(drawn))
   await show({ filename: 'map.svg' })
+  await page.getByRole('img', { name: 'map.svg' }).waitFor()
   await page.waitForTimeout(300)
+  const loads: string[] = []
+  page.on('request', (request) => loads.push(request.url()))
   await put('gone', { modifiedAt: -1 })
   await page.waitForTimeout(300)
-  expect(await updated.count(), 'what has gone is as it was').toBe(0)
+  expect([loads, await updated.count()], 'what was read of a file that has gone stays as it was').toEqual([[], 0])
   await put('drawn anew')
   await updated.waitFor()
 })

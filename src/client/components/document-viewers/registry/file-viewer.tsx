@@ -99,11 +99,9 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
 function useMarkNewVersions(url: string | undefined, mark: MarkUpdated): void {
   const shown = useRef(url)
   useEffect(() => {
-    const hadVersion = shown.current?.includes('version=')
-    // The address of a file that has gone names no version: what was shown of it still is.
-    if (shown.current === url || (hadVersion && url?.includes('version=') === false)) return
-    // Nor does the first one of a file that no folder has listed yet.
-    const isNextVersion = hadVersion && url !== undefined
+    if (shown.current === url) return
+    // The first address of a file that no folder has listed yet names no version.
+    const isNextVersion = shown.current?.includes('version=') && url !== undefined
     shown.current = url
     if (isNextVersion) mark(writtenAt(url))
   }, [mark, url])

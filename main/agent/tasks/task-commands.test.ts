@@ -3,9 +3,10 @@ import { rename } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
@@ -22,6 +23,7 @@ import { stopAgents } from '../stop.ts'
 import { askWakes } from '../wakes/start-wakes.ts'
 import { WAKE_DEBOUNCE_MS } from './reports/chat-wake.ts'
 import { endTasksOf } from './start-tasks.ts'
+import { taskStatus } from './status/task-status.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
 
 let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
@@ -143,6 +145,17 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   expect(await openAsksOf(chatId, id)).toEqual([])
   expect((await chat.tasks())[0].stoppedBy).toBe('person')
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('a task that needs something from the person says so while its chat asks them, whatever its work came to', () => {
+  const { chatId, sessionId } = chat
+  const atRest = { kind: 'done' as const, line: 'I need more.', needs: ['the size of the room'], summary: 'Measured the tables' }
+  const statusWith = (...askers: SessionId[]) =>
+    taskStatus({ atRest, slices: [] }, { chatId, sessionId: StoreId.newSessionId() }, [
+      { askers: askers.map((asker) => ({ sessionId: asker })) } as DrawnAsk,
+    ])
+  expect(statusWith(sessionId)).toEqual({ kind: 'waiting', line: 'Paused for the size of the room' })
+  expect(statusWith()).toEqual({ kind: 'done', line: 'I need more.', summary: 'Measured the tables' })
 })
 
 test('the answer to a task’s card wakes the task, and the chat hears what came of it', async () => {

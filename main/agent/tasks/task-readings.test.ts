@@ -12,6 +12,7 @@ import { formatAge, formatSpan, parseListDate } from './list/times.ts'
 import { needsNamedIn, withoutNeedsFences } from './reports/last-words.ts'
 import { mergeTaskEvents } from './reports/merge-events.ts'
 import { trajectorySince } from './reports/task-event.ts'
+import { asClause } from './status/ending.ts'
 import { statusAtRest } from './status/task-status.ts'
 import { getUsageSummaryFromMessages } from './usage-summary.ts'
 
@@ -111,6 +112,15 @@ test.each([
   session.agent([...parts, ...(words ? [{ type: 'text' as const, text: words }] : [])], metadata)
   expect(statusAtRest(session.messages, undefined)).toEqual({ kind, line })
   expect(statusAtRest(session.messages, 'app').kind).toBe('failed')
+})
+
+test('a step stands within a sentence as it would there', () => {
+  expect(['Reading the report.', 'A look around…', 'I read the report', 'PDFs'].map(asClause)).toEqual([
+    'reading the report',
+    'a look around',
+    'I read the report',
+    'PDFs',
+  ])
 })
 
 test('what a report needs is told apart from it', () => {

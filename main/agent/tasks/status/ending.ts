@@ -40,7 +40,7 @@ export function endingIn(messages: readonly SessionMessage[]): Ending {
 /** "Reading the report." as it stands within a sentence: "reading the report". Names that begin in capitals stay. */
 export function asClause(step: string): string {
   const text = step.trim().replace(/[.…\s]+$/, '')
-  return /^\p{Lu}(?:\p{Ll}|\s)/u.test(text) ? text[0].toLowerCase() + text.slice(1) : text
+  return /^(?!I\s)\p{Lu}(?:\p{Ll}|\s)/u.test(text) ? text[0].toLowerCase() + text.slice(1) : text
 }
 
 export const appClosedLine = (step: string | undefined): string =>

@@ -32,7 +32,7 @@ export function taskStatus({ atRest, step }: TaskReading, of: OfSession, open: r
   if (card) return { kind: 'waiting', line: cardLine(card) }
   const { needs, ...standing } = atRest
   // The chat has asked the person for what the task needs.
-  if (needs && cardOf(sessionOfChat(of.chatId))) return { ...standing, kind: 'waiting', line: `Paused for ${needs[0]}` }
+  if (needs && cardOf(sessionOfChat(of.chatId))) return { kind: 'waiting', line: `Paused for ${needs[0]}` }
   return standing
 }
 

@@ -1,8 +1,9 @@
-import { gfm } from '@joplin/turndown-plugin-gfm'
+import { highlightedCodeBlock, strikethrough, taskListItems } from '@joplin/turndown-plugin-gfm'
 import TurndownService from 'turndown'
+import { tables } from './tables.ts'
 
 const service = new TurndownService({ bulletListMarker: '-', codeBlockStyle: 'fenced', emDelimiter: '*', headingStyle: 'atx', hr: '---' })
-service.use(gfm)
+service.use([highlightedCodeBlock, strikethrough, tables, taskListItems])
 // What a reader never sees, and pictures that came along as text.
 service.remove(['script', 'style', 'title', 'noscript', 'template', 'iframe', 'canvas', 'svg' as keyof HTMLElementTagNameMap])
 service.addRule('pictures in the page itself', {

@@ -1,3 +1,6 @@
 declare module '@joplin/turndown-plugin-gfm' {
-  export const gfm: import('turndown').Plugin
+  type Plugin = import('turndown').Plugin
+  export const highlightedCodeBlock: Plugin
+  export const strikethrough: Plugin
+  export const taskListItems: Plugin
 }

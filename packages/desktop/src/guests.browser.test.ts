@@ -326,6 +326,11 @@ test('text, keys and clicks reach the guest and leave the field in which the per
   await guest.pressKey('Shift+a')
   await guest.pressKey('Backspace')
   expect(await valueOf(guest, 'field.value')).toBe('hello "you" ü!')
+  // People pick the value of such a field.
+  await valueOf(guest, `date = document.body.appendChild(document.createElement('input')), date.type = 'date', date.focus()`)
+  await guest.type('2026-05-03')
+  await expect(guest.type('5/4/2026')).rejects.toThrow('type=date) takes its whole value at once, such as 2026-05-31')
+  expect(await valueOf(guest, 'date.value')).toBe('2026-05-03')
   expect(await ownField(window)).toEqual(['', 'own'])
   await loaded(guest, `${site.address}/buttons`)
   await guest.click({ x: 30, y: 20, count: 2 })

@@ -1,3 +1,4 @@
+import { fillPickedField } from '../../page/fill-picked-field.ts'
 import type { OwnKey } from '../../page/guest-news.ts'
 import type { Guest } from '../../types/guests.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
@@ -36,7 +37,7 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
   /** Presses and turns of the wheel that were sent and of which the page has not told yet. */
   let untold: { kind: 'press' | 'wheel'; until: number }[] = []
 
-  /** Answers whether a field took it. */
+  /** Answers whether a field took it. One that takes other values says so. */
   async function typeText(from: Session, text: string): Promise<boolean> {
     const { result } = await from.send('Runtime.evaluate', {
       expression: `(() => {
@@ -44,10 +45,12 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
         while (at.activeElement?.contentDocument) at = at.activeElement.contentDocument
         while (at.activeElement?.shadowRoot) at = at.activeElement.shadowRoot
         if (/^i?frame$/i.test(at.activeElement?.tagName ?? '')) return at.activeElement
-        return (at.ownerDocument ?? at).execCommand('insertText', false, ${JSON.stringify(text)})
+        const text = ${JSON.stringify(text)}
+        return (${String(fillPickedField)})(at.activeElement, text) || (at.ownerDocument ?? at).execCommand('insertText', false, text)
       })()`,
       userGesture: true,
     })
+    if (typeof result.value === 'string') throw new Error(result.value)
     if (!result.objectId) return result.value === true
     const { node } = await from.send('DOM.describeNode', { objectId: result.objectId })
     const frame = node.frameId && one.parts.get(node.frameId)

@@ -2,7 +2,14 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
-import { isConnected, readConnection, recordConnection, requireAppsConfig, type ConnectionOutcome } from '../connections/standing.ts'
+import {
+  isConnected,
+  MAX_REFUSAL_LENGTH,
+  readConnection,
+  recordConnection,
+  requireAppsConfig,
+  type ConnectionOutcome,
+} from '../connections/standing.ts'
 import { guidePlaceholdersLeft } from '../guides/guides.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
@@ -14,7 +21,6 @@ type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
 type Reached = { check: AppCheck; missing?: Missing; toolCount?: number }
 type TestedApp<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
 
-const ERROR_LENGTH = 300
 const ANSWER_LENGTH = 500
 const REACH_LIMIT_MS = 60_000
 /** A server on this computer may have to be installed first. */
@@ -57,7 +63,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
 }
 
 const isTimeout = (reason: unknown) => reason instanceof DOMException && reason.name === 'TimeoutError'
-const firstLine = (detail: string) => detail.split('\n', 1)[0].slice(0, ERROR_LENGTH)
+const firstLine = (detail: string) => detail.split('\n', 1)[0].slice(0, MAX_REFUSAL_LENGTH)
 
 const isType = <Type extends AppManifest['type']>(app: AppInfo, ...types: Type[]): app is TestedApp<Type> =>
   (types as string[]).includes(app.manifest.type)

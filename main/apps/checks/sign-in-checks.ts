@@ -3,7 +3,7 @@ import { logger } from '../../base/logger.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { lookupAppCredential, type AppToReach } from '../connections/credentials.ts'
 import { performAppRequest } from '../connections/perform-app-request.ts'
-import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
+import { isConnected, MAX_REFUSAL_LENGTH, readConnection, recordConnection } from '../connections/standing.ts'
 import type { McpFailure } from '../mcp/failures.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { listApps } from '../records/read-apps.ts'
@@ -56,13 +56,11 @@ export function noteSignInLost(slug: string): void {
   if (readConnection(slug)) recordConnection(slug, { status: 'needs-sign-in' })
 }
 
-const ERROR_LENGTH = 300
-
 /** The same for a key. One that the person replaced or took back during the call needs nothing either. */
 export function noteKeyRefused({ credential, manifest, slug }: AppInUse, error: string): void {
   const stored = lookupAppCredential(slug, manifest)
   if (readConnection(slug) && stored.kind === 'ok' && stored.value === credential)
-    recordConnection(slug, { status: 'needs-key', error: error.slice(0, ERROR_LENGTH) })
+    recordConnection(slug, { status: 'needs-key', error: error.slice(0, MAX_REFUSAL_LENGTH) })
 }
 
 /** Whether a server refused the sign-in itself, and not just this request. */

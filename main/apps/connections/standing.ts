@@ -12,6 +12,8 @@ export type ConnectionOutcome =
   | { status: 'declined' }
   | { status: 'failed'; error: string; ended?: AppConnection['ended'] }
   | { status: 'needs-approval' | 'needs-key' | 'needs-sign-in'; error?: string }
+/** So much is recorded of what a service said as it refused. */
+export const MAX_REFUSAL_LENGTH = 300
 /** Fields that it does not name stay as they were. */
 export type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConnection, 'status'>
 

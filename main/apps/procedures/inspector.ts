@@ -2,13 +2,11 @@ import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
-import { settleConnection } from '../connections/standing.ts'
+import { MAX_REFUSAL_LENGTH, settleConnection } from '../connections/standing.ts'
 import type { McpOperation } from '../mcp/client.ts'
 import { listMcpTools, type McpTool } from '../mcp/lists.ts'
 import type { AppErrors } from './errors.ts'
 import { requireApp } from './shown-origin.ts'
-
-const ERROR_LENGTH = 300
 
 type Asked = { errors: AppErrors; signal?: AbortSignal | undefined; slug: string }
 
@@ -19,7 +17,7 @@ export async function withInspectorClient<Value>({ errors, signal, slug }: Asked
   if (manifest.type !== 'mcp' && manifest.type !== 'mcp-local')
     throw errors.NOT_FOUND({ message: `${slug} is not an MCP app.`, cause: undefined })
   const refuse = async (status: 'needs-key' | 'needs-sign-in', message: string, cause: unknown) => {
-    await settleConnection(slug, { status, error: message.slice(0, ERROR_LENGTH) })
+    await settleConnection(slug, { status, error: message.slice(0, MAX_REFUSAL_LENGTH) })
     return errors.UNAUTHORIZED({ message, cause })
   }
   let credential: string | undefined

@@ -2,7 +2,7 @@ import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { AuthCallbackReceiver, LandingPage } from '../../platform/sign-in/callbacks.ts'
 import { redactorFor } from '../connections/redaction.ts'
-import { settleConnection } from '../connections/standing.ts'
+import { MAX_REFUSAL_LENGTH, settleConnection } from '../connections/standing.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
@@ -14,8 +14,6 @@ export type CallbackOutcome =
   | { outcome: 'failed'; slug: string; opensIn: SignInPlace; error: string }
   | { outcome: 'expired' }
 type Query = Partial<Record<'code' | 'error' | 'error_description' | 'iss' | 'state', string>>
-
-const ERROR_LENGTH = 300
 
 /** A browser came back from an app's sign-in page. Only with the state of a sign-in that waits does it change anything. */
 export async function receiveAppCallback({ code, error, error_description: description, iss, state }: Query): Promise<CallbackOutcome> {
@@ -34,7 +32,7 @@ export async function receiveAppCallback({ code, error, error_description: descr
   if (error || !code) {
     await closeFlow(flow)
     if (!error) return failed('The service sent the sign-in back without finishing it.')
-    const words = (description ? `${error}: ${description}` : error).slice(0, ERROR_LENGTH)
+    const words = (description ? `${error}: ${description}` : error).slice(0, MAX_REFUSAL_LENGTH)
     switch (whoSaidNo(error, description)) {
       case 'person':
         await settleConnection(slug, { status: 'declined' })

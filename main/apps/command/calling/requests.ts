@@ -4,6 +4,7 @@ import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
+import { MAX_REFUSAL_LENGTH } from '../../connections/standing.ts'
 import { noteKeyRefused, noteSignInLost, signInStillHolds } from '../../checks/sign-in-checks.ts'
 import { bodyText, responseText } from './body-text.ts'
 import { credentialFor, redactValue, taskNeedsChat } from './failures.ts'
@@ -13,7 +14,6 @@ import { requestLimit } from './server-guidance.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
 const REQUEST_LIMIT_MS = 5 * 60_000
-const SAID_LENGTH = 300
 const TEXT_TYPE = /^text\/|json|xml|javascript|urlencoded/i
 
 export const appRequest = defineCapability({
@@ -54,7 +54,7 @@ export const appRequest = defineCapability({
     // An API may also answer 401 for what just this account may not do.
     const mayBeLost = result.value.status === 401 && manifest.auth.kind !== 'none'
     if (mayBeLost && !(await signInStillHolds({ ...app, credential: key }, requestLimit(signal)))) {
-      const said = redact(result.value.bodyText).trim().slice(0, SAID_LENGTH)
+      const said = redact(result.value.bodyText).trim().slice(0, MAX_REFUSAL_LENGTH)
       if (signsInDirectly(manifest)) noteSignInLost(slug)
       else noteKeyRefused({ ...app, credential: key }, `The service answered 401${said ? `: ${said}` : '.'}`)
       throw (await taskNeedsChat(slug, role, { reason: 'unauthorized' })) ?? new CapabilityFailure(needsAnother(app, said))

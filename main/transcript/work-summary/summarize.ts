@@ -1,13 +1,12 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { unwrap, type Result } from '@tesselwick/shared/result.ts'
-import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { withoutInlineThinking } from '../../agent/after-turn/inline-thinking.ts'
+import { answeredLine } from '../../agent/after-turn/answered-line.ts'
 import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { clipLine } from '../chat-markdown/markdown-text.ts'
@@ -77,9 +76,7 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
 
 /** The line in a model's answer, or nothing when there is none. */
 export function summaryFrom(answer: string | undefined): string | undefined {
-  const line = stripMarkdown(withoutInlineThinking(answer ?? ''))
-    .split('\n')
-    .find((each) => /[\p{L}\p{N}]/u.test(each))
+  const line = answeredLine(answer ?? '')
   return line && clipLine(withoutOuterQuotes(line), LONGEST_SUMMARY)
 }
 

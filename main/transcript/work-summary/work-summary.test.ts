@@ -149,6 +149,7 @@ test.each([
   ['\n\n"Compared prices"\n\nMore', 'Compared prices'],
   ['Renamed the list to “Trip”', 'Renamed the list to “Trip”'],
   ['<think>\nThey want one line.\n</think>\n\nCompared prices', 'Compared prices'],
+  ['Here is the line:\n\nCompared prices', 'Compared prices'],
   ['<think>They want', undefined],
   ['```\n```', undefined],
   ['…', undefined],

@@ -2,7 +2,6 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
-import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -12,7 +11,7 @@ import { requestTelemetry } from '../../../base/request-telemetry.ts'
 import { providerOptionsForModel } from '../../../providers/clients/provider-options.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../../providers/proxy/headers.ts'
 import { modelClientOf } from '../../step/model-client.ts'
-import { withoutInlineThinking } from '../inline-thinking.ts'
+import { answeredLine } from '../answered-line.ts'
 import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import { cappedTitle } from './title-names.ts'
 import { cutAtWord, titleSourceText } from './title-source.ts'
@@ -93,10 +92,7 @@ function promptOf({ currentTitle, laterMessages = [], message, otherTitles, reje
 
 /** The name in a model's answer, if there is one. */
 export function titleFrom(answer: string): string | undefined {
-  const line = stripMarkdown(withoutInlineThinking(answer))
-    .split('\n')
-    .find((each) => /[\p{L}\p{N}]/u.test(each))
-  const named = line?.trim().replace(/^(?:title|name)\s*:\s*/i, '')
+  const named = answeredLine(answer)?.replace(/^(?:title|name|(?:sure[!,.]|here(?:['’]s| is)\b)[^:]*)\s*:\s*/i, '')
   return named && cappedTitle(withoutFullStop(withoutOuterQuotes(withoutFullStop(named))))
 }
 

@@ -207,6 +207,9 @@ test('what is sent along names a chat too, and answers are read for the name in 
     '"Rent in May."': 'Rent in May',
     'Review of “Dune”': 'Review of “Dune”',
     'Taxes in the U.S.': 'Taxes in the U.S.',
+    'Sure! Here is a name:\n\n**Rent dates**': 'Rent dates',
+    'Here’s a title: Rent dates': 'Rent dates',
+    'Title:\nRent: dates': 'Rent: dates',
   }
   expect(Object.keys(answers).map(titleFrom)).toEqual(Object.values(answers))
   const refusal = (responseBody: string) => new APICallError({ message: '', requestBodyValues: {}, responseBody, statusCode: 429, url: '' })

@@ -2,6 +2,7 @@ import { cpSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -17,6 +18,8 @@ import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { afterEach, expect, test, vi } from 'vitest'
+import { messages as messagesSpeech } from '../../../tests/provider/messages.ts'
+import { settle } from '../../../tests/provider/reply.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { PrepareMessages, Summary } from '../contracts.ts'
@@ -385,6 +388,26 @@ test.each([
   expect(error && describeMessageError(error).summary).toBe(summary)
   expect(summary ?? textForMessage(replies.at(-1)!)).toBe(summary ?? 'Here.')
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
+})
+
+test('a reply that its provider leaves off in the middle of a call is asked for again', async () => {
+  const provider = await startProvider()
+  const id = AIProviderConfigIdSchema.parse('tests')
+  const connection = { id, type: 'anthropic', apiKey: 'key', baseURL: provider.address, cacheIdentifier: 'tests' } as const
+  turns = await openTurns(provider, { connection, tools: watched().tools })
+  const said = { parts: ['I look.', call('look', 'behind every door')] }
+  const events = messagesSpeech.events(settle(said), 'model-large', {}).filter((event) => typeof event === 'string')
+  const body = events
+    .slice(
+      0,
+      events.findIndex((event) => event.includes('every')),
+    )
+    .join('')
+  provider.answer({ status: 200, body, headers: EVENTS }, 'Here.')
+  await turns.say('Look around')
+  await turns.rest()
+  expect(repliesOf(await turns.transcript())).toMatchObject([{ metadata: { error: { classification: 'transient' } } }, {}])
+  expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
 })
 
 test('a character that arrives in halves is one, and a half alone spoils no later request', async () => {

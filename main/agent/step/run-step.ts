@@ -135,6 +135,8 @@ function failureIn(signal: AbortSignal, writer: ReplyWriter, { error, finish, me
   if (finishReason === 'error' || rawFinishReason === 'error') {
     return failureOf(new NoOutputGeneratedError({ message: 'The provider ended the reply with an error' }))
   }
+  // Its connection was closed in good order, so that nothing failed on the way.
+  if (finishReason === 'interrupted') return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it was complete' }))
   // Some servers name no reason, or one of their own. One that says nothing either has lost the reply.
   if (writer.isEmpty && (finishReason === 'other' || rawFinishReason === undefined)) {
     return failureOf(new NoOutputGeneratedError({ message: 'The reply ended before it began' }))

@@ -23,7 +23,7 @@ import { saveVersions } from './version-records.ts'
 const capture = captureFor('file-versions')
 const folder = () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals, thisDevice())
 const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl`)
-/** The sessions whose notes are this process's own. */
+/** The sessions whose turns still run. */
 const noted = new Set<SessionId>()
 
 /** Notes what a turn kept of files, and anew once it is known how the turn leaves them. Never rejects. */
@@ -37,12 +37,17 @@ export async function noteOriginals({ chatId, sessionId }: OfSession, entries: r
   }
 }
 
-/** The turn's reply tells it now. */
-export async function forgetOriginals(sessionId: SessionId): Promise<void> {
-  if (noted.delete(sessionId)) await rm(noteOf(sessionId), { force: true })
+/** Has a turn's reply tell it at its end, in place of the note. Where that fails, the note is left as by a turn that was cut off. */
+export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
+  try {
+    await tell()
+    if (noted.has(sessionId)) await rm(noteOf(sessionId), { force: true })
+  } finally {
+    noted.delete(sessionId)
+  }
 }
 
-/** Tells what turns had kept that an earlier process left unfinished. Never rejects; what could not be told is tried again. */
+/** Tells what turns had kept that were cut off. Never rejects; what could not be told is tried again. */
 export async function tellCutOffTurns(): Promise<void> {
   // No turn has written over a file yet.
   const names = await readdir(folder()).catch(() => [])

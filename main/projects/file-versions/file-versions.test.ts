@@ -17,11 +17,12 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { ok } from '@tesselwick/shared/result.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import type { OfSession } from '../../agent/contracts.ts'
@@ -134,6 +135,20 @@ test('what a stopped turn changed can be taken back, also where the person wrote
   turns.stop()
   await turns.rest()
   expect((await turns.transcript()).at(-1)?.role).toBe('user')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
+test('what a full disk kept a turn from telling at its end can be taken back once there is room', async () => {
+  const save = ChatWrites.savePart
+  const refused = vi
+    .spyOn(ChatWrites, 'savePart')
+    .mockImplementation(async (part, chatId) =>
+      part.type === 'data-fileVersions' ? fail(new TypedError.Storage('No', { cause: new Error('ENOSPC') })) : save(part, chatId),
+    )
+  await turn('a.txt', 'a.txt')
+  refused.mockRestore()
   const [{ messageId }] = await undoableReplies(turns.chatId)
   await undoReplyFiles({ chatId: turns.chatId, messageId })
   expect(read('a.txt')).toBe('old a.txt')

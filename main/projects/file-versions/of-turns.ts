@@ -2,7 +2,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TurnHook } from '../../agent/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
-import { forgetOriginals, noteOriginals, tellCutOffTurn } from './cut-off-turns.ts'
+import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft } from './originals.ts'
 import { keepTurnFileVersions } from './turn-versions.ts'
 import { keptOf, versionRecords, type VersionRecord } from './version-records.ts'
@@ -20,10 +20,7 @@ export const fileVersionsOfTurns: TurnHook = {
     })
   },
   callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
-  async ends(turn) {
-    await keepTurnFileVersions(turn)
-    await forgetOriginals(turn.sessionId)
-  },
+  ends: (turn) => tellEndedTurn(turn.sessionId, () => keepTurnFileVersions(turn)),
 }
 
 /** For the shell and the file tools: what they are about to write over. */

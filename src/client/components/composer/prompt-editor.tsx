@@ -20,6 +20,7 @@ import {
 import { createPortal } from 'react-dom'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { api } from '../../lib/bridge-api.ts'
+import { late } from '../late.tsx'
 import { ComposerServicesContext } from './composer-services.ts'
 import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/link-bar.tsx'
 import { compositionPlugin } from './plugins/composition.ts'
@@ -34,9 +35,10 @@ import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from '.
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
 import { readingKeyOf, roomInWords, type ReadingKey } from './reading-keys.ts'
 import { applyMenuEntry } from './slash-menu/apply-menu-entry.ts'
-import { menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
-import { entryId, SlashMenuPanel } from './slash-menu/slash-menu.tsx'
+import { entryId, menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
 import { CLOSED, slashMenuKey, slashMenuPlugin, type SlashMenu, type SlashMenuMeta } from './slash-menu/slash-range.ts'
+
+const SlashMenuPanel = late(async () => (await import('./slash-menu/slash-menu.tsx')).SlashMenuPanel)
 
 export type PromptEditorHandle = {
   focus: () => void

@@ -1,6 +1,5 @@
-import { ArrowUp, FolderPlus, Paperclip, Plus, Sparkles, Square } from 'lucide-react'
+import { ArrowUp, FolderPlus, Paperclip, Plus, Square } from 'lucide-react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
-import { flushSync } from 'react-dom'
 import { useElement } from '../../hooks/use-element.ts'
 import { cn } from '../../lib/cn.ts'
 import { late } from '../late.tsx'
@@ -8,7 +7,7 @@ import { ReplyNoteButton } from '../transcript/composer-dock/reply-note-button.t
 import { ReplyNote } from '../transcript/composer-dock/reply-note.tsx'
 import type { Submit } from '../transcript/contexts.ts'
 import { buttonVariants } from '../ui/button.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
 import type { LooseFile } from './attachments/draft-folder.ts'
@@ -17,12 +16,13 @@ import { BarButton, pressProps } from './bar-button.tsx'
 import { createComposerBox, type ComposerBox, type ComposerSnapshot } from './composer-box.ts'
 import { ComposerServicesContext, type ComposerTake } from './composer-services.ts'
 import { useFileDropRegion } from './drop-region.tsx'
+import type { PlusMenuItemsProps } from './plus-menu-items.tsx'
 import { PromptEditor, type PromptEditorHandle } from './prompt-editor.tsx'
 import type { ReadingKey } from './reading-keys.ts'
 import { withDictated } from './prompt-document/dictation.ts'
-import type { ComposerAction, ComposerSkill, MenuSource } from './slash-menu/entries.ts'
-import { ActionItem, BackItem, SkillItem } from './slash-menu/rows.tsx'
+import type { ComposerAction, MenuSource } from './slash-menu/entries.ts'
 
+const PlusMenuItems = late(async () => (await import('./plus-menu-items.tsx')).PlusMenuItems)
 const AttachmentRow = late(async () => (await import('./attachments/attachment-row.tsx')).AttachmentRow)
 
 export type PromptInputHandle = Pick<PromptEditorHandle, 'appendDictated' | 'focus' | 'insertText' | 'moveCaretToEnd'> & {
@@ -262,27 +262,13 @@ export function PromptInput(props: PromptInputProps) {
   )
 }
 
-type PlusMenuProps = {
-  actions?: readonly ComposerAction[]
-  skills?: readonly ComposerSkill[]
-  onFiles: () => void
-  onSkill: (skill: ComposerSkill) => void
-  onClosed: () => void
-}
+type PlusMenuProps = PlusMenuItemsProps & { onClosed: () => void }
 
 /** What can be added to a message. With files alone to add there is no menu. */
-function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: PlusMenuProps) {
-  const [isListingSkills, setListingSkills] = useState(false)
-  const panel = useRef<HTMLDivElement>(null)
-  /** Turns to the skills or back from them. The keyboard goes to the first one, and back to where it came from. */
-  const turnTo = (isSkills: boolean) => {
-    flushSync(() => setListingSkills(isSkills))
-    const rows = Array.from(panel.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? [])
-    rows.at(isSkills ? 1 : -1)?.focus()
-  }
-  if (!actions.length && !skills.length) return <BarButton icon={<Plus />} label="Add files" onPress={onFiles} />
+function PlusMenu({ onClosed, ...items }: PlusMenuProps) {
+  if (!items.actions?.length && !items.skills?.length) return <BarButton icon={<Plus />} label="Add files" onPress={items.onFiles} />
   return (
-    <DropdownMenu onOpenChange={(isOpen) => isOpen && setListingSkills(false)}>
+    <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <button aria-label="Add" className={buttonVariants({ variant: 'ghost', size: 'icon' })} type="button">
           <Plus />
@@ -290,43 +276,13 @@ function PlusMenu({ actions = [], onClosed, onFiles, onSkill, skills = [] }: Plu
       </DropdownMenuTrigger>
       <DropdownMenuContent
         align="start"
-        className={isListingSkills ? 'w-100' : undefined}
         onCloseAutoFocus={(event) => {
           event.preventDefault()
           onClosed()
         }}
-        ref={panel}
         side="top"
       >
-        {isListingSkills ? (
-          <>
-            <BackItem label="Skills" onSelect={() => turnTo(false)} />
-            {skills.map((skill) => (
-              <SkillItem key={skill.id} onSelect={() => onSkill(skill)} skill={skill} />
-            ))}
-          </>
-        ) : (
-          <>
-            <DropdownMenuItem onSelect={onFiles}>
-              <Paperclip />
-              Add files…
-            </DropdownMenuItem>
-            {actions.map((action) => (
-              <ActionItem action={action} key={action.label} onSelect={action.onSelect} />
-            ))}
-            {skills.length > 0 && (
-              <DropdownMenuItem
-                onSelect={(event) => {
-                  event.preventDefault()
-                  turnTo(true)
-                }}
-              >
-                <Sparkles />
-                Skills…
-              </DropdownMenuItem>
-            )}
-          </>
-        )}
+        <PlusMenuItems {...items} />
       </DropdownMenuContent>
     </DropdownMenu>
   )

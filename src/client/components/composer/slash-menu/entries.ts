@@ -23,6 +23,9 @@ export type MenuEntry =
   | ({ kind: 'skill' } & SkillMatch)
   | { kind: 'app'; app: ComposerApp; ranges: Ranges }
 
+/** Names an entry of a menu for screen readers. */
+export const entryId = (menuId: string, index: number) => `${menuId}-${index}`
+
 export type MenuSource = {
   actions?: readonly ComposerAction[]
   commands?: readonly ComposerCommand[]

@@ -1,12 +1,11 @@
 import { useMemo } from 'react'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { CaretPanel, placeAt } from '../caret-panel.tsx'
-import type { MenuEntry } from './entries.ts'
+import { entryId, type MenuEntry } from './entries.ts'
 import { MenuEntryButton, MenuGroupHeader } from './rows.tsx'
 import { slashMenuKey, type SlashMenu, type SlashMenuMeta } from './slash-range.ts'
 
 const LABELS = { action: 'Do', command: 'Do', skill: 'Skills', app: 'Apps' } as const
-export const entryId = (menuId: string, index: number) => `${menuId}-${index}`
 
 type SlashMenuPanelProps = {
   id: string

@@ -403,6 +403,11 @@ test('its words stand under the reply’s, and it fits at 900 px and at 150 %', 
   const page = await open('Reply', { size: { width: 900, height: 600 } })
   const left = async (selector: string) => (await page.locator(selector).boundingBox())!.x
   expect(Math.abs((await left('[role=textbox]')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)
+  // Many files leave it in a low window.
+  await page.evaluate(() => document.documentElement.style.setProperty('--conversation-height', '300px'))
+  await give(page, { files: Array.from({ length: 30 }, (_, index) => ({ name: `Offer ${index}.pdf` })) })
+  await page.getByRole('button', { name: 'Remove Offer 29.pdf' }).waitFor()
+  expect((await page.locator('[data-slot=composer-attachments]').boundingBox())!.height).toBeLessThanOrEqual(60)
 
   const zoomed = await open('Zoomed', { size: { width: 900, height: 600 } })
   await zoomed.keyboard.type('/')

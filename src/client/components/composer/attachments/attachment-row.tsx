@@ -43,7 +43,7 @@ function AttachmentsScroller({ children }: { children: ReactNode }) {
       initial={{ height: 0, opacity: 0 }}
       transition={{ ...BLOCK_OPEN, duration: isStill ? 0 : 0.15 }}
     >
-      <div className="scroll-fade flex max-h-32 flex-wrap gap-1.5 overflow-y-auto px-0.5 pt-0.5 pb-2" data-slot="composer-attachments">
+      <div className="scroll-fade chip-rows flex flex-wrap gap-1.5 px-0.5 pt-0.5 pb-2" data-slot="composer-attachments">
         {children}
       </div>
     </motion.div>

@@ -22,13 +22,10 @@ export function ComposerAsks({ destination }: { destination: AskDestination }) {
   const asks = useComposerAsks(destination)
   if (!asks.length) return null
   return (
-    <div
-      aria-label="Comments that go with the message"
-      className="mb-2 flex flex-wrap items-center gap-1.5 px-1"
-      data-slot="marked-asks"
-      role="group"
-    >
-      <AskPills asks={asks} />
+    <div aria-label="Comments that go with the message" className="mb-2 flex items-end gap-1.5 px-1" data-slot="marked-asks" role="group">
+      <div className="scroll-fade chip-rows flex min-w-0 flex-wrap gap-1.5">
+        <AskPills asks={asks} />
+      </div>
       <MoveMenu askIds={asks.map(({ id }) => id)} destination={destination} />
     </div>
   )

@@ -76,6 +76,7 @@ const theme = EditorView.theme({
     color: 'var(--brand-foreground)',
     font: '500 11px/16px var(--font-sans)',
     textAlign: 'center',
+    whiteSpace: 'nowrap',
     zIndex: '1',
   },
   '.cm-ask-number > span[data-gone]': { backgroundColor: 'var(--muted-foreground)', color: 'var(--background)' },

@@ -124,6 +124,40 @@ test('what two windows write into one draft in the same moment is all kept', asy
   expect(drafts().map(([, words]) => words)).toEqual(['Hello, all', 'Hello, you'])
 })
 
+test('a file that another window attaches or takes out is shown here too, beside what only this box holds', async () => {
+  const { box, drafts, store } = openBox()
+  const file = (name: string) => ({ type: 'file' as const, id: name, name, path: `/a/${name}` })
+  const pasted = { type: 'file' as const, id: 'pasted', name: 'image.png', content: 'eA==' }
+  const names = () => box.follow(String(drafts()[0][0]))?.items.map(({ id }) => id)
+  for (const prompt of ['Compare', 'Compare these']) {
+    box.keep({ prompt, items: [file('one'), pasted] })
+    await vi.advanceTimersByTimeAsync(300)
+  }
+  const attach = (...attached: string[]) =>
+    store.set(applyDraftOpsAtom, [
+      {
+        type: 'update',
+        id: String(drafts()[0][0]),
+        set: { attached: attached.map((name) => ({ kind: 'file' as const, path: `/a/${name}` })) },
+      },
+    ])
+  void attach('one', 'two')
+  expect(names()).toEqual(['one', '/a/two', 'pasted'])
+  void attach('two')
+  expect(names()).toEqual(['/a/two', 'pasted'])
+})
+
+test('a file that was attached a moment before the send comes back with the draft', async () => {
+  const { box, look, store, type } = openBox()
+  type('Compare')
+  await vi.advanceTimersByTimeAsync(300)
+  look()
+  const content = { prompt: 'Compare', items: [{ type: 'file' as const, id: 'one', name: 'one', path: '/a/one' }] }
+  box.keep(content)
+  await box.draftToSend(content)
+  expect(store.get(draftsAtom)[0].attached).toEqual([{ kind: 'file', path: '/a/one' }])
+})
+
 test('words are written while a person writes on, and stay in the box when they cannot be', async () => {
   const { drafts, look, store, type } = openBox()
   for (let letters = 1; letters <= 30; letters++) {

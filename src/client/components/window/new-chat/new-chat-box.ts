@@ -4,6 +4,7 @@ import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { isSameItem, pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
 import { createDraftFolder, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
 import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
@@ -54,10 +55,17 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     return draft && isWrittenElsewhere(draft, agreed) ? undefined : draft
   }
 
+  /** The attachments of a draft, with what this window knows more of them, and those that lie nowhere but here. */
+  function itemsOf({ items }: DraftContent, { id }: Draft): AttachedItem[] {
+    const held = store.get(draftSnapshotsAtom)[id]?.items ?? []
+    const known = items.map((item) => held.find((each) => isSameItem(each, item)) ?? item)
+    return [...known, ...held.filter((item) => pathOf(item) === undefined)]
+  }
+
   function show(draft: Draft | undefined): ComposerSnapshot {
     bind(draft?.id ?? null)
-    const held = draft && store.get(draftSnapshotsAtom)[draft.id]
-    const shown = draft ? { ...shownOf(draft), ...(held && { items: held.items }) } : EMPTY
+    const content = draft && shownOf(draft)
+    const shown = content ? { ...content, items: itemsOf(content, draft) } : EMPTY
     agreed = shown
     inBox = shown
     return shown
@@ -193,7 +201,10 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       unsaved.take()
       agreed = content
       await folder.whenTidy()
-      if (!draftOf(bound())) await create(content)
+      const draft = draftOf(bound())
+      if (!draft) await create(content)
+      // Should the send fail, it comes back whole. That it could not be written is no reason to keep it from going.
+      else if (!isSame(shownOf(draft), content)) await update(draft, content).catch(captureException)
       const id = bound() ?? ''
       store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
       return id

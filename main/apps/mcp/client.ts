@@ -58,6 +58,9 @@ export async function withMcpClient<Value>(
   return !result.ok && result.error.reason === 'connect' && metClosedSocket(result.error.cause) ? run() : result
 }
 
+/** Servers take what they need not answer at once. Where one hangs, nothing else would end the wait. */
+const WORD_TAKEN_WITHIN_MS = 60_000
+
 /** The library waits on for an answer whose stream broke off, as where a server restarts or a proxy grows tired. */
 class HostedTransport extends StreamableHTTPClientTransport {
   override send(...[message, options]: Parameters<StreamableHTTPClientTransport['send']>): Promise<void> {
@@ -66,7 +69,8 @@ class HostedTransport extends StreamableHTTPClientTransport {
       // Nobody waits any more for what was answered before.
       if (asked !== undefined) this.onmessage?.({ jsonrpc: '2.0', id: asked, error: { code: INTERNAL_ERROR, message: BROKEN_OFF } })
     }
-    return super.send(message, { ...options, onRequestStreamEnd })
+    const requestSignal = asked === undefined ? AbortSignal.timeout(WORD_TAKEN_WITHIN_MS) : undefined
+    return super.send(message, { ...options, onRequestStreamEnd, ...(requestSignal && { requestSignal }) })
   }
 }
 const BROKEN_OFF = 'The server broke off its answer. What it was asked to do may be done all the same.'
@@ -79,7 +83,7 @@ export async function runWithTransport<Value>(
 ): Promise<Result<Value, McpFailure>> {
   const client = new Client({ name: 'Tesselwick', version: '1.0.0' }, { jsonSchemaValidator: createSchemaValidator() })
   try {
-    await client.connect(transport, { ...(signal && { signal }) })
+    await untilAborted(client.connect(transport, { ...(signal && { signal }) }), signal)
   } catch (error) {
     await transport.close().catch(() => {})
     return fail(connectionError(error, 'connect', furtherWords?.()))

@@ -147,6 +147,13 @@ test('what one tool fills in oddly costs neither the others nor the answer of on
   ])
 })
 
+test('a server that greets and then hangs holds up nobody who gives up', async () => {
+  let posts = 0
+  const { url } = await startMcpServer({ guard: ({ method }) => method === 'POST' && posts++ > 0 })
+  const result = await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => {}, AbortSignal.timeout(500))
+  expect([failureOf(result)?.[0], posts]).toEqual(['connect', 2])
+})
+
 test('a tool may be silent for long, and one whose answer breaks off is not waited for', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))

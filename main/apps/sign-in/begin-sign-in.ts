@@ -158,10 +158,8 @@ export async function beginMcpOAuth({
     const signal = AbortSignal.timeout(MCP_START_TIMEOUT_MS)
     let failure: unknown
     // Some servers greet everybody, and ask for the sign-in only when they are asked for something.
-    const tools = await client
-      .connect(transport, { signal })
-      .then(() => listMcpTools(client, { signal }))
-      .catch((error: unknown) => void (failure = error ?? 'refused'))
+    const asked = client.connect(transport, { signal }).then(() => listMcpTools(client, { signal }))
+    const tools = await untilAborted(asked, signal).catch((error: unknown) => void (failure = error ?? 'refused'))
     // Others show their tools to everybody, and run them for those alone who signed in: that the list came says nothing of the sign-in.
     const isLost = readConnection(slug)?.status === 'needs-sign-in'
     if (tools && (isLost || !(await provider.tokens()))) await signInUnasked(provider, url, signal)

@@ -141,7 +141,7 @@ test('what a stopped turn changed can be taken back, also where the person wrote
 })
 
 test('what a full disk kept a turn from telling at its end can be taken back once there is room', async () => {
-  const save = ChatWrites.savePart
+  const save = ChatWrites.savePart.bind(ChatWrites)
   const refused = vi
     .spyOn(ChatWrites, 'savePart')
     .mockImplementation(async (part, chatId) =>

@@ -11,6 +11,7 @@ import { internalURL, openAIFolder } from '../proxy/addresses.ts'
 import { getInternalKey } from '../server/internal-key.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
 import { createMessagesSDK } from './messages.ts'
+import { withReadableReplies } from './readable-replies.ts'
 import { withoutUsageWhereRefused } from './without-usage.ts'
 
 export type AdapterSettings = { apiKey: string; baseURL: string; fetch?: typeof fetch }
@@ -47,7 +48,7 @@ const compatible: ProviderInfo = {
   create: (settings, name) =>
     createOpenAICompatible({
       ...settings,
-      fetch: withoutUsageWhereRefused(settings.fetch),
+      fetch: withReadableReplies(withoutUsageWhereRefused(settings.fetch)),
       name,
       includeUsage: true,
       ...(USES_OWN_TEMPLATES.has(name) && { transformRequestBody: withUserMessagesJoined }),

@@ -5,6 +5,7 @@ import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-co
 import { streamText } from 'ai'
 import { expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
+import { getAISDKProviderInfo } from './adapters.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
@@ -130,6 +131,33 @@ test('a streamed reply is mended the same way wherever it is cut', async () => {
     const pieces = Array.from({ length: Math.ceil(bytes.length / size) }, (_, index) => bytes.slice(index * size, (index + 1) * size))
     expect(await new Response(streamOf(pieces).pipeThrough(repairTransform())).text()).toBe(expected)
   }
+})
+
+const reply = (part: object, finish_reason: string | null = null) => ({ choices: [{ index: 0, ...part, finish_reason }] })
+const events = (...list: object[]) => list.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('')
+const hello = events(reply({ delta: { content: 'Hello' } }))
+const lookWith = (given: unknown) => ({ tool_calls: [{ id: 'a', type: 'function', function: { name: 'look', arguments: given } }] })
+test.each([
+  ['that gives no reason for the end', `${hello}data: [DONE]\n\n`, 'Hello'],
+  ['without blank lines', `${hello}${events(reply({}, 'stop'))}data: [DONE]`.replaceAll('\n\n', '\n'), 'Hello'],
+  ['with events that hold nothing', events({}) + hello + events({ usage: {} }, reply({}, 'stop')), 'Hello'],
+  ['in one piece', JSON.stringify(reply({ message: { content: 'Hello' } }, 'stop'), null, 2), 'Hello'],
+  ['with a call in one piece', JSON.stringify(reply({ message: { content: null, ...lookWith('{"at":1}') } })), 'look {"at":1}'],
+  ['with arguments that are no text', events(reply({ delta: lookWith({ at: 1 }) }, 'tool_calls')), 'look {"at":1}'],
+  ['that breaks off in an event', `${hello}data: {"choices":[{"de`, 'Hello! Response stream ended without a finish reason.'],
+  ['that fails in a word', hello + events({ error: 'Out of memory' }), 'Hello! Out of memory'],
+  ['that fails without a field for it', events({ object: 'error', message: 'Too long', code: 400 }), '! Too long'],
+  ['that fails in a line of its own', 'error: {"code":500,"message":"No slot"}\n\n', '! No slot'],
+])('a reply %s is read from a server of the person’s own', async (_, body, expected) => {
+  const settings = { apiKey: 'k', baseURL: 'http://nas/v1', fetch: async () => new Response(body) }
+  const model = getAISDKProviderInfo('openai-compatible').create(settings, 'openai-compatible').languageModel('m')
+  let read = ''
+  for await (const part of streamText({ maxRetries: 0, model, onError: () => {}, prompt: 'Hi' }).stream) {
+    if (part.type === 'text-delta') read += part.text
+    if (part.type === 'tool-call') read += `${part.toolName} ${JSON.stringify(part.input)}`
+    if (part.type === 'error') read += `! ${(part.error as Error).message}`
+  }
+  expect(read).toBe(expected)
 })
 
 test.each([

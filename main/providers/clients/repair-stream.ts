@@ -1,3 +1,4 @@
+import { changeLines } from './change-lines.ts'
 import { isRecord } from './json-body.ts'
 
 /** What one response stream has told so far: the id of the call at each index, and how many we made up. */
@@ -7,26 +8,7 @@ const newRepairState = (): RepairState => ({ ids: new Map(), made: 0 })
 /** Mends a streamed reply of chat completions line by line: numbers where text belongs, and tool calls without an id. */
 export function repairTransform(): TransformStream<Uint8Array, Uint8Array> {
   const state = newRepairState()
-  const decoder = new TextDecoder()
-  const encoder = new TextEncoder()
-  /** The line under way, in pieces: a long one may come byte by byte. */
-  let line: string[] = []
-  const read = (text: string, controller: TransformStreamDefaultController<Uint8Array>) => {
-    const [rest, ...further] = text.split('\n')
-    line.push(rest)
-    for (const next of further) {
-      controller.enqueue(encoder.encode(`${repairLine(line.join(''), state)}\n`))
-      line = [next]
-    }
-  }
-  return new TransformStream({
-    transform: (chunk, controller) => read(decoder.decode(chunk, { stream: true }), controller),
-    flush(controller) {
-      read(decoder.decode(), controller)
-      const last = line.join('')
-      if (last) controller.enqueue(encoder.encode(repairLine(last, state)))
-    },
-  })
+  return changeLines((line) => repairLine(line, state))
 }
 
 const PREFIX = 'data:'

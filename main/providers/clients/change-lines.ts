@@ -1,0 +1,24 @@
+/** Changes a text line by line as it streams, wherever its pieces are cut. The last line has no line feed; `atEnd` follows it. */
+export function changeLines(change: (line: string) => string, atEnd: () => string = () => ''): TransformStream<Uint8Array, Uint8Array> {
+  const decoder = new TextDecoder()
+  const encoder = new TextEncoder()
+  /** The line under way, in pieces: a long one may come byte by byte. */
+  let line: string[] = []
+  const read = (text: string, controller: TransformStreamDefaultController<Uint8Array>) => {
+    const [rest, ...further] = text.split('\n')
+    line.push(rest)
+    for (const next of further) {
+      controller.enqueue(encoder.encode(`${change(line.join(''))}\n`))
+      line = [next]
+    }
+  }
+  return new TransformStream({
+    transform: (chunk, controller) => read(decoder.decode(chunk, { stream: true }), controller),
+    flush(controller) {
+      read(decoder.decode(), controller)
+      const last = line.join('')
+      const rest = (last && change(last)) + atEnd()
+      if (rest) controller.enqueue(encoder.encode(rest))
+    },
+  })
+}

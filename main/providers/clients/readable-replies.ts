@@ -1,0 +1,90 @@
+import { changeLines } from './change-lines.ts'
+import { isRecord } from './json-body.ts'
+
+/** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
+const UNNAMED_REASON = 'unnamed'
+
+/**
+ * Puts streamed replies of chat completions in the form that the client reads. Servers that people run themselves tell of failures, and
+ * of a reply's end, in ways of their own, and some send the reply in one piece.
+ */
+export function withReadableReplies(send: typeof fetch = fetch): typeof fetch {
+  return async (input, init) => {
+    const response = await send(input, init)
+    const isStreamed = typeof init?.body === 'string' && init.body.includes('"stream":true')
+    return isStreamed && response.ok && response.body ? new Response(response.body.pipeThrough(readableReply()), response) : response
+  }
+}
+
+function readableReply(): TransformStream<Uint8Array, Uint8Array> {
+  let isBegun = false
+  let saysWhyItEnds = false
+  /** The lines of a reply in one piece. */
+  const whole: string[] = []
+
+  const change = (line: string): string => {
+    if (whole.length || (!isBegun && line.trimStart().startsWith('{'))) {
+      whole.push(line)
+      return ''
+    }
+    isBegun ||= line.trim() !== ''
+    const [, name, data = ''] = /^(data|error):(.*)$/s.exec(line) ?? []
+    if (!name) return line
+    if (data.trim() === '[DONE]') {
+      const end = { choices: [{ index: 0, delta: {}, finish_reason: UNNAMED_REASON }] }
+      return saysWhyItEnds ? line : eventOf(end) + line
+    }
+    const value = readJson(data)
+    if (!isRecord(value)) return line
+    const event = readable(name === 'error' ? { error: value } : value)
+    saysWhyItEnds ||= 'error' in event || event.choices.some((choice) => isRecord(choice) && Boolean(choice.finish_reason))
+    return eventOf(event)
+  }
+  return changeLines(change, () => (whole.length ? eventOf(inOnePiece(readJson(whole.join('\n')))) : ''))
+}
+
+type Readable = { choices: unknown[] } | { error: object }
+
+/** With the blank line that completes it, which some servers leave out. */
+const eventOf = (event: Readable) => `data: ${JSON.stringify(event)}\n\n`
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    // What is no event stays as it is, and a reply that is none is missed by the client.
+    return undefined
+  }
+}
+
+function readable({ error, ...event }: Record<string, unknown>): Readable {
+  const { choices, message, object } = event
+  const isFailure = object === 'error' || (typeof message === 'string' && !choices)
+  const failure = error || (isFailure && event)
+  if (failure) return { error: isRecord(failure) && typeof failure.message === 'string' ? failure : { message: wordsOf(failure) } }
+  const list: unknown[] = Array.isArray(choices) ? choices : []
+  for (const choice of list) if (isRecord(choice) && isRecord(choice.delta)) writeOutArguments(choice.delta)
+  return { ...event, choices: list }
+}
+
+const wordsOf = (failure: unknown) => (typeof failure === 'string' ? failure : JSON.stringify(failure))
+
+/** The arguments of a call belong in it as text. */
+function writeOutArguments({ tool_calls: calls }: Record<string, unknown>) {
+  for (const call of Array.isArray(calls) ? (calls as unknown[]) : []) {
+    const called = isRecord(call) && call.function
+    if (isRecord(called) && isRecord(called.arguments)) called.arguments = JSON.stringify(called.arguments)
+  }
+}
+
+/** A whole reply as the one event of a stream. */
+function inOnePiece(reply: unknown): Readable {
+  if (!isRecord(reply)) return { choices: [] }
+  const choices = Array.isArray(reply.choices) ? reply.choices.filter(isRecord) : undefined
+  const streamed = choices?.map(({ finish_reason: reason, index, message }) => ({
+    index,
+    delta: message,
+    finish_reason: reason ?? UNNAMED_REASON,
+  }))
+  return readable({ ...reply, choices: streamed })
+}

@@ -16,6 +16,12 @@ test.each([
   expect({ status: read.status, text: await read.text() }).toEqual({ status, text: given })
 })
 
+test('a web page in place of a reply is a failure that says so', async () => {
+  const read = await withOwnStatus(answer('\n<html>Log in to the network</html>', 'text/html; charset=utf-8'))
+  expect(read.status).toBe(502)
+  expect(await read.json()).toMatchObject({ error: { message: expect.stringContaining('answered with a web page') } })
+})
+
 test('an answer that breaks off does so for its reader', async () => {
   const pieces = [new TextEncoder().encode('{"error":')]
   const body = new ReadableStream<Uint8Array>({
@@ -28,11 +34,11 @@ test('an answer that breaks off does so for its reader', async () => {
   await expect((await withOwnStatus(answer(body))).text()).rejects.toThrow('cut')
 })
 
-test('events under the name of JSON come as they are told', async () => {
+test.each(['application/json', 'text/html'])('events under the name of %s come as they are told', async (type) => {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
   const writer = writable.getWriter()
   void writer.write(new TextEncoder().encode('data: {}\n\n'))
-  const reader = (await withOwnStatus(answer(readable))).body!.getReader()
+  const reader = (await withOwnStatus(answer(readable, type))).body!.getReader()
   expect(new TextDecoder().decode((await reader.read()).value)).toBe('data: {}\n\n')
   await reader.cancel()
 })

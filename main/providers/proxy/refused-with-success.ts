@@ -7,18 +7,18 @@ const UNNAMED_STATUS = 500
 const REPLIES = ['candidates', 'choices', 'content', 'data', 'output']
 
 /**
- * The answer, under the status of a failure where it calls itself a success and holds an error in place of a reply: a client that reads
- * events would find none in it, and the reason would be lost.
+ * The answer, under the status of a failure where it calls itself a success and holds an error or a web page in place of a reply: a
+ * client that reads events would find none in it, and the reason would be lost.
  */
 export async function withOwnStatus(response: Response): Promise<Response> {
-  const isJSON = /^application\/json\b/i.test(response.headers.get('content-type') ?? '')
-  if (!response.ok || !response.body || !isJSON) return response
+  const isRead = /^(?:application\/json|text\/html)\b/i.test(response.headers.get('content-type') ?? '')
+  if (!response.ok || !response.body || !isRead) return response
   const reader = response.body.getReader()
   const held: Uint8Array[] = []
   let text = ''
   let isWhole = false
   const decoder = new TextDecoder()
-  // Some servers say JSON of a stream of events as well, which must not wait here.
+  // Some servers say either of a stream of events as well, which must not wait here.
   while (!isWhole && text.length <= MAX_REFUSAL_BYTES && /^\s*(?:\{|$)/.test(text)) {
     // A body that fails does so again for whoever reads on.
     const next = await reader.read().catch(() => undefined)
@@ -26,6 +26,11 @@ export async function withOwnStatus(response: Response): Promise<Response> {
     isWhole = next.done
     if (next.value) held.push(next.value)
     text += decoder.decode(next.value, { stream: !next.done })
+  }
+  if (/^\s*</.test(text)) {
+    // It may have failed by itself, and need not be read.
+    await reader.cancel().catch(() => {})
+    return refusalOfPage(response.url)
   }
   const body = new ReadableStream<Uint8Array>(
     {
@@ -40,6 +45,13 @@ export async function withOwnStatus(response: Response): Promise<Response> {
   )
   const { headers, statusText } = response
   return new Response(body, { headers, status: (isWhole && refusalStatusIn(text)) || response.status, statusText })
+}
+
+/** A network that wants a sign-in first answers so, and a server whose models lie at another path. */
+function refusalOfPage(url: string): Response {
+  const host = URL.parse(url)?.host || 'The provider'
+  const message = `${host} answered with a web page. Check the connection’s base URL, and whether your network asks you to sign in.`
+  return Response.json({ error: { message, type: 'gateway_error' }, type: 'error' }, { status: 502 })
 }
 
 function refusalStatusIn(text: string): number | undefined {

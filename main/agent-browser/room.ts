@@ -23,6 +23,7 @@ import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
 import { browserScriptCapability } from './command/from-a-script.ts'
 import { removePicturesOf } from './command/on-copies.ts'
+import { downloadNews, tellAlerts } from './follow-up/page-news.ts'
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
@@ -64,6 +65,7 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       endWithChat(({ sessions }) => removePicturesOf(sessions))
       takeNewWindows(chatTabs.takePopup)
       bindEach(({ entry, guest }) => {
+        tellAlerts(guest, (news) => chatTabs.tellDriverOf(entry.targetId, news))
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)
@@ -76,6 +78,9 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       const stops = [
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {
           chatTabs.closeTabsOfTurn({ chatId, sessionId }).catch(capture)
+        }),
+        publisher.subscribe('browser.download-ended', (end) => {
+          if (end.targetId !== undefined) chatTabs.tellDriverOf(end.targetId, downloadNews(end))
         }),
         publisher.subscribe('chat.archived', ({ id }) => {
           chatTabs.closeChatTabs(id, { trashed: false }).catch(capture)

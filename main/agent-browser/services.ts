@@ -63,6 +63,8 @@ export type PageNotes = {
   liveRegionsArgs: (settleMs: number) => string[]
   liveRegionText: (stdout: string, asked: { before?: EarlierReading; since: number }) => { said?: string; showing?: string }
   activeTab: (tabListJson: string) => { title?: string; url?: string }
+  /** What the session's pages did by themselves since it was told last. */
+  takePageNews: (of: OfSession) => string[]
   /** The lines with which a result ends; `screenshot` is a picture that the program saved. */
   endOf: (of: OfSession, done: { screenshot?: string }) => Promise<string> | string
 }

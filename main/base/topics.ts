@@ -41,7 +41,8 @@ type BrowserTopics = {
   'browser.set-guest-surface': { size: { width: number; height: number }; targetId: string }
   /** A tab's navigation turned into a download before any page came. */
   'browser.page-became-download': { targetId: string }
-  'browser.download-ended': DownloadEnd & { windowId: string | null }
+  /** One that began in a page names its tab. */
+  'browser.download-ended': DownloadEnd & { targetId?: string; windowId: string | null }
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
   'browser.open-in-new-tab': AskedTab

@@ -212,6 +212,9 @@ test('a page counts as opened once its own frame has loaded', async () => {
   await vi.waitFor(() => expect(sent).toHaveBeenCalledTimes(6))
   told('Page.javascriptDialogOpening', { message: 'Sure?' })
   expect((await asking).result).toEqual(answer)
+  answer = { loaderId: 'x', errorText: 'net::ERR_ABORTED', isDownload: true }
+  const { error } = await ask('Page.navigate', { url: 'https://site.test/bill.pdf' }, sessionId)
+  expect(error?.message).toContain('bill.pdf is a file to download, not a page.')
 })
 
 test('files outside the session’s folders stay closed, whoever leads a page there', async () => {

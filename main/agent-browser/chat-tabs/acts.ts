@@ -3,6 +3,8 @@ import type { Act, OfSession, OwedPopup, TabNews } from './contracts.ts'
 
 /** Tabs whose acts are held; the one that was acted in longest ago is forgotten first. */
 export const KEPT_ACT_TABS = 500
+/** What a page does again and again says nothing new. */
+const MAX_PAGE_NEWS = 5
 /** A session that comes to a tab for the first time hears of others who worked there this long ago at most. */
 export const FIRST_LOOK_MS = 5 * 60_000
 
@@ -19,6 +21,7 @@ export function createActs({ personInputAt }: ActsServices) {
   const actsByTab = new Map<string, Map<SessionId, Act>>()
   const owed = new Map<SessionId, Map<string, TabNews>>()
   const popupsOwed = new Map<SessionId, OwedPopup[]>()
+  const pageNewsOwed = new Map<SessionId, Set<string>>()
   const announcers = new Map<string, Set<() => void>>()
 
   const lastActOf = (targetId: string, sessionId: SessionId) => actsByTab.get(targetId)?.get(sessionId)?.at
@@ -81,6 +84,15 @@ export function createActs({ personInputAt }: ActsServices) {
       const popups = popupsOwed.get(sessionId) ?? []
       popupsOwed.delete(sessionId)
       return popups
+    },
+    notePageNews(sessionId: SessionId, news: string): void {
+      const all = pageNewsOwed.get(sessionId) ?? new Set()
+      if (all.size < MAX_PAGE_NEWS) pageNewsOwed.set(sessionId, all.add(news))
+    },
+    takePageNews(sessionId: SessionId): string[] {
+      const all = Array.from(pageNewsOwed.get(sessionId) ?? [])
+      pageNewsOwed.delete(sessionId)
+      return all
     },
     registerTabAnnouncer({ chatId, sessionId }: OfSession, announce: () => void): () => void {
       const key = `${chatId}/${sessionId}`

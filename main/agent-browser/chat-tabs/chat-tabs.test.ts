@@ -220,7 +220,10 @@ test('a tab is in use while the session that acted there last is in its turn', a
   expect(tabs.lastBrowserAgentActivity(popup.tabId)).toBeDefined()
   await announced
   expect((await tabs.getChatState(own.chatId)).openedTabs).toEqual([{ id: popup.tabId, openedIn: own.sessionId }])
+  for (const news of ['Saved', 'Saved', '2', '3', '4', '5', '6']) tabs.tellDriverOf('b', news)
   personInput.set('b', Date.now() + 1)
+  tabs.tellDriverOf('b', 'To the person')
+  expect([tabs.takePageNews(own.sessionId), tabs.takePageNews(own.sessionId)]).toEqual([['Saved', '2', '3', '4', '5'], []])
   expect(tabs.takePopup({ ...popup, isThere })).toBe(false)
   working = []
   personInput.clear()

@@ -65,10 +65,20 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     },
   })
 
+  /** The same, unless the person used the page since. */
+  function driverOf(targetId: string) {
+    const worker = workerIn(targetId)
+    return worker && (browser().personInputAt(targetId) ?? 0) <= worker.at ? worker : undefined
+  }
+  function tellDriverOf(targetId: string, news: string): void {
+    const driver = driverOf(targetId)
+    if (driver) acts.notePageNews(driver.sessionId, news)
+  }
+
   function takePopup({ from, isThere, tabId, url }: NewWindow): boolean {
-    const worker = workerIn(from)
-    if (!worker || (browser().personInputAt(from) ?? 0) > worker.at) return false
-    const { chatId, sessionId } = worker
+    const driver = driverOf(from)
+    if (!driver) return false
+    const { chatId, sessionId } = driver
     // The page that opened it loads it, and the visit is the agent's all the same.
     activity.noteBrowserAgentActivity(tabId)
     acts.noteOwedPopup(sessionId, { from, tabId, url })
@@ -93,6 +103,7 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     notePersonUsedTab: marks.notePersonUsedTab,
     tabHolders,
     takePopup,
+    tellDriverOf,
   }
 }
 

@@ -59,6 +59,10 @@ export type ChatTabs = {
   /** Whether an agent at work had a page open another one. It then counts as a tab that the agent opened, and the agent hears of it. */
   takePopup: (popup: NewWindow) => boolean
   takePopups(sessionId: SessionId): OwedPopup[]
+  /** Has the agent that drives the page hear what its program does not tell. */
+  tellDriverOf: (targetId: string, news: string) => void
+  /** What the session's pages did by themselves, one sentence each; told once. */
+  takePageNews(sessionId: SessionId): string[]
   /** Has an open connection of the session tell its program which tabs there are whenever it is asked to, until the answered function is called. */
   registerTabAnnouncer(of: OfSession, announce: () => void): () => void
   /** Before its next command, the session's program hears of the tabs that came or went. */

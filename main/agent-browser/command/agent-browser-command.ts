@@ -97,7 +97,8 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
     await leaveClosedTab(services, scope, (own) => runOnTabs(own, given.signal))
   const screenshot = subcommand === 'screenshot' ? savedPicture(stdout) : undefined
   if (notes && followUp) {
-    followUp.note({ args, before, exitCode, read: createPageReader(runOnTabs, notes), startedAt, ...(screenshot && { screenshot }) })
+    const read = createPageReader(runOnTabs, notes, () => notes.takePageNews(scope))
+    followUp.note({ args, before, exitCode, read, startedAt, ...(screenshot && { screenshot }) })
     if (exitCode !== 0) followUp.noteFailure(args, failureLine(stderr || stdout))
     else if (subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
   }

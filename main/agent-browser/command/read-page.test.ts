@@ -3,7 +3,7 @@ import type { ProgramResult } from '../services.ts'
 import { createPageReader } from './read-page.ts'
 
 /** A page whose program runs end as told, by their first word. */
-function pageThat(answers: Record<string, ProgramResult>) {
+function pageThat(answers: Record<string, ProgramResult>, news: string[] = []) {
   const runs: string[] = []
   const read = createPageReader(
     async ([word]) => {
@@ -15,6 +15,7 @@ function pageThat(answers: Record<string, ProgramResult>) {
       liveRegionsArgs: (settleMs) => ['eval', String(settleMs)],
       liveRegionText: (stdout) => (stdout ? { said: stdout } : {}),
     },
+    () => news.splice(0),
   )
   return { read, runs }
 }
@@ -26,8 +27,8 @@ test('a page is read after a change as far as it lets itself be read', async () 
   expect(await whole.read({ ...asked, snapshot: true })).toEqual({ said: 'eval output', snapshot: 'snapshot output', title: 'tab output' })
   expect(whole.runs.slice(0, 2)).toEqual(['wait', 'snapshot'])
 
-  const messages = pageThat({})
-  expect(await messages.read({ ...asked, snapshot: false })).toEqual({ said: 'eval output', snapshot: '' })
+  const messages = pageThat({}, ['An alert'])
+  expect(await messages.read({ ...asked, snapshot: false })).toEqual({ said: 'eval output\nAn alert', snapshot: '' })
   expect(messages.runs).toEqual(['eval'])
 
   expect(await pageThat({ eval: failed, tab: failed }).read({ ...asked, snapshot: true })).toEqual({ snapshot: 'snapshot output' })

@@ -6,12 +6,16 @@ const WAIT_ARGS = ['wait', '--load', 'domcontentloaded']
 /** Only what changed since the program's last look at the tab. */
 const SNAPSHOT_ARGS = ['snapshot', '-i', '--delta']
 
-/** Reads the page as an invocation left it: its controls, and what it said meanwhile. `run` gives outputs that the agent may read. */
+/**
+ * Reads the page as an invocation left it: its controls, and what it said meanwhile. `run` gives outputs that the agent may read, `takeNews`
+ * what the page did by itself.
+ */
 export function createPageReader(
   run: RunOnTabs,
   { activeTab, liveRegionsArgs, liveRegionText }: Pick<PageNotes, 'activeTab' | 'liveRegionsArgs' | 'liveRegionText'>,
+  takeNews: () => string[],
 ): ReadPage {
-  return async ({ messages, signal, snapshot }) => {
+  const read: ReadPage = async ({ messages, signal, snapshot }) => {
     const readMessages = async () => {
       if (!messages) return {}
       const { exitCode, stdout } = await run(liveRegionsArgs(messages.settleMs), signal)
@@ -23,5 +27,10 @@ export function createPageReader(
     if (seen.exitCode !== 0) return undefined
     const [tabs, said] = await Promise.all([run(TAB_LIST_ARGS, signal), readMessages()])
     return { ...said, ...(tabs.exitCode === 0 && activeTab(tabs.stdout)), snapshot: seen.stdout }
+  }
+  return async (asked) => {
+    const page = await read(asked)
+    const news = page ? takeNews() : []
+    return page && news.length ? { ...page, said: [...(page.said ? [page.said] : []), ...news].join('\n') } : page
   }
 }

@@ -11,7 +11,7 @@ import { cutScreenshotNote, pageOpenedTabsNote, tabNewsNote } from './result-not
 
 export type PageNotesServices = {
   browser: () => Pick<BrowserViewManager, 'sendCommand'>
-  tabs: Pick<ChatTabs, 'tabsActedInBy' | 'takePopups' | 'takeTabNews'>
+  tabs: Pick<ChatTabs, 'tabsActedInBy' | 'takePageNews' | 'takePopups' | 'takeTabNews'>
 }
 
 /** Longer than a page takes that is not stuck. */
@@ -34,13 +34,17 @@ export function createPageNotes({ browser, tabs }: PageNotesServices): PageNotes
     followUp: followUpOfCall,
     // Without it, the page's announcements are told as ones that may have been there.
     readBefore: async (args, of) => (readsLiveRegionsFirst(args) ? readRegions(of).catch(() => undefined) : undefined),
+    takePageNews: ({ sessionId }) => tabs.takePageNews(sessionId),
     async endOf(of, { screenshot }) {
       const opened = pageOpenedTabsNote(tabs, of)
       const [news, cut] = await Promise.all([
         tabNewsNote(tabs, of, Date.now()),
         screenshot === undefined ? '' : cutScreenshotNote(screenshot),
       ])
-      return `${news}${opened}${cut}`
+      return `${news}${tabs
+        .takePageNews(of.sessionId)
+        .map((line) => `${line}\n`)
+        .join('')}${opened}${cut}`
     },
   }
 }

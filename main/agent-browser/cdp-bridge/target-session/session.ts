@@ -148,6 +148,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     try {
       const sent = page.send(method, params, frame)
       let result = await (isOfPage ? withinTimeout(sent, NAVIGATE_ANSWER_MS, () => notAnswered(String(params['url']))) : sent)
+      if (isOfPage && (result as { isDownload?: boolean } | undefined)?.isDownload) throw gaveFile(String(params['url']))
       if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
         result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })
       checkGates(method, params, frame)
@@ -207,6 +208,9 @@ const notAnswered = (address: string) =>
   new CdpRefusal(
     `${address} has not answered within ${NAVIGATE_ANSWER_MS / 1000} seconds. It may still come: look again in a while. If the page before it hangs, close the tab and open another one.`,
   )
+
+const gaveFile = (address: string) =>
+  new CdpRefusal(`${address} is a file to download, not a page. It goes to the user's downloads, and the tab stays where it was.`)
 
 /** Frames of other sites come as sessions of their own and wait for nobody. Workers are not the agent's. */
 const frameAutoAttach = (isOn: boolean): CdpParams => ({

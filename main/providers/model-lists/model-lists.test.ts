@@ -97,9 +97,13 @@ test("Google's pages are joined until one repeats its token", async () => {
   expect((await listOf('google')).map(({ canonicalId }) => canonicalId)).toEqual(['first', 'second', 'third'])
 })
 
+const talker = { id: 'a/m', architecture: { input_modalities: ['text'], output_modalities: ['text'] }, supported_parameters: ['tools'] }
 test.each<[AIProviderType, object, string[]]>([
   ['ollama', { object: 'list', data: null }, []],
   ['openai-compatible', { data: [{ id: 'm', created: '2026-01-01' }] }, ['M']],
+  ['openai', { data: [{ id: 'gpt-6' }] }, ['GPT 6']],
+  ['anthropic', { object: 'list', data: [{ id: 'claude-sonnet-5', object: 'model' }] }, ['Claude Sonnet 5']],
+  ['openrouter', { data: [{ ...talker, pricing: { prompt: 0.1 }, reasoning: { supported_efforts: {} } }] }, ['M']],
   ['google', {}, []],
   ['google', { models: [{ name: 'models/gemini-4' }] }, ['Gemini 4']],
 ])('%s may leave out of its list what it has none of: %j', async (type, answer, names) => {

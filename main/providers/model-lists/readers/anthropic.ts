@@ -6,9 +6,10 @@ import { catalogEntry } from '../catalog-entry.ts'
 import { fetchAnthropicModels, readAnswer } from '../list-requests.ts'
 import type { ModelListReader } from '../list-readers.ts'
 
+/** Other servers that speak as Anthropic does list their models with their ids alone. */
 const ListSchema = z.object({
-  data: z.array(z.object({ id: z.string(), created_at: z.string(), display_name: z.string().optional() })),
-  has_more: z.boolean().optional(),
+  data: z.array(z.object({ id: z.string(), created_at: z.string().nullish(), display_name: z.string().nullish() })),
+  has_more: z.boolean().nullish(),
 })
 
 /** Of the dated builds of one model, the latest stands for it. */
@@ -22,7 +23,7 @@ export const fetchAndParseAnthropicModels: ModelListReader = async (config) => {
   for (const model of list.value.data) {
     const canonicalId = canonicalizeAnthropicModelId(model.id)
     const other = latest.get(canonicalId)
-    if (!other || Date.parse(model.created_at) > Date.parse(other.created_at)) latest.set(canonicalId, model)
+    if (!other || Date.parse(model.created_at ?? '') > Date.parse(other.created_at ?? '')) latest.set(canonicalId, model)
   }
   return ok(
     Array.from(latest, ([canonicalId, { id, created_at, display_name }]) =>

@@ -6,7 +6,8 @@ import { fetchOpenAIModels, readAnswer } from '../list-requests.ts'
 import type { ModelListReader } from '../list-readers.ts'
 
 const author = 'openai'
-const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number() })) })
+/** Gateways that stand in for OpenAI leave out a model's date. */
+const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) })) })
 
 export const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)

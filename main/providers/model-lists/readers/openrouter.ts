@@ -10,9 +10,10 @@ import type { ModelListReader } from '../list-readers.ts'
 
 // The lists of OpenRouter and of our own platform, which speaks its language and adds a record of its own.
 
+/** What only describes a model may take another form one day: it is left out then, and the models stay. */
 const EntrySchema = z.object({
   id: z.string(),
-  name: z.string().default(''),
+  name: z.string().catch(''),
   created: z.number().nullish(),
   context_length: z.number().nullish(),
   architecture: z.object({ input_modalities: z.array(z.string()).default([]), output_modalities: z.array(z.string()).default([]) }),
@@ -23,7 +24,8 @@ const EntrySchema = z.object({
       completion: z.string().optional(),
       overrides: z.array(z.object({ min_prompt_tokens: z.number().optional(), prompt: z.string().optional() })).optional(),
     })
-    .optional(),
+    .optional()
+    .catch(undefined),
   reasoning: z
     .object({
       default_effort: z.string().nullish(),
@@ -31,7 +33,8 @@ const EntrySchema = z.object({
       default_enabled: z.boolean().nullish(),
       mandatory: z.boolean().nullish(),
     })
-    .nullish(),
+    .nullish()
+    .catch(null),
   tesselwick: z
     .object({
       name: z.string(),

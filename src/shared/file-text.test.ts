@@ -58,6 +58,14 @@ test('what a file begins with is read without the character that it ends in the 
   expect(decodeFileText(new Uint8Array())).toEqual({ encoding: 'utf-8', saveable: true, text: '' })
 })
 
+test.each(['Ещё одна строка', '東京の天気', '오늘 날씨가', 'Été à Orléans, près du café'])(
+  '%s is read also where its first letter is cut',
+  (text) => {
+    const bytes = encodeFileText(text, 'utf-8').subarray(1)
+    expect(decodeFileText(bytes)).toMatchObject({ encoding: 'utf-8', saveable: false, text: expect.stringContaining(text.slice(1)) })
+  },
+)
+
 test('a byte sequence of any kind is read, and what counts as saveable is saved as it was', () => {
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below

@@ -39,7 +39,7 @@ export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
   if (unmarked) return { encoding: unmarked, saveable: false, text: decodeLoose(unmarked, bytes) }
   const text = decodeStrict(encoding, bytes, cut)
   if (text !== undefined) return { encoding, saveable: true, text }
-  const shown = encoding === 'utf-8' ? guessLegacyEncoding(bytes.subarray(0, GUESS_BYTES)) : encoding
+  const shown = encoding === 'utf-8' && !isMostlyUtf8(bytes) ? guessLegacyEncoding(bytes.subarray(0, GUESS_BYTES)) : encoding
   return { encoding: shown, saveable: false, text: decodeLoose(shown, bytes) }
 }
 
@@ -89,6 +89,19 @@ function decodeStrict(encoding: FileEncoding, bytes: Uint8Array, cut: boolean): 
 }
 
 const decodeLoose = (encoding: FileEncoding, bytes: Uint8Array): string => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+
+/** A log that begins in the middle of a letter, or holds a few bytes of something else, is read as what all the rest of it is. */
+function isMostlyUtf8(bytes: Uint8Array): boolean {
+  const text = decodeLoose('utf-8', bytes)
+  let whole = 0
+  let gaps = 0
+  for (let at = 0; at < text.length; at++) {
+    if (text[at] !== UNREADABLE) whole += Number(text.charCodeAt(at) > 127)
+    else if (text[at - 1] !== UNREADABLE) gaps++
+  }
+  return whole >= 4 * gaps
+}
+const UNREADABLE = '\uFFFD'
 
 type Guess = { encoding: FileEncoding; test: (code: number) => boolean; share: number; also?: (bytes: Uint8Array, text: string) => boolean }
 

@@ -169,6 +169,8 @@ export class SessionActor {
     this.#tellTags()
   }
 
+  readonly #report = (error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+
   async #run() {
     let unpin = () => {}
     try {
@@ -180,15 +182,15 @@ export class SessionActor {
       this.#held.push(...this.#queued.splice(0))
       this.#stop.abort('unknown' satisfies AbortReason)
       this.#error = error instanceof Error ? error : new Error(String(error))
-      capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+      this.#report(error)
       this.#leave()
-      if (this.#lastStep) await tellBrokenOff(this.#lastStep.message, this.chatId, error)
+      if (this.#lastStep) await tellBrokenOff(this.#lastStep.message, this.chatId, error).catch(this.#report)
     }
     this.#leave()
     try {
       await this.#finish()
     } catch (error) {
-      capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+      this.#report(error)
     }
     unpin()
     this.#end()
@@ -330,7 +332,7 @@ export class SessionActor {
       await Promise.race([finished, aborted])
       if (!signal.aborted) continue
       await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
-      finished.catch((error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId }))
+      finished.catch(this.#report)
       await Promise.race([Promise.allSettled(calls), abortedOrAfter(undefined, CALLS_GRACE_MS)])
     }
     if (signal.aborted) await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
@@ -406,8 +408,7 @@ export class SessionActor {
       this.#settle(this.#held.filter(({ saved }) => !saved)),
     ]
     // Whatever else follows the turn has to hear of its end all the same.
-    const report = (error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId })
-    await Promise.all(writes.map((write) => write.catch(report)))
+    await Promise.all(writes.map((write) => write.catch(this.#report)))
     if (!this.#input.stages.hooks?.length) return
     const history = await ChatReads.transcript({ ...this.#of, inherited: false, live: false })
     await this.#hooks('ends', {
@@ -423,7 +424,7 @@ export class SessionActor {
       try {
         await (hook[moment] as ((given: typeof turn) => unknown) | undefined)?.(turn)
       } catch (error) {
-        capture(error, { chatId: this.chatId, sessionId: this.sessionId })
+        this.#report(error)
       }
     }
   }

@@ -103,7 +103,7 @@ const tellFromMemory = (reply: SessionMessageRecord, chatId: ChatId) =>
 
 /** Tells on a turn's last reply why the turn could not go on from there, as where the disk had no room for what its calls returned. */
 export async function tellBrokenOff(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
-  const told = brokenOff(reply, new StepWriteError('The turn could not be written down', { cause }))
+  const told = brokenOff(reply, new StepWriteError('The turn could not go on', { cause }))
   const saved = await ChatWrites.saveMessage(told, chatId)
   if (!saved.ok) tellFromMemory(told, chatId)
 }

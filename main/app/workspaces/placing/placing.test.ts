@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, test, vi } from 'vitest'
@@ -102,8 +103,8 @@ test.runIf(process.platform !== 'win32')(
     execFileSync('mkfifo', [record])
     const patient = reachWorkspaceRecord(folder)
     expect(await reachWorkspaceRecord(folder, 20)).toEqual({ kind: 'lost', reason: 'slow' })
-    // One reader takes it all.
-    writeFileSync(record, '{}')
+    // One reader takes it all. It may only now come to open the pipe, which a writer waits for.
+    await writeFile(record, '{}')
     expect(await patient).toEqual({ kind: 'ready' })
   },
 )

@@ -1,5 +1,11 @@
-/** Changes a text line by line as it streams, wherever its pieces are cut. The last line has no line feed; `atEnd` follows it. */
-export function changeLines(change: (line: string) => string, atEnd: () => string = () => ''): TransformStream<Uint8Array, Uint8Array> {
+/**
+ * Changes a text line by line as it streams, wherever its pieces are cut. What stands after the last line feed is a line that may have
+ * been broken off; `atEnd` follows it.
+ */
+export function changeLines(
+  change: (line: string, isOpen: boolean) => string,
+  atEnd: () => string = () => '',
+): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
   /** The line under way, in pieces: a long one may come byte by byte. */
@@ -8,7 +14,7 @@ export function changeLines(change: (line: string) => string, atEnd: () => strin
     const [rest, ...further] = text.split('\n')
     line.push(rest)
     for (const next of further) {
-      controller.enqueue(encoder.encode(`${change(line.join(''))}\n`))
+      controller.enqueue(encoder.encode(`${change(line.join(''), false)}\n`))
       line = [next]
     }
   }
@@ -17,7 +23,7 @@ export function changeLines(change: (line: string) => string, atEnd: () => strin
     flush(controller) {
       read(decoder.decode(), controller)
       const last = line.join('')
-      const rest = (last && change(last)) + atEnd()
+      const rest = (last && change(last, true)) + atEnd()
       if (rest) controller.enqueue(encoder.encode(rest))
     },
   })

@@ -104,6 +104,15 @@ test('a reply from OpenRouter that is stopped leaves no failure behind that nobo
   expect(unhandled).toEqual([])
 })
 
+test('a reply of OpenRouter that ends in the middle of a call has failed, and calls nothing', async () => {
+  const call = { index: 0, id: 'a', type: 'function', function: { name: 'write', arguments: '{"text":"On' } }
+  const body = `data: ${JSON.stringify({ choices: [{ index: 0, delta: { tool_calls: [call] } }] })}\n\n`
+  const config = { id: AIProviderConfigIdSchema.parse('mine'), type: 'openrouter', apiKey: 'k', cacheIdentifier: 'mine' } as const
+  const model = createOpenRouterSDK(config, 'http://127.0.0.1:1', async () => new Response(body)).chat('m')
+  const reply = streamText({ maxRetries: 0, model, onError: () => {}, prompt: 'Hi' })
+  expect([await reply.finishReason, await reply.toolCalls]).toEqual(['error', []])
+})
+
 test('a streamed reply is mended the same way wherever it is cut', async () => {
   const chunk = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n`
   const call = (index: number, rest: object = {}) => ({ tool_calls: [{ index, ...rest }] })
@@ -144,7 +153,7 @@ test.each([
   ['in one piece', JSON.stringify(reply({ message: { content: 'Hello' } }, 'stop'), null, 2), 'Hello'],
   ['with a call in one piece', JSON.stringify(reply({ message: { content: null, ...lookWith('{"at":1}') } })), 'look {"at":1}'],
   ['with arguments that are no text', events(reply({ delta: lookWith({ at: 1 }) }, 'tool_calls')), 'look {"at":1}'],
-  ['that breaks off in an event', `${hello}data: {"choices":[{"de`, 'Hello! Response stream ended without a finish reason.'],
+  ['that breaks off in an event', `${hello}data: {"choices":[{"de`, 'Hello! The provider ended its reply before it was complete.'],
   ['that fails in a word', hello + events({ error: 'Out of memory' }), 'Hello! Out of memory'],
   ['that fails without a field for it', events({ object: 'error', message: 'Too long', code: 400 }), '! Too long'],
   ['that fails in a line of its own', 'error: {"code":500,"message":"No slot"}\n\n', '! No slot'],

@@ -5,6 +5,7 @@ import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
 import { adapterSettings } from './adapters.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import type { ClientMaker, ClientOptions } from './client-maker.ts'
+import { withReadableReplies } from './readable-replies.ts'
 
 /** How the app names itself to OpenRouter, which ranks apps by their use. */
 const APP = { name: 'Tesselwick', website: 'https://tesselwick.app' }
@@ -14,6 +15,7 @@ const userOf = ({ cacheIdentifier, type }: AIProviderConfig) => (type === 'openr
 
 export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL: string, send: typeof fetch = fetch): OpenRouterProvider {
   const { apiKey, baseURL } = adapterSettings(config, workspaceServerURL)
+  const sendReadable = withReadableReplies(send)
   return createOpenRouter({
     apiKey,
     baseURL,
@@ -21,7 +23,7 @@ export function createOpenRouterSDK(config: AIProviderConfig, workspaceServerURL
     appUrl: APP.website,
     compatibility: 'strict',
     extraBody: userOf(config),
-    fetch: async (input, init) => quietOnceStopped(await send(input, stabilizeCacheShape(init)), init?.signal),
+    fetch: async (input, init) => quietOnceStopped(await sendReadable(input, stabilizeCacheShape(init)), init?.signal),
   })
 }
 

@@ -1,8 +1,12 @@
+import { STREAM_ENDED_EARLY_CODE, STREAM_ENDED_EARLY_MESSAGE } from '../proxy/responses-stream.ts'
 import { changeLines } from './change-lines.ts'
 import { isRecord } from './json-body.ts'
 
 /** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
 const UNNAMED_REASON = 'unnamed'
+
+/** Not every client misses the end of a reply. */
+const ENDED_EARLY = { error: { code: STREAM_ENDED_EARLY_CODE, message: STREAM_ENDED_EARLY_MESSAGE } }
 
 /**
  * Puts streamed replies of chat completions in the form that the client reads. Servers that people run themselves tell of failures, and
@@ -22,7 +26,7 @@ function readableReply(): TransformStream<Uint8Array, Uint8Array> {
   /** The lines of a reply in one piece. */
   const whole: string[] = []
 
-  const change = (line: string): string => {
+  const change = (line: string, isOpen: boolean): string => {
     if (whole.length || (!isBegun && line.trimStart().startsWith('{'))) {
       whole.push(line)
       return ''
@@ -31,16 +35,20 @@ function readableReply(): TransformStream<Uint8Array, Uint8Array> {
     const [, name, data = ''] = /^(data|error):(.*)$/s.exec(line) ?? []
     if (!name) return line
     if (data.trim() === '[DONE]') {
-      const end = { choices: [{ index: 0, delta: {}, finish_reason: UNNAMED_REASON }] }
-      return saysWhyItEnds ? line : eventOf(end) + line
+      const end = saysWhyItEnds ? '' : eventOf({ choices: [{ index: 0, delta: {}, finish_reason: UNNAMED_REASON }] })
+      saysWhyItEnds = true
+      return end + line
     }
     const value = readJson(data)
-    if (!isRecord(value)) return line
+    if (!isRecord(value)) return isOpen ? '' : line
     const event = readable(name === 'error' ? { error: value } : value)
     saysWhyItEnds ||= 'error' in event || event.choices.some((choice) => isRecord(choice) && Boolean(choice.finish_reason))
     return eventOf(event)
   }
-  return changeLines(change, () => (whole.length ? eventOf(inOnePiece(readJson(whole.join('\n')))) : ''))
+  return changeLines(change, () => {
+    if (whole.length) return eventOf(inOnePiece(readJson(whole.join('\n'))))
+    return saysWhyItEnds ? '' : eventOf(ENDED_EARLY)
+  })
 }
 
 type Readable = { choices: unknown[] } | { error: object }

@@ -2,7 +2,7 @@ import { EventLog, parseServerSentEvents, type StreamSummary } from './event-log
 import { readText } from './read-text.ts'
 
 export const STREAM_ENDED_EARLY_CODE = 'stream_ended_early'
-const STREAM_ENDED_EARLY_MESSAGE = 'The provider ended its reply before it was complete.'
+export const STREAM_ENDED_EARLY_MESSAGE = 'The provider ended its reply before it was complete.'
 
 /** How much is kept back while a reply has no output yet. */
 const MAX_HELD_BYTES = 16 * 1024 * 1024

@@ -59,6 +59,38 @@ test('an undo touches only the very thing that its action left', async () => {
   await expect(undo()).rejects.toMatchObject({ message: '“New” has something in it now.' })
 })
 
+test('a copy on which the person has worked is in the trash by its name once the copying is undone', async () => {
+  const { actions, home, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'from/book/one.md', 'to/')
+  await actions.placeInto({ op: 'copy', folder: at('to'), paths: [at('from/book')] })
+  writeFileSync(at('to/book/one.md'), 'better')
+  await undo()
+  expect(readdirSync(at('to'))).toEqual([])
+  expect(readFileSync(path.join(home, '.local/share/Trash/files/book/one.md'), 'utf8')).toBe('better')
+})
+
+test('an action whose folder is gone holds up no undo of those before it', async () => {
+  const { actions, undo } = createTestActions()
+  const folder = temporaryFolder()
+  const at = fillFolder(folder, 'a.txt', 'from/b.txt', 'from/c.txt', 'to/', 'in/')
+  await actions.rename({ path: at('a.txt'), name: 'x.txt' })
+  await actions.trash({ path: at('from/c.txt') })
+  await actions.placeInto({ op: 'move', folder: at('to'), paths: [at('from/b.txt')] })
+  await actions.newFolder({ folder: at('in'), name: 'New' })
+  for (const name of ['from', 'in']) {
+    rmSync(at(name), { recursive: true })
+    writeFileSync(at(name), 'a file now')
+  }
+  const told = [
+    '“New” has been moved or replaced since it was made.',
+    'The folder “b.txt” was in is gone.',
+    'The folder “c.txt” was in is gone. It is still in the Trash.',
+  ]
+  for (const message of told) await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message })
+  expect(await undo()).toMatchObject({ kind: 'rename', path: at('a.txt') })
+  expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('from/b.txt')
+})
+
 test('one undo brings back all that went to the trash at once, and nothing that went before', async () => {
   const { actions, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'a', 'b', 'c')

@@ -1,10 +1,11 @@
-import { lstatSync, realpathSync } from 'node:fs'
+import { lstatSync, realpathSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
 import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { isRefusedByName } from '../view-rule.ts'
+import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 
 type KeepServices = Pick<FileActionServices, 'home' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
@@ -22,8 +23,7 @@ export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder
     isRefusedByName(at, rule) || isRefusedByName(path.join(realFolder(path.dirname(at)), path.basename(at)), rule)
 
   /** Only a folder can be known by more than where it lies. A link is only a link: the way to it is followed, and the link is not. */
-  const reachedAs = (at: string) =>
-    lstatSync(at, { throwIfNoEntry: false })?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at))
+  const reachedAs = (at: string) => (lookAt(at)?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at)))
 
   return {
     isOwnData,
@@ -54,11 +54,19 @@ export function refuseKeptInPlace(paths: readonly string[], services: KeepServic
 /** Throws for a folder into which something is being copied: the copy would lose its way, and half of it would stay there. */
 export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pick<FileActionServices, 'leftovers' | 'platform'>): void {
   const copies = leftovers.all().filter(({ kind }) => kind === 'staging')
-  const busy = paths.find((at) => copies.some((copy) => isAtOrIn(realParent(at), copy.path, platform) && isThere(copy.path)))
+  const busy = paths.find((at) => copies.some((copy) => isAtOrIn(realParent(at), copy.path, platform) && lookAt(copy.path)))
   if (busy) throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(busy)}”.`)
 }
 
-const isThere = (at: string) => lstatSync(at, { throwIfNoEntry: false }) !== undefined
+/** Nothing also where a file has taken the place of a folder on the way. */
+function lookAt(at: string): Stats | undefined {
+  try {
+    return lstatSync(at)
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
+}
 
 const realParent = (at: string) => path.join(realOf(path.dirname(at)), path.basename(at))
 

@@ -41,8 +41,13 @@ export async function probeNames(folder: string, probes: NameProbes = {}): Promi
   return { caseSensitive: told ?? (await isSensitive()), unicodeSensitive: platform !== 'darwin' }
 }
 
+const otherCaseOf = (letter: string) => (letter === letter.toLowerCase() ? letter.toUpperCase() : letter.toLowerCase())
+/** Only letters that come back as they were, on every disk: "ß" would become "SS", and Georgian has had capitals for a few years. */
 const flipped = (name: string) =>
-  name.replace(/\p{L}/gu, (letter) => (letter === letter.toLowerCase() ? letter.toUpperCase() : letter.toLowerCase()))
+  name.replace(/[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]/gu, (letter) => {
+    const other = otherCaseOf(letter)
+    return otherCaseOf(other) === letter ? other : letter
+  })
 const hasLetters = (name: string) => flipped(name) !== name
 const otherCase = (at: string) => path.join(path.dirname(at), flipped(path.basename(at)))
 

@@ -267,6 +267,10 @@ test('on a disk that ignores case, two names are one', async () => {
     for (const [folder, list] of [
       ['/disk/Work/1', []],
       ['/disk/1', ['2', 'b']],
+      // Some letters have no other case, or not the same one back.
+      ['/disk/Straße/1', []],
+      ['/disk/Kayıtlar', []],
+      ['/disk/სურათები', ['b']],
     ] as const)
       expect((await probeNames(folder, { identity: identityOn(folds), list: async () => [...list] })).caseSensitive).toBe(!folds)
   const none = { identity: identityOn(true), list: async () => ['2'] }

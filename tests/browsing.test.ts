@@ -207,6 +207,7 @@ test('a page that may hold what the person entered closes only once they agree, 
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Which form?')
   const question = window.getByRole('dialog', { name: 'Leave this page?' })
+  const others = await pagesIn(window)
   const keepsWords = async (words: string, close: () => Promise<void>) => {
     await clickInPage(window)
     await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
@@ -216,11 +217,11 @@ test('a page that may hold what the person entered closes only once they agree, 
     await question.getByRole('button', { name: 'Stay' }).click()
     await question.waitFor({ state: 'detached' })
     await window.getByRole('tab', { name: words, exact: true, selected: true }).waitFor()
-    expect(await pagesIn(window)).toBe(1)
+    expect(await pagesIn(window)).toBe(others + 1)
     await close()
     await question.getByRole('button', { name: 'Leave' }).click()
     await tab(window, words).waitFor({ state: 'detached' })
-    await expect.poll(() => pagesIn(window)).toBe(0)
+    await expect.poll(() => pagesIn(window)).toBe(others)
   }
   await window.getByRole('link', { name: 'the form' }).click()
   await tab(window, 'Page /form').waitFor()

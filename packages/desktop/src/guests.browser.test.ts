@@ -155,6 +155,19 @@ test('the app hears where the person acts in a page and what lies there, also in
   expect(later(inputs)).toHaveLength(count)
 })
 
+test('a click into a page that the browser gives to the window reaches the page all the same', async () => {
+  const { window, guest } = await openGuest(`${site.address}/acts`)
+  const [opens, inputs] = [heardBy(guest, 'opens'), heardBy(guest, 'input')]
+  await window.run(`(() => {
+    const guest = document.querySelector('[data-guest]')
+    const { left, top } = guest.getBoundingClientRect()
+    const place = { clientX: left + 10, clientY: top + 10 }
+    guest.dispatchEvent(new MouseEvent('auxclick', { ...place, button: 1, detail: 1 }))
+  })()`)
+  await vi.waitFor(() => expect(opens).toMatchObject([{ address: `${site.address}/next`, placement: 'background' }]))
+  expect(inputs).toMatchObject([{ kind: 'press', x: 10, y: 10, button: 'middle' }])
+})
+
 test('workers run in a page, also those that a worker begins', async () => {
   const { guest } = await openGuest(`${site.address}/field`)
   const worker = (source: string) => `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(source)}])))`

@@ -99,6 +99,16 @@ function listen(frame: ControlledFrame, id: string) {
   on('audiostatechanged', ({ audible }) => tell({ kind: 'sound', id, isAudible: audible }))
   on('consolemessage', ({ message: line }) => line.startsWith(CHORD_LINE) && tell({ kind: 'chord', id, line }))
   on('close', () => tell({ kind: 'closes', id }))
+  // While others of its site come up and keep it busy, the browser may give the window the clicks into the page.
+  const passOn = (event: MouseEvent) => {
+    const { altKey, button, clientX, clientY, ctrlKey, detail: count, metaKey, shiftKey } = event
+    const { left, top, width } = frame.getBoundingClientRect()
+    const scale = width / frame.offsetWidth
+    const modifiers = (altKey ? 1 : 0) | (ctrlKey ? 2 : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0)
+    tell({ kind: 'click', id, x: (clientX - left) / scale, y: (clientY - top) / scale, button, count, modifiers })
+  }
+  frame.addEventListener('click', passOn)
+  frame.addEventListener('auxclick', passOn)
   // The main process answers it. Left to the element, it is turned down at once.
   on('dialog', (event) => event.preventDefault())
   // The browser's own menu would come up; the page's frames tell what lies under the pointer.

@@ -14,6 +14,8 @@ export type ElementNews = { id: string } & (
   | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
   | { kind: 'sound'; isAudible?: boolean; isMuted?: boolean }
   | { kind: 'closes' }
+  /** The person clicked into the page, and the browser gave the click to the window. The place is the page's own. */
+  | { kind: 'click'; x: number; y: number; button: number; count: number; modifiers: number }
   /** A line of the page's console that may be a chord. */
   | { kind: 'chord'; line: string }
   | { kind: 'permission'; request: string; permission: string; address: string }

@@ -162,6 +162,11 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     hearElement(said) {
       page.hearElement(said)
       if (said.kind === 'closes') news.publish('closes', undefined)
+      if (said.kind === 'click') {
+        const { x, y, button, count: clickCount, modifiers } = said
+        for (const type of ['mousePressed', 'mouseReleased'] as const)
+          session.tell('Input.dispatchMouseEvent', { type, x, y, button: BUTTONS[button], clickCount, modifiers })
+      }
       if (said.kind !== 'opens') return
       const { request, address, isApart = false, placement, width, height } = said
       const kind = placement === 'new_background_tab' ? 'background' : placement === 'new_foreground_tab' ? 'foreground' : 'window'

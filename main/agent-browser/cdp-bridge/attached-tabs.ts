@@ -63,6 +63,8 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       return undefined
     }
     entry.session = session
+    // A tab that the program has opened by its address has a title by now, which the program doesn't ask for.
+    onPageChanged(entry)
     if (downloads) allowDownloads(session, downloads).catch(() => {})
     return session
   }

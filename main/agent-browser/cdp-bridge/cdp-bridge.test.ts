@@ -215,6 +215,14 @@ test('a page counts as opened once its own frame has loaded', async () => {
   answer = { loaderId: 'x', errorText: 'net::ERR_ABORTED', isDownload: true }
   const { error } = await ask('Page.navigate', { url: 'https://site.test/bill.pdf' }, sessionId)
   expect(error?.message).toContain('bill.pdf is a file to download, not a page.')
+  guest.onCommand((method) => {
+    if (method !== 'Page.navigate') return {}
+    told('Fetch.authRequired', { request: { url: 'https://site.test/ad.png' }, resourceType: 'Image' })
+    told('Fetch.authRequired', { request: { url: 'https://site.test/mine' }, resourceType: 'Document' })
+    return new Promise(() => {})
+  })
+  const { error: signIn } = await ask('Page.navigate', { url: 'https://site.test/mine' }, sessionId)
+  expect(signIn?.message).toMatch(/^https:\/\/site\.test\/mine asks for a name and a password.*tesselwick window wait tab_/)
 })
 
 test('files outside the session’s folders stay closed, whoever leads a page there', async () => {

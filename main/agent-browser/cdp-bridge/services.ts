@@ -40,4 +40,5 @@ export type BridgedTabs = Pick<
   | 'noteTabCommand'
   | 'registerTabAnnouncer'
   | 'requestWindowTab'
+  | 'tellDriverOf'
 >

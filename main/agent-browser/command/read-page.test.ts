@@ -33,4 +33,6 @@ test('a page is read after a change as far as it lets itself be read', async () 
 
   expect(await pageThat({ eval: failed, tab: failed }).read({ ...asked, snapshot: true })).toEqual({ snapshot: 'snapshot output' })
   expect(await pageThat({ snapshot: failed }).read({ ...asked, snapshot: true })).toBeUndefined()
+  const withNews = pageThat({ snapshot: failed }, ['An alert'])
+  expect(await withNews.read({ ...asked, snapshot: true })).toEqual({ said: 'An alert', snapshot: '' })
 })

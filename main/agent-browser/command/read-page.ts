@@ -30,7 +30,8 @@ export function createPageReader(
   }
   return async (asked) => {
     const page = await read(asked)
-    const news = page ? takeNews() : []
-    return page && news.length ? { ...page, said: [...(page.said ? [page.said] : []), ...news].join('\n') } : page
+    const news = takeNews()
+    // Such news may be why the page can't be read.
+    return news.length ? { snapshot: '', ...page, said: [...(page?.said ? [page.said] : []), ...news].join('\n') } : page
   }
 }

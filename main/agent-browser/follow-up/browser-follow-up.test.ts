@@ -54,6 +54,8 @@ test('what a page said is told also where its controls were looked at', async ()
   expect(await take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
   expect(asked).toMatchObject([{ snapshot: false }])
   expect(await afterCommands(['click @e1', 'snapshot -i']).take()).toBeUndefined()
+  // It may have no controls, or not let itself be read.
+  expect(await afterCommands(['click @e1'], page).take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
 })
 
 test('announcements of another document begin anew', async () => {

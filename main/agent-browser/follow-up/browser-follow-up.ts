@@ -97,10 +97,8 @@ export class BrowserFollowUp implements CallFollowUp {
       })
       if (!page) return undefined
       const { snapshot, ...told } = page
-      if (pending) {
-        const parsed = parseFollowUpSnapshot(snapshot, pending.after)
-        return parsed && { ...parsed, ...told }
-      }
+      const parsed = pending && parseFollowUpSnapshot(snapshot, pending.after)
+      if (parsed) return { ...parsed, ...told }
       const { said, showing } = told
       if (!said && !showing) return undefined
       return { after: changed.after, kind: 'messages', text: '', ...(said && { said }), ...(showing && { showing }) }

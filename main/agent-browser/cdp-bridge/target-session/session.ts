@@ -27,7 +27,7 @@ const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you ca
 
 export type TargetSessionInput = {
   browser: BridgedBrowser
-  tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity'>
+  tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'tellDriverOf'>
   targetId: string
   /** By which the client knows the tab. */
   sessionId: string
@@ -76,6 +76,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   /** Scripts that the agent has new pages begin with. */
   const scripts = new Set<string>()
   let hold: LoadHold | undefined
+  /** Ends the agent's wait for the page that it opens. */
+  let giveUpOpening: ((why: Error) => void) | undefined
   let hasEnded = false
   /** An agent brought up what the page asks now. */
   let hasOpenDialog = false
@@ -107,6 +109,11 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       hold?.cancel() // The page stands still until somebody answers.
     }
     if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
+    if (method === 'Fetch.authRequired' && (params as { resourceType?: string }).resourceType === 'Document') {
+      const asked = signInAsked(targetId, (params as { request: { url: string } }).request.url)
+      if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
+      else tabs.tellDriverOf(targetId, asked)
+    }
     // The app keeps the files in the browser's stead, and tells of them itself.
     if (method.startsWith(DOWNLOAD)) send({ method, params, sessionId })
   }
@@ -147,7 +154,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     hold = load ?? hold
     try {
       const sent = page.send(method, params, frame)
-      let result = await (isOfPage ? withinTimeout(sent, NAVIGATE_ANSWER_MS, () => notAnswered(String(params['url']))) : sent)
+      let result = await (isOfPage ? pageOpened(sent, String(params['url'])) : sent)
       if (isOfPage && (result as { isDownload?: boolean } | undefined)?.isDownload) throw gaveFile(String(params['url']))
       if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
         result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })
@@ -166,6 +173,15 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       return method === 'Page.getNavigationHistory' ? withoutClosedPages(result, files.hides) : result
     } finally {
       load?.cancel()
+    }
+  }
+  async function pageOpened(sent: Promise<unknown>, address: string) {
+    const { promise: givenUp, reject } = Promise.withResolvers<never>()
+    giveUpOpening = reject
+    try {
+      return await withinTimeout(Promise.race([sent, givenUp]), NAVIGATE_ANSWER_MS, () => notAnswered(address))
+    } finally {
+      if (giveUpOpening === reject) giveUpOpening = undefined
     }
   }
   function noteScripts(method: string, { identifier: removed }: CdpParams, result: unknown) {
@@ -208,6 +224,9 @@ const notAnswered = (address: string) =>
   new CdpRefusal(
     `${address} has not answered within ${NAVIGATE_ANSWER_MS / 1000} seconds. It may still come: look again in a while. If the page before it hangs, close the tab and open another one.`,
   )
+
+const signInAsked = (tab: string, address: string) =>
+  `${address} asks for a name and a password, which are the user's to give, and the tab stands still until they do. Run \`tesselwick window wait ${tab} --title "Sign in to …" --reason "…"\`, which shows them the question, or go on in another tab.`
 
 const gaveFile = (address: string) =>
   new CdpRefusal(`${address} is a file to download, not a page. It goes to the user's downloads, and the tab stays where it was.`)

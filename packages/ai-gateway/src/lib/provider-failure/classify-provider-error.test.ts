@@ -18,6 +18,13 @@ test.each<[string, unknown, string, string]>([
     'usage-limit',
     'structured',
   ],
+  [
+    'a spent allowance told as the reply begins',
+    refused(429, { type: 'response.failed', response: { error: { code: 'insufficient_quota' } } }),
+    'usage-limit',
+    'structured',
+  ],
+  ['a wrong key in a list of one', refused(400, [{ error: { details: [{ reason: 'API_KEY_INVALID' }] } }]), 'auth', 'structured'],
   ['a throttled key', refused(429, says('Rate limit reached for gpt-5.4')), 'rate-limit', 'status'],
   [
     'a free plan without the model',

@@ -24,7 +24,8 @@ export function structuredCodes(responseBody: string | undefined): string[] {
 }
 
 function codesOfBody(body: unknown): string[] {
-  const { code, error, type } = fieldsOf(body)
+  // Where a reply fails as it begins, the client hands on the event that said so, which holds its error deeper.
+  const { code, response, type, error = fieldsOf(response).error } = fieldsOf(body)
   const { details, innererror, metadata, ...own } = fieldsOf(error)
   return textsOf(
     own.code,
@@ -98,7 +99,8 @@ function linksOf(error: unknown): Fields[] {
 function readJson(text: string | undefined): unknown {
   if (!text) return undefined
   try {
-    return JSON.parse(text)
+    // Google answers clients of OpenAI's kind with a list of one.
+    return [JSON.parse(text) as unknown].flat()[0]
   } catch {
     // A proxy's page or a cut body: status and words still decide.
     return undefined

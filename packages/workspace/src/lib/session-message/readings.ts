@@ -21,12 +21,18 @@ export function lastAssistantTextIn(messages: readonly SessionMessage[]): string
   return isWhole ? textForMessage(last) || undefined : undefined
 }
 
+type ErrorInBody = { code?: unknown; message?: unknown }
+
 /** The error in the body that a refused request came back with; nothing where there is none, or only a proxy's page. */
-export function errorInBody({ kind, responseBody }: MessageError): { code?: unknown; message?: unknown } {
+export function errorInBody({ kind, responseBody }: MessageError): ErrorInBody {
   if (kind !== 'api-call' || !responseBody) return {}
   try {
-    const body = JSON.parse(responseBody) as { error?: unknown } | null
-    return typeof body?.error === 'object' && body.error !== null ? body.error : {}
+    type Body = { detail?: unknown; error?: unknown; response?: { error?: unknown } | null } | null
+    // Some providers answer with a list of one.
+    const [body] = [JSON.parse(responseBody) as Body].flat()
+    // An event that told of the failure holds it deeper, and some servers say no more than a sentence.
+    const error = body?.error ?? body?.response?.error ?? body?.detail
+    return typeof error === 'object' && error !== null ? error : { message: error }
   } catch {
     // No JSON, or one that was cut.
     return {}

@@ -44,7 +44,11 @@ test.each([
 const failed: MessageError = { kind: 'api-call', message: 'Bad request', url: 'https://api.example.org/v1' }
 test.each([
   ['{"error":{"message":"Your credit is used up."}}', 'Your credit is used up.'],
-  ['{"error":"no"}', 'Bad request'],
+  ['{"error":"The model crashed"}', 'The model crashed'],
+  ['{"detail":"Not with this plan"}', 'Not with this plan'],
+  ['{"detail":[{"msg":"Field required"}]}', 'Bad request'],
+  ['[{"error":{"message":"Too many tokens"}}]', 'Too many tokens'],
+  ['{"type":"response.failed","response":{"error":{"message":"Out of quota"}}}', 'Out of quota'],
   ['<html>', 'Bad request'],
   ['{"error":{"code":"provider_unreachable","message":"connect ECONNREFUSED"}}', undefined],
 ])('the provider’s words in %s', (responseBody, words) => {

@@ -22,6 +22,7 @@ import { newMessage } from '../messages/new-message.ts'
 import { stopAgents } from '../stop.ts'
 import { askWakes } from '../wakes/start-wakes.ts'
 import { WAKE_DEBOUNCE_MS } from './reports/chat-wake.ts'
+import { tellUntoldEnds } from './reports/untold-ends.ts'
 import { endTasksOf } from './start-tasks.ts'
 import { taskStatus } from './status/task-status.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
@@ -145,6 +146,16 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   expect(await openAsksOf(chatId, id)).toEqual([])
   expect((await chat.tasks())[0].stoppedBy).toBe('person')
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
+})
+
+test('a chat that never heard how a task ended hears of the card on which it waits', async () => {
+  const { chatId, provider, sessionId } = chat
+  provider.answer({ parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: '/srv' } }] })
+  await startTask('Read the folder')
+  chat.stopFollowing()
+  await atRest()
+  await tellUntoldEnds().begins?.({ chatId, sessionId })
+  expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining('folder: /srv, on the card')] })]])
 })
 
 test('a task that needs something from the person says so while its chat asks them, whatever its work came to', () => {

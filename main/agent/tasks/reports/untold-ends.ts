@@ -3,6 +3,7 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
 import type { TurnHook } from '../../contracts.ts'
 import { saveNote } from '../../wakes/notes.ts'
 import { listChildTasks, type Task } from '../child-tasks.ts'
@@ -30,7 +31,9 @@ export function tellUntoldEnds(): TurnHook {
         .flatMap(({ at, task }) => (at && at < launchedAt && (told.get(task.id) ?? NEVER) < at ? [{ at, task }] : []))
         .toSorted((one, other) => one.at.getTime() - other.at.getTime())
       if (!ended.length) return
-      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: StoreId.newMessageId(), open: [], refused: [] })))
+      // Some of them may have ended on a card that still waits.
+      const { asks: open } = await openAsksUntil(chatId)
+      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: StoreId.newMessageId(), open, refused: [] })))
       await saveNote(chatId, sessionId, { type: 'data-taskEvent', data: { events } })
     },
   }

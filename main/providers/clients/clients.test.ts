@@ -8,6 +8,7 @@ import { addLogTransport } from '../../base/logger.ts'
 import { getAISDKProviderInfo } from './adapters.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
+import { createMessagesSDK } from './messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
 import { createOpenRouterSDK } from './openrouter.ts'
 import { providerOptionsForModel } from './provider-options.ts'
@@ -102,6 +103,22 @@ test('a reply from OpenRouter that is stopped leaves no failure behind that nobo
   await setImmediate()
   process.off('unhandledRejection', note)
   expect(unhandled).toEqual([])
+})
+
+test('a reply in Anthropic’s way stands though it tells of something new, of no usage and not of its end', async () => {
+  const body = events(
+    { type: 'message_start', message: { role: 'assistant', content: [] } },
+    { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
+    { type: 'weather', is: 'fine' },
+    { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: 'Hello' } },
+    { type: 'content_block_stop', index: 0 },
+    { type: 'message_delta', delta: { stop_reason: 'end_turn' } },
+  )
+  const answer = async () => new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  const model = createMessagesSDK({ apiKey: 'k', baseURL: 'http://nas', fetch: answer }).languageModel('claude-sonnet-5')
+  const failures: unknown[] = []
+  const reply = streamText({ maxRetries: 0, model, onError: ({ error }) => void failures.push(error), prompt: 'Hi' })
+  expect([await reply.text, await reply.finishReason, failures]).toEqual(['Hello', 'stop', []])
 })
 
 test('a reply of OpenRouter that ends in the middle of a call has failed, and calls nothing', async () => {

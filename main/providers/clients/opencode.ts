@@ -7,6 +7,7 @@ import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
 import { adapterSettings } from './adapters.ts'
 import type { ClientMaker } from './client-maker.ts'
 import { createMessagesSDK } from './messages.ts'
+import { withReadableReplies } from './readable-replies.ts'
 
 export type OpenCodeEndpoint = 'chat' | 'google' | 'messages' | 'responses'
 
@@ -32,7 +33,7 @@ export function createOpenCodeLanguageModel(
   const messages = createMessagesSDK(settings)
   const google = createGoogle(settings)
   const openAI = createOpenAI(settings)
-  const compatible = createOpenAICompatible({ ...settings, name: config.type, includeUsage: true })
+  const compatible = createOpenAICompatible({ ...settings, fetch: withReadableReplies(fetch), name: config.type, includeUsage: true })
   const middleware = defaultSettingsMiddleware({ settings: { providerOptions: { openai: { store: false } } } })
   return (id) => {
     switch (openCodeEndpoint(config.type, id)) {

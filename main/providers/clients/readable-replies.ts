@@ -1,6 +1,6 @@
 import { STREAM_ENDED_EARLY_CODE, STREAM_ENDED_EARLY_MESSAGE } from '../proxy/responses-stream.ts'
 import { changeLines } from './change-lines.ts'
-import { isRecord } from './json-body.ts'
+import { isRecord, readJson } from './json-body.ts'
 
 /** Stands for the reason that a server leaves out at the end of a reply. The client takes any word that it does not know. */
 const UNNAMED_REASON = 'unnamed'
@@ -55,15 +55,6 @@ type Readable = { choices: unknown[] } | { error: object }
 
 /** With the blank line that completes it, which some servers leave out. */
 const eventOf = (event: Readable) => `data: ${JSON.stringify(event)}\n\n`
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    // What is no event stays as it is, and a reply that is none is missed by the client.
-    return undefined
-  }
-}
 
 function readable({ error, ...event }: Record<string, unknown>): Readable {
   const { choices, message, object } = event

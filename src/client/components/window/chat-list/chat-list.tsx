@@ -56,6 +56,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const open = useMemo(() => indexOf(entries, (entry) => isRowOf(entry, openChat)), [entries, openChat])
   const last = useMemo(() => indexOf(entries, ({ key }) => key === reachedKey), [entries, reachedKey])
   const reached = last ?? open ?? stepFrom(entries, -1, 1)
+  const [renaming, setRenaming] = useState<ChatId>()
+  const renamingAt = useMemo(() => indexOf(entries, (entry) => isRowOf(entry, renaming)), [entries, renaming])
   const mayFocus = useRef(false)
   const measured = useMeasured(entries)
 
@@ -73,8 +75,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     getScrollElement: () => scroller,
     overscan: 6,
     paddingEnd: 8,
-    // The keyboard is on one of these rows or may come back to it, wherever the list is scrolled to.
-    rangeExtractor: (range: Range) => withIndexes(defaultRangeExtractor(range), [reached, open]),
+    // The keyboard is on one of these rows or may come back to it, wherever the list is scrolled to. One has a name being typed.
+    rangeExtractor: (range: Range) => withIndexes(defaultRangeExtractor(range), [reached, open, renamingAt]),
   })
 
   useLayoutEffect(() => {
@@ -109,7 +111,6 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     reach(next)
   }
 
-  const [renaming, setRenaming] = useState<ChatId>()
   const menu = useRowMenu(entries)
   const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
   const gesturesFor = useGesturesFor()

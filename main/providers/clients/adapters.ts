@@ -11,6 +11,7 @@ import { internalURL, openAIFolder } from '../proxy/addresses.ts'
 import { getInternalKey } from '../server/internal-key.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
 import { createMessagesSDK } from './messages.ts'
+import { withMissedEnd } from './missed-end.ts'
 import { withReadableReplies } from './readable-replies.ts'
 import { withoutUsageWhereRefused } from './without-usage.ts'
 
@@ -69,7 +70,11 @@ const PROVIDER_TYPE_TO_AI_SDK_INFO: Partial<Record<AIProviderType, ProviderInfo>
   openai: openAI,
   openrouter: openRouter,
   tesselwick: openRouter,
-  vercel: { package: '@ai-sdk/gateway', envVars: named('AI_GATEWAY'), create: createGateway },
+  vercel: {
+    package: '@ai-sdk/gateway',
+    envVars: named('AI_GATEWAY'),
+    create: (settings) => createGateway({ ...settings, fetch: withMissedEnd(settings.fetch) }),
+  },
   'x-ai': xAI,
 }
 

@@ -2,12 +2,14 @@ import { setImmediate } from 'node:timers/promises'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createXai } from '@ai-sdk/xai'
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { streamText } from 'ai'
 import { expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
 import { getAISDKProviderInfo } from './adapters.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
 import { withUserMessagesJoined } from './joined-messages.ts'
+import { aiSDKForProviderConfig } from './client-maker.ts'
 import { createMessagesSDK } from './messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
 import { createOpenRouterSDK } from './openrouter.ts'
@@ -121,13 +123,24 @@ test('a reply in Anthropic’s way stands though it tells of something new, of n
   expect([await reply.text, await reply.finishReason, failures]).toEqual(['Hello', 'stop', []])
 })
 
-test('a reply of OpenRouter that ends in the middle of a call has failed, and calls nothing', async () => {
-  const call = { index: 0, id: 'a', type: 'function', function: { name: 'write', arguments: '{"text":"On' } }
-  const body = `data: ${JSON.stringify({ choices: [{ index: 0, delta: { tool_calls: [call] } }] })}\n\n`
-  const config = { id: AIProviderConfigIdSchema.parse('mine'), type: 'openrouter', apiKey: 'k', cacheIdentifier: 'mine' } as const
-  const model = createOpenRouterSDK(config, 'http://127.0.0.1:1', async () => new Response(body)).chat('m')
-  const reply = streamText({ maxRetries: 0, model, onError: () => {}, prompt: 'Hi' })
+const begun = { index: 0, id: 'a', type: 'function', function: { name: 'write', arguments: '{"text":"On' } }
+test.each([
+  ['openrouter', [{ choices: [{ index: 0, delta: { tool_calls: [begun] } }] }]],
+  [
+    'vercel',
+    [
+      { type: 'text-start', id: '1' },
+      { type: 'text-delta', id: '1', delta: 'On' },
+    ],
+  ],
+] as const)('a reply of %s that ends in the middle has failed, and calls nothing', async (type, told) => {
+  const answer = async () => new Response(`${events(...told)}data: {"ty`, { headers: { 'content-type': 'text/event-stream' } })
+  const config = { id: AIProviderConfigIdSchema.parse('mine'), type, apiKey: 'k', cacheIdentifier: 'mine' }
+  const model = aiSDKForProviderConfig(config, 'http://127.0.0.1:1', { fetch: answer })('a/m')
+  const failures: unknown[] = []
+  const reply = streamText({ maxRetries: 0, model, onError: ({ error }) => void failures.push(error), prompt: 'Hi' })
   expect([await reply.finishReason, await reply.toolCalls]).toEqual(['error', []])
+  expect(failures.map((failure) => classifyProviderError(failure).kind)).toEqual(['transient'])
 })
 
 test('a streamed reply is mended the same way wherever it is cut', async () => {

@@ -6,7 +6,7 @@ import { isRecord, readJson } from './json-body.ts'
 const UNNAMED_REASON = 'unnamed'
 
 /** Not every client misses the end of a reply. */
-const ENDED_EARLY = { error: { code: STREAM_ENDED_EARLY_CODE, message: STREAM_ENDED_EARLY_MESSAGE } }
+export const ENDED_EARLY = { error: { code: STREAM_ENDED_EARLY_CODE, message: STREAM_ENDED_EARLY_MESSAGE } }
 
 /**
  * Puts streamed replies of chat completions in the form that the client reads. Servers that people run themselves tell of failures, and

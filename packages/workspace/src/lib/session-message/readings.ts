@@ -21,7 +21,7 @@ export function lastAssistantTextIn(messages: readonly SessionMessage[]): string
   return isWhole ? textForMessage(last) || undefined : undefined
 }
 
-type ErrorInBody = { code?: unknown; message?: unknown }
+type ErrorInBody = { code?: unknown; message?: unknown; metadata?: unknown }
 
 /** The error in the body that a refused request came back with; nothing where there is none, or only a proxy's page. */
 export function errorInBody({ kind, responseBody }: MessageError): ErrorInBody {

@@ -6,6 +6,7 @@ import {
   isConnectionFailure,
   type ErrorDescription,
 } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { readableError } from '../../activity/requests/readable-error.ts'
 
 /** What is said of the person's own accounts, by provider type and class of failure. */
 const OF_ACCOUNTS: Partial<Record<string, ErrorDescription>> = {
@@ -64,7 +65,10 @@ export function describeFailure(
 /** What the provider said of a failed request, in its own words; nothing where the request did not reach it. */
 export function providerSentence(error: MessageError): string | undefined {
   if (isConnectionFailure(error)) return undefined
-  const said = errorInBody(error).message
+  const { message: said, metadata } = errorInBody(error)
+  // OpenRouter's own words say no more than that the provider behind it refused.
+  const { raw } = Object(metadata) as { raw?: unknown }
+  if (typeof raw === 'string' && /^\s*[^\s<]/.test(raw)) return readableError(raw).message
   return typeof said === 'string' ? said : error.message
 }
 

@@ -45,6 +45,12 @@ const failed: MessageError = { kind: 'api-call', message: 'Bad request', url: 'h
 test.each([
   ['{"error":{"message":"Your credit is used up."}}', 'Your credit is used up.'],
   ['{"error":"The model crashed"}', 'The model crashed'],
+  ['{"error":{"message":"Provider returned error","metadata":{"raw":"Busy, try again shortly"}}}', 'Busy, try again shortly'],
+  [
+    '{"error":{"message":"Provider returned error","metadata":{"raw":"{\\"error\\":{\\"message\\":\\"Too many tokens\\"}}"}}}',
+    'Too many tokens',
+  ],
+  ['{"error":{"message":"Provider returned error","metadata":{"raw":"<html>"}}}', 'Provider returned error'],
   ['{"detail":"Not with this plan"}', 'Not with this plan'],
   ['{"detail":[{"msg":"Field required"}]}', 'Bad request'],
   ['[{"error":{"message":"Too many tokens"}}]', 'Too many tokens'],

@@ -33,7 +33,6 @@ function answerTask(provider: Provider, words: string, ...answers: Parameters<Pr
     },
   )
 }
-const soon = { timeout: 15_000 }
 const endless = new Promise(() => {})
 
 test('a chat starts a task, goes on without it, and tells the person what came of it', async () => {
@@ -52,13 +51,13 @@ test('a chat starts a task, goes on without it, and tells the person what came o
     for await (const [task] of liveTasks(chatId, following.signal)) if (task) seen.push(task)
   })()
   await chat.say('Which one is cheapest?')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.']))
   const [task] = await chat.tasks()
   expect(task).toMatchObject({ handle: 't1', title: 'TASK prices' })
   await vi.waitFor(() => expect(chat.actor.sessionsOf(chatId).map(({ sessionId }) => sessionId)).toEqual([task.id]))
-  await vi.waitFor(() => expect(seen.at(-1)?.step).toBe('Working'), soon)
+  await vi.waitFor(() => expect(seen.at(-1)?.step).toBe('Working'))
   work.resolve()
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Take the blue one.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Take the blue one.']))
   const { id: sessionId } = task
   const summary = expect.stringContaining('The blue one') as string
   expect(await chat.told()).toEqual([[expect.objectContaining({ files: ['prices.md'], handle: 't1', sessionId, status: 'done', summary })]])
@@ -69,7 +68,7 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   expect((ofTask.body.messages as unknown[]).slice(0, sent.length)).toEqual(sent)
 
   // Never at rest before its work is done.
-  await vi.waitFor(() => expect(seen.at(-1)?.working).toBe(false), soon)
+  await vi.waitFor(() => expect(seen.at(-1)?.working).toBe(false))
   following.abort()
   await followed
   const lines = seen.map(({ status, working }) => `${working} ${status.kind}: ${status.line}`)
@@ -86,7 +85,7 @@ test('a chat is told that a report was cut off at the output limit, also when th
   answerTask(provider, 'long', ...Array.from({ length: MAX_OUTPUT_LIMIT_RUN }, () => half))
   provider.answer({ parts: [startingTasks('long')] }, 'I am on it.', 'Half of it is there.')
   await chat.say('Compare all of them')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Half of it is there.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['I am on it.', 'Half of it is there.']))
   vi.useRealTimers()
   const told = provider.requests.at(-1)!.text
   expect(told).toContain('ended before it was through.\\n  Its report: The first half\\n  How it ended: Cut off at the output limit')
@@ -102,22 +101,22 @@ test('eight tasks at once are told of once each, in the order in which they ende
   provider.answerWhen(({ text }) => text.includes('News of '), 'So it is.')
   provider.answer({ parts: [startingTasks(...names)] }, 'Begun.', { parts: [shell('tesselwick task stop t8')] }, 'Stopped.')
   await chat.say('Do all of it')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.']))
   await chat.say('Not the eighth')
-  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.', 'Stopped.']), soon)
+  await vi.waitFor(async () => expect(await chat.said()).toEqual(['Begun.', 'Stopped.']))
   const tasks = new Map((await chat.tasks()).map((task) => [task.title.replace('TASK ', ''), task]))
   const isOver = (name: string) => !actor.sessionsOf(chatId).some(({ sessionId }) => sessionId === tasks.get(name)?.id)
 
   for (const name of ['three', 'one', 'two']) {
     work.get(name)!.resolve()
-    await vi.waitFor(() => expect(isOver(name)).toBe(true), soon)
+    await vi.waitFor(() => expect(isOver(name)).toBe(true))
   }
   await stopAgents({ id: chatId, sessionId: tasks.get('seven')!.id }, actor)
   for (const name of ['six', 'five', 'four']) {
     work.get(name)!.resolve()
-    await vi.waitFor(() => expect(isOver(name)).toBe(true), soon)
+    await vi.waitFor(() => expect(isOver(name)).toBe(true))
   }
-  await vi.waitFor(async () => expect((await chat.told()).flat()).toHaveLength(7), soon)
+  await vi.waitFor(async () => expect((await chat.told()).flat()).toHaveLength(7))
   await chat.rest()
   const told = (await chat.told()).flat()
   expect(told.filter(({ stoppedBy }) => !stoppedBy).map(({ summary }) => summary)).toEqual(
@@ -137,10 +136,10 @@ test('a stop of the chat while it hands out work leaves no task at work', async 
   provider.answerWhen(({ text }) => text.includes(OF_TASK), { parts: [endless] })
   provider.answer({ parts: [startingTasks('one', 'two', 'three')] })
   await chat.say('Do all of it')
-  const second = await vi.waitFor(async () => (await chat.tasks()).find(({ handle }) => handle === 't2')!.id, { ...soon, interval: 1 })
+  const second = await vi.waitFor(async () => (await chat.tasks()).find(({ handle }) => handle === 't2')!.id, { interval: 1 })
   await stopAgents({ id: chatId }, actor)
-  await vi.waitFor(async () => expect(await messagesOf({ chatId, id: second })).not.toEqual([]), soon)
-  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]), soon)
+  await vi.waitFor(async () => expect(await messagesOf({ chatId, id: second })).not.toEqual([]))
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]))
   expect(await chat.tasks()).toHaveLength(2)
 })
 
@@ -153,11 +152,11 @@ test('a task that finished just before the person stopped its chat begins no tur
   provider.answer({ parts: [startingTasks('one')] }, 'Begun.', 'It is done.')
   await chat.say('Do it')
   await asked.promise
-  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]), soon)
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toEqual([]))
   await stopAgents({ id: chatId }, actor)
   answered.resolve()
-  await vi.waitFor(async () => expect((await chat.told()).flat()).toMatchObject([{ summary: 'Did it.' }]), soon)
-  await vi.waitFor(() => expect(hasWakeOnItsWay(chatId)).toBe(false), soon)
+  await vi.waitFor(async () => expect((await chat.told()).flat()).toMatchObject([{ summary: 'Did it.' }]))
+  await vi.waitFor(() => expect(hasWakeOnItsWay(chatId)).toBe(false))
   await chat.rest()
   expect(await chat.said()).toEqual(['Begun.'])
 })
@@ -177,7 +176,7 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
     expect(actor.sessionsOf(chatId)).toHaveLength(3)
     const begun = await Promise.all((await chat.tasks()).map(async (task) => turnStartIn(await messagesOf(task))))
     expect(begun.filter(Boolean)).toHaveLength(3)
-  }, soon)
+  })
 
   // Had they worked for long, the chat would have been asked to look after them, once in a while.
   const overdue = new Set<string>()
@@ -193,7 +192,7 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
   ).toEqual([`t2 21 ${call}`, `t2 42 ${call}`, 't3 21 undefined', 't3 42 undefined'])
 
   work.resolve()
-  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toHaveLength(2), soon)
+  await vi.waitFor(() => expect(actor.sessionsOf(chatId)).toHaveLength(2))
   const before = provider.requests.length
   chat.stopFollowing()
   await interruptTasksForQuit(actor)

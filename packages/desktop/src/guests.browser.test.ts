@@ -43,7 +43,7 @@ beforeAll(async () => {
         const toil = () => void setTimeout(() => { for (const end = Date.now() + 2800; Date.now() < end;); done += 1 })
       </script>`)
     else if (url === '/film') response.setHeader('content-disposition', 'attachment; filename="film.mp4"').end('film')
-    else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => alert('Sure?'), 300)</script>`)
+    else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => { for (;;) alert('Sure?') }, 300)</script>`)
     else if (url === '/worker.js')
       response
         .setHeader('content-type', 'text/javascript')
@@ -439,7 +439,7 @@ test('the app hears where a guest goes, what fails and when it is gone', async (
   ])
 })
 
-test('a page that hangs, or asks something, makes way for the next one of its site', async () => {
+test('a page that hangs, or asks again and again, makes way for the next one of its site', async () => {
   const { guest } = await openGuest(`${site.address}/hangs`)
   await wait(500)
   await guest.load(`${site.address}/asks`)

@@ -8,6 +8,8 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** A load that was given up for the next one, by the person or by the page is no failure. */
 const ABORTED = -3
+/** A page that has not been left by then stays. */
+const SILENCED_FOR_MS = 10_000
 /** An empty page takes no longer, unless it is gone. */
 const STAND_IN_LOADS_MS = 3000
 /** The page tells the end of its load before it answers this. */
@@ -27,6 +29,8 @@ export function trackGuest(one: HeldGuest) {
   const awaited = new Map<string, () => void>()
   let settled = ''
   let isGone = false
+  /** The page is being left, and asks nobody any more. */
+  let isSilenced = false
   let hasStandIn = false
   /** Whether the list of visited pages still begins with the page that the guest began with. */
   let isFresh = true
@@ -131,7 +135,9 @@ export function trackGuest(one: HeldGuest) {
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
   // In a guest, the browser itself answers what a page asks before it is left.
   session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) => {
-    if (kind !== 'beforeunload') change({ dialog: { kind, message, text: defaultPrompt ?? '' } })
+    if (kind === 'beforeunload') return
+    if (isSilenced) session.tell('Page.handleJavaScriptDialog', { accept: false })
+    else change({ dialog: { kind, message, text: defaultPrompt ?? '' } })
   })
   session.on('Page.javascriptDialogClosed', () => {
     if (state.dialog?.kind !== 'beforeunload') change({ dialog: undefined })
@@ -142,6 +148,19 @@ export function trackGuest(one: HeldGuest) {
     /** Settles once the load's document is there, or nothing comes of it. */
     arrival: (loader: string) => new Promise<void>((resolve) => (isGone || settled === loader ? resolve() : awaited.set(loader, resolve))),
     change,
+    /** Answers all that the page asks until it has been left, or nothing came of that. */
+    silence() {
+      if (isSilenced) return
+      isSilenced = true
+      if (state.dialog) session.tell('Page.handleJavaScriptDialog', { accept: false })
+      const speak = () => {
+        isSilenced = false
+        clearTimeout(latest)
+        for (const stop of stops) stop()
+      }
+      const latest = setTimeout(speak, SILENCED_FOR_MS).unref()
+      const stops = (['navigated', 'finished', 'crashed', 'gone'] as const).map((name) => news.subscribe(name, speak))
+    },
     clearHistory: async () => {
       // The browser refuses while the page changes its process.
       await until(async () => (await session.send('Page.resetNavigationHistory'), true))

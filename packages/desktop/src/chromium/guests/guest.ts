@@ -78,12 +78,17 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       refuseDead(what)
       return act(...given)
     }
+  /** Whether the page can still be asked anything. */
+  function leavable(): Promise<boolean> {
+    page.silence()
+    return makeWay(one, pipe, page.state())
+  }
   async function reload() {
-    await makeWay(one, pipe, page.state())
+    await leavable()
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
-    const canBeAsked = await makeWay(one, pipe, page.state())
+    const canBeAsked = await leavable()
     const setOut = async () => {
       if (await leaving.byPerson(canBeAsked)) await navigate(address)
     }
@@ -117,7 +122,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
     if (!entry || by === 0) return false
-    const canBeAsked = await makeWay(one, pipe, page.state())
+    const canBeAsked = await leavable()
     if (await leaving.byPerson(canBeAsked)) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }

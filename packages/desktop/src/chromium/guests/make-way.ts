@@ -13,13 +13,9 @@ const LOADED_WITHIN_MS = 60_000
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 
-/**
- * To be called before a page goes elsewhere: answers what it asks, and keeps it from holding up the next one where it hangs. Answers whether
- * it can still be asked anything.
- */
-export async function makeWay(one: HeldGuest, pipe: Pipe, { dialog, isCrashed }: GuestState): Promise<boolean> {
+/** To be called before a page goes elsewhere: keeps it from holding up the next one where it hangs. Answers whether it can still be asked anything. */
+export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestState): Promise<boolean> {
   if (isCrashed) return false
-  if (dialog) one.session.tell('Page.handleJavaScriptDialog', { accept: false })
   const isThere = () => true
   // One that is gone is in nobody's way.
   const answered = one.session.send('Runtime.evaluate', { expression: '0' }).then(isThere, isThere)

@@ -252,6 +252,23 @@ test('the chats that the person stars, or marks as unread, can be listed by them
     await page.getByRole('menuitem', { name: mark }).click()
     await expect.poll(() => row(page, 'Which dentist').locator('[data-dot=unread]').count()).toBe(mark === 'Mark as unread' ? 1 : 0)
   }
+  // Who walks through them reads one after the other.
+  const walked = { 'chat-5': 'Thursday’s meeting', 'chat-8': 'Text for the programme' }
+  const mark = (id: string, unread: boolean) =>
+    page.evaluate((change) => (globalThis as Scene).change(change.id, { unread: change.unread }), { id, unread })
+  for (const id of Object.keys(walked)) await mark(id, true)
+  await page.getByRole('button', { name: 'Inbox' }).click()
+  await page.getByRole('menuitemradio', { name: 'Unread' }).click()
+  await row(page, 'Letter to the landlord').getByRole('button').first().focus()
+  for (const [id, title] of Object.entries(walked)) {
+    await page.keyboard.press('ArrowDown')
+    await expect.poll(() => focused(page)).toContain(title)
+    await mark(id, false)
+    expect(await focused(page)).toContain(title)
+  }
+  await expect.poll(() => list(page).getByRole('listitem').filter({ hasText: 'Thursday’s' }).count()).toBe(0)
+  await page.getByRole('button', { name: 'Unread', exact: true }).click()
+  await page.getByRole('menuitemradio', { name: 'Inbox' }).click()
   await row(page, 'Soup for eleven').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Star' }).click()
   await row(page, 'Soup for eleven').getByRole('img', { name: 'Starred' }).waitFor()

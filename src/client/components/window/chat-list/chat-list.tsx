@@ -48,7 +48,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const client = useQueryClient()
   const { data: chats } = useQuery(chatListOptions)
   const { data: hasMore } = useQuery(hasMoreChatsOptions)
-  const entries = useListEntries(chats, filters)
+  const entries = useListEntries(chats, filters, openChat)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const isScrollable = useIsScrollable(scroller, entries.length)
   // The entry that Tab reaches, and the arrow keys go on from.
@@ -251,17 +251,30 @@ function useRowMenu(entries: readonly ListEntry[]) {
   }
 }
 
-function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilters): ListEntry[] {
+/**
+ * The open chat, if it was unread when it came up. A list of unread chats keeps it until the person goes on: the row that is walked
+ * from must not leave under the keys.
+ */
+function useReadHere(chats: readonly ChatListRow[], { tags }: ChatFilters, openChat: ChatId | undefined): ChatId | undefined {
+  const [looked, setLooked] = useState<{ openChat?: ChatId; tags: ChatFilters['tags']; wasUnread: boolean }>()
+  if (looked?.openChat === openChat && looked?.tags === tags) return looked.wasUnread ? openChat : undefined
+  const wasUnread = tags.includes('unread') && chats.some(({ id, unread }) => id === openChat && unread)
+  setLooked({ openChat, tags, wasUnread })
+  return wasUnread ? openChat : undefined
+}
+
+function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilters, openChat: ChatId | undefined): ListEntry[] {
   const now = useNow()
+  const readHere = useReadHere(chats, filters, openChat)
   const sorted = useMemo(() => newestFirst(chats), [chats])
   const { elsewhere, others, shown } = useMemo(() => {
-    const found = filterChats(sorted, filters)
+    const found = filterChats(sorted, filters, readHere)
     const isFound = new Set([...found.shown, ...found.elsewhere])
     return {
       ...found,
       others: filters.search.trim() ? sorted.filter((chat) => !isFound.has(chat) && !chat.isBlank && !chat.archived) : NONE,
     }
-  }, [filters, sorted])
+  }, [filters, readHere, sorted])
   const related = useRelatedChats(filters.search, others)
   return useMemo(() => {
     const entries = byDay(shown, now)

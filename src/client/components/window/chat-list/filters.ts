@@ -1,4 +1,5 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { atom } from 'jotai'
 import { foldCase, wordsOf } from './search/word-ranges.ts'
 
@@ -17,15 +18,18 @@ export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
 /** The column's filters, for the time that the window is open. */
 export const chatFiltersAtom = atom(NO_FILTERS)
 
-/** The chats that the filters let through, and those that they keep out although they match the searched words. */
-export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters) {
+/**
+ * The chats that the filters let through, and those that they keep out although they match the searched words. `readHere` still counts
+ * as unread.
+ */
+export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters, readHere?: ChatId) {
   const isSearched = search.trim() !== ''
   const shown: ChatListRow[] = []
   const elsewhere: ChatListRow[] = []
   for (const chat of isSearched ? chatsWith(search, chats) : chats) {
     if (chat.isBlank) continue
     const isInPlace = chat.archived === (place === 'archived') && (project === undefined || chat.project === project)
-    if (isInPlace && tags.every((tag) => chat[tag])) shown.push(chat)
+    if (isInPlace && tags.every((tag) => chat[tag] || (tag === 'unread' && chat.id === readHere))) shown.push(chat)
     else if (isSearched) elsewhere.push(chat)
   }
   return { shown, elsewhere }

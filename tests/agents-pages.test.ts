@@ -95,6 +95,11 @@ test('the agents of two chats work side by side, each in its own pages and files
   }
   await Promise.all([titles(one, 'one'), titles(other, 'other')])
   await Promise.all([one('fill', '#field', 'First'), other('fill', '#field', 'Second')])
+  // The text would go into the field that has the keyboard.
+  expect(await one('fill', 'body', 'elsewhere')).toContain("Nothing was typed: a <body> can't have the keyboard.")
+  await one('eval', `field.insertAdjacentHTML('afterend', '<select id="list"><option>A<option selected>B</select>')`)
+  expect(await one('fill', '#list', 'A')).toContain('Use `agent-browser select`.')
+  expect(await one('get', 'value', '#list')).toBe('B')
   expect(await Promise.all([one, other].map((agent) => agent('get', 'value', '#field')))).toEqual(['First', 'Second'])
   const listed = await one('tab', 'list')
   expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])

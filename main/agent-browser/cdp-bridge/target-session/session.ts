@@ -12,6 +12,7 @@ import { FRAME_TREE, withInnerFrames } from './inner-frames.ts'
 import { createMainFrameLoadGate, loaderOf, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
+import { refuseFailedTyping, typingChecked } from './typing-target.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages, withoutCookies } from './withheld.ts'
 
 /** Long enough for an ordinary page; one that never ends its load keeps the agent no longer. */
@@ -145,7 +146,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
     const address = navigationTargetOf(method, asked)
     if (address !== undefined) await checkNavigation(address, files)
-    const params = await withFiles(method, asked, { readLayout: files.layout, targetId })
+    const typing = typingChecked(method, asked)
+    const params = typing ?? (await withFiles(method, asked, { readLayout: files.layout, targetId }))
     checkGates(method, params, frame)
     checkCookieParams(method, params, frame === undefined ? browser.getTargetUrl(targetId) : frames.addressOf(frame))
     if (isPageWork(method, params)) tabs.noteBrowserAgentActivity(targetId)
@@ -155,6 +157,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     try {
       const sent = page.send(method, params, frame)
       let result = await (isOfPage ? pageOpened(sent, String(params['url'])) : sent)
+      if (typing) refuseFailedTyping(result)
       if (isOfPage && (result as { isDownload?: boolean } | undefined)?.isDownload) throw gaveFile(String(params['url']))
       if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
         result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })

@@ -1,9 +1,11 @@
 /**
  * Gives a field its value that people pick there: a date, a time, a colour or a place on a scale. Such a field takes no typed text. Answers
- * false for any other element, and in words what the field takes where it refuses the value. It is handed over as text: it may use
- * nothing from outside itself.
+ * false for a text field and all that may be one, and in words why any other one does not take the value. It is handed over as text: it
+ * may use nothing from outside itself.
  */
 export function fillPickedField(element: Element | null, text: string): boolean | string {
+  if (element?.matches('select, button, input:is([type=checkbox], [type=radio], [type=file], [type=button], [type=submit], [type=reset])'))
+    return `This element (${element.localName}) takes no text`
   const field = element?.localName === 'input' ? (element as HTMLInputElement) : undefined
   const examples: Record<string, string> = {
     color: '#ff8800',

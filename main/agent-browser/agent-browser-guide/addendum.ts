@@ -18,7 +18,7 @@ Where this page and the guide below differ, this page holds.
 - **Waits** for a text, an address or an element give up after 10 seconds; give \`--timeout <ms>\` where a page needs longer.
 - **Sign-ins are the user's.** Never ask for a password, and never type one that you were not given for this. Open the page, then run \`tesselwick window wait <tab id> --title "Sign in to …" --reason "…"\`: the user gets the page with a card, and their answer wakes you. \`tesselwick window list\` has the ids of tabs.
 - **Files** are named as in your shell, within the folders open to you: \`agent-browser open report.html\`, \`upload @ref <file>\`, \`screenshot <file>\`. Save what a page offers with \`${DOWNLOAD}\`. You are shown the picture that a call took last.
-- **A page that looks broken** may miss something that was blocked as an ad: \`agent-browser adblock off\`, then \`agent-browser reload\`.
+- **A page that looks broken** may miss something that was blocked as an ad: \`agent-browser adblock off\`, then \`agent-browser reload\`. What its scripts complained of, \`agent-browser errors --json\` tells.
 - \`agent-browser skills get core --ref tesselwick\` has rarer cases: data of a signed-in app, addresses of pictures, extensions.`
 
 /** For as long as scripts reach the app. */
@@ -44,7 +44,7 @@ export const rarerCases = (): string => `# agent-browser in Tesselwick: rarer ca
 
 ## A signed-in app's data
 
-Don't scroll and scrape: read the data through the requests that the site itself makes. List them with \`agent-browser network requests --type xhr,fetch\` once to begin recording, repeat the step in the page, list them again, and look at one with \`agent-browser network request <id>\`. Then repeat it from the page, which carries the user's sign-in, with the paging that the site uses, and write the result to a file: \`agent-browser eval --stdin > rows.json\`, with a script whose last value is \`fetch(address, { credentials: 'include' }).then((answer) => answer.json())\`. \`eval\` prints that value as JSON. \`curl\` and \`agent-browser read <url>\` carry no sign-in.
+Don't scroll and scrape: read the data through the requests that the site itself makes. List them with \`agent-browser network requests --type xhr,fetch\` once to begin recording, repeat the step in the page, list them again, and look at one with \`agent-browser network request <id> --json\`. Then repeat it from the page, which carries the user's sign-in, with the paging that the site uses, and write the result to a file: \`agent-browser eval --stdin > rows.json\`, with a script whose last value is \`fetch(address, { credentials: 'include' }).then((answer) => answer.json())\`. \`eval\` prints that value as JSON. \`curl\` and \`agent-browser read <url>\` carry no sign-in.
 ${ifThere(
   'tesselwick app',
   `

@@ -79,6 +79,8 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   const { stdout } = await run('screenshot')
   expect(readdirSync(temporary).map((name) => path.join(temporary, name))).toEqual([/saved to (.+)/.exec(stdout)?.[1]])
 
+  expect(await run('click', '@e999')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('`agent-browser snapshot -i` lists') })
+
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('get', 'title')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('tab_gone') })
   // A page can be opened all the same, in a new tab.

@@ -10,6 +10,7 @@ import { opensFile, rewriteNavigationArgToFileUrl } from './file-addresses.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
+import { nextStep } from './next-step.ts'
 import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
 import { createPageReader } from './read-page.ts'
@@ -104,7 +105,12 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   }
   const gaveUp = capped && exitCode !== 0 && hasGivenUp(stdout + stderr) ? namedWaitGaveUp(capped) : ''
   // Beside the output, which the agent may read as JSON.
-  const said = [stderr, gaveUp, (await notes?.endOf(scope, { ...(screenshot && { screenshot }) })) ?? '']
+  const said = [
+    stderr,
+    gaveUp,
+    exitCode === 0 ? '' : nextStep(stdout + stderr),
+    (await notes?.endOf(scope, { ...(screenshot && { screenshot }) })) ?? '',
+  ]
   await recordDrivenTabHosts(services, { callPartId: partId, chatId, sessionId, since: startedAt })
   return { exitCode, stdout, stderr: said.filter(Boolean).map(withLineEnd).join('') }
 }

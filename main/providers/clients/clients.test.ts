@@ -107,7 +107,11 @@ test('a reply from OpenRouter that is stopped leaves no failure behind that nobo
   expect(unhandled).toEqual([])
 })
 
-test('a reply in Anthropic’s way stands though it tells of something new, of no usage and not of its end', async () => {
+test.each([
+  ['not of its end', ''],
+  ['of half its end', 'event: message_stop\ndata: {"type":"mess'],
+  ['of its end without a blank line', 'data: {"type":"message_stop"}'],
+])('a reply in Anthropic’s way stands though it tells of something new, of no usage and %s', async (_, end) => {
   const body = events(
     { type: 'message_start', message: { role: 'assistant', content: [] } },
     { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
@@ -116,7 +120,7 @@ test('a reply in Anthropic’s way stands though it tells of something new, of n
     { type: 'content_block_stop', index: 0 },
     { type: 'message_delta', delta: { stop_reason: 'end_turn' } },
   )
-  const answer = async () => new Response(body, { headers: { 'content-type': 'text/event-stream' } })
+  const answer = async () => new Response(body + end, { headers: { 'content-type': 'text/event-stream' } })
   const model = createMessagesSDK({ apiKey: 'k', baseURL: 'http://nas', fetch: answer }).languageModel('claude-sonnet-5')
   const failures: unknown[] = []
   const reply = streamText({ maxRetries: 0, model, onError: ({ error }) => void failures.push(error), prompt: 'Hi' })

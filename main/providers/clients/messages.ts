@@ -41,9 +41,9 @@ function withKnownEvents(send: typeof fetch = fetch): typeof fetch {
 
 function knownEvents(): TransformStream<Uint8Array, Uint8Array> {
   let lacksLastEvent = false
-  const change = (line: string): string => {
+  const change = (line: string, isOpen: boolean): string => {
     const event = line.startsWith('data:') ? readJson(line.slice('data:'.length)) : undefined
-    if (!isRecord(event)) return line
+    if (!isRecord(event)) return isOpen ? '' : line
     const { delta, message, type, usage } = event
     if (!KNOWN_EVENTS.has(type)) return ''
     if (type === 'message_stop') lacksLastEvent = false
@@ -55,7 +55,8 @@ function knownEvents(): TransformStream<Uint8Array, Uint8Array> {
     lacksLastEvent = isRecord(delta) && Boolean(delta.stop_reason)
     return dataOf({ ...event, usage: { output_tokens: 0, ...(isRecord(usage) && usage) } })
   }
-  return changeLines(change, () => (lacksLastEvent ? `\n\n${dataOf({ type: 'message_stop' })}\n\n` : ''))
+  // The client passes over an event that no blank line follows.
+  return changeLines(change, () => `\n\n${lacksLastEvent ? `${dataOf({ type: 'message_stop' })}\n\n` : ''}`)
 }
 
 const dataOf = (event: object) => `data: ${JSON.stringify(event)}`

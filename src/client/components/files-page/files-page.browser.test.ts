@@ -222,6 +222,16 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   for (let times = 0; times < 2; times++) await page.keyboard.press('Control+z')
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
   expect(ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
+  // A menu is about what is in sight, as the keys are.
+  await page.keyboard.press('Control+a')
+  await page.getByRole('button', { name: 'Search this folder' }).click()
+  await page.keyboard.type('b.t')
+  await row(page, 'a.txt').waitFor({ state: 'detached' })
+  await row(page, 'b.txt').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to Trash' }).click()
+  await expect.poll(() => ls()).not.toContain('b.txt')
+  await page.waitForTimeout(200)
+  expect(ls()).toEqual(['Tour', 'a.txt', 'c.txt', 'd.txt'])
 })
 
 test('two opened files of one name stand in Recents as themselves', async () => {

@@ -86,15 +86,17 @@ const { TooltipProvider } = await import('../ui/tooltip.tsx')
 const { WindowContext } = await import('../window/context.ts')
 const { ComputerPage } = await import('./computer-page.tsx')
 const { arrivalViewOf } = await import('./looks.ts')
+const { pickedBy } = await import('./menus/menu-actions.ts')
 type FilesMenus = import('./contracts.ts').FilesMenus
 type FilesPage = import('./contracts.ts').FilesPage
 
-const useMenus = ({ actions }: FilesPage): FilesMenus => ({
+const useMenus = ({ actions, selectedItems }: FilesPage): FilesMenus => ({
   ask: null,
   contextMenu: (entry) => (
     <ContextMenuContent onCloseAutoFocus={(event) => event.preventDefault()}>
       <ContextMenuItem onClick={() => actions.paste?.(entry)}>Paste</ContextMenuItem>
       {entry && actions.showInFolder && <ContextMenuItem onClick={() => actions.showInFolder?.(entry)}>Show in folder</ContextMenuItem>}
+      {entry && <ContextMenuItem onClick={() => actions.trash(pickedBy({ selectedItems }, entry))}>Move to Trash</ContextMenuItem>}
     </ContextMenuContent>
   ),
   onAuxClick() {},

@@ -223,15 +223,27 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const look = useFolderLook(root, view === 'columns' ? pathParent(selected[0] ?? current) : current, view)
 
+  /** Without selected rows that are out of sight: nobody means those. */
+  function inSight(entries: readonly ListingEntry[]): readonly ListingEntry[] {
+    const seen = new Set(
+      held
+        .listing()
+        ?.picked()
+        .map(({ path }) => path),
+    )
+    const isHidden = new Set(selected).difference(seen)
+    return entries.filter(({ path }) => !isHidden.has(path))
+  }
+
   const canPut = rootHostPath !== undefined
   const actions: FilesActions = {
     open,
     openSeveral: (entries) => openInTabs({ folderOnScreenPath, hostPathOf }, entries, { behind: false }, { openScreen }),
     rename: ({ path }) => held.listing()?.rename(path),
-    duplicate: (entries) => void changes.duplicate(entries),
-    copyFiles: (entries) => void changes.copyFiles(entries),
-    cutFiles: (entries) => void changes.cutFiles(entries),
-    trash: (entries) => void changes.trash(entries),
+    duplicate: (entries) => void changes.duplicate(inSight(entries)),
+    copyFiles: (entries) => void changes.copyFiles(inSight(entries)),
+    cutFiles: (entries) => void changes.cutFiles(inSight(entries)),
+    trash: (entries) => void changes.trash(inSight(entries)),
     copyPath: (entries) => void changes.copyPath(entries),
     focusBrowser: () => held.listing()?.focus(),
     ...(canPut && {

@@ -12,6 +12,7 @@ import { onSignedOut } from '../../../notices/signed-out.ts'
 import { installPlatformServices } from '../../../platform/from-above.ts'
 import { createFakeProgram, type FakeAccount, type FakeProgram } from '../driver/fake-program.fixture.ts'
 import { accountDir, installedCopy, removeOlderCopies } from './installed-copy.ts'
+import { statusOutput } from './read-sign-in.ts'
 import { splitPastedCode } from './sign-in-link.ts'
 import { cancelClaudeSignIn, signInToClaude, submitClaudeSignInCode } from './sign-in.ts'
 import {
@@ -31,7 +32,11 @@ let program: FakeProgram
 let served: Buffer
 let address = ''
 let hasBrowser = true
-const server = createServer((_, response) => response.end(served))
+let isCutShort = false
+const server = createServer((_, response) => {
+  if (isCutShort) response.writeHead(200, { 'content-length': served.length }).write('#', () => response.destroy())
+  else response.end(served)
+})
 
 beforeAll(async () => {
   addLogTransport({ name: 'test', level: 'debug', write: (line) => void lines.push(line) })
@@ -63,6 +68,7 @@ beforeEach(() => {
   vi.stubEnv('TESSELWICK_CLAUDE_CODE', path.join(folder, 'release.json'))
   become({ loggedIn: false })
   hasBrowser = true
+  isCutShort = false
   for (const list of [lines, opened, noted]) list.length = 0
 })
 
@@ -88,6 +94,18 @@ test('a download that is not the published file is never run', async () => {
   expect(await signInToClaude()).toMatchObject({ error: `Claude Code didn't install: ${failed}`, status: { install: { failed } } })
   expect(program.notes()).toEqual([])
   expect(readdirSync(path.join(accountDir(), '../../claude-code'))).toEqual([])
+})
+
+test('a download that breaks off is told as that', async () => {
+  isCutShort = true
+  const { error } = await signInToClaude()
+  expect(error).toBe("Claude Code didn't install: The download failed. Check your connection and try again.")
+})
+
+test('a copy that hangs and hears no signal holds up nothing', async () => {
+  const hanging = path.join(accountDir(), 'hanging')
+  writeFileSync(hanging, "#!/bin/sh\ntrap '' TERM\nexec sleep 30\n", { mode: 0o755 })
+  await expect(statusOutput(hanging, [], 300)).rejects.toThrow('Command failed')
 })
 
 test('a person signs in by their browser, sees how much of the plan is used, and signs out', async () => {

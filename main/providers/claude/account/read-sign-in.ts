@@ -34,7 +34,14 @@ export async function readSignIn(executablePath: string): Promise<SignInReading>
 /** What the copy prints of itself. One that is signed out says so and then ends as if it had failed. */
 export async function statusOutput(executablePath: string, args: readonly string[], timeout = STATUS_LIMIT_MS): Promise<string> {
   return new Promise((resolve, reject) => {
-    const options = { cwd: path.dirname(executablePath), env: claudeCodeEnvironment(accountDir()), timeout, windowsHide: true }
+    const options = {
+      cwd: path.dirname(executablePath),
+      env: claudeCodeEnvironment(accountDir()),
+      timeout,
+      // One that hangs may not hear a milder signal, and every later question waits for this one.
+      killSignal: 'SIGKILL' as const,
+      windowsHide: true,
+    }
     const child = execFile(executablePath, args, options, (error, stdout) => {
       if (error && typeof error.code !== 'number') reject(error)
       else resolve(stdout)

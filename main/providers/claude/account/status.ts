@@ -8,9 +8,11 @@ import {
   AIProviderConfigIdSchema,
   type AIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
+import { isExpectedNetworkError } from '../../../diagnostics/exceptions/expected-network-error.ts'
 import { noteSignedOut } from '../../../notices/signed-out.ts'
 import { endClaudeSessions } from '../model/language-model.ts'
 import { downloadRelease } from './install.ts'
@@ -157,10 +159,16 @@ async function installRelease(): Promise<void> {
       tellInstall(undefined)
     } catch (error) {
       logger.error("Couldn't install Claude Code", error)
-      tellInstall({ state: 'failed', failed: error instanceof Error ? error.message : String(error) })
+      tellInstall({ state: 'failed', failed: whyNotInstalled(error) })
     }
   }
   await refreshClaudeAccountStatus({ force: true })
+}
+
+function whyNotInstalled(error: unknown): string {
+  if (isExpectedNetworkError(error)) return 'The download failed. Check your connection and try again.'
+  if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full.'
+  return error instanceof Error ? error.message : String(error)
 }
 
 function tellInstall(state: typeof install) {

@@ -6,8 +6,11 @@ import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 
-/** For signing in to Claude on another device: its page's address, and the place for the code that this page shows at its end. */
-export function ClaudeSignInCode({ link }: { link: string }) {
+/**
+ * For signing in to Claude on another device: its page's address, and the place for the code that this page shows at its end. There is no
+ * `link` while a new one is made after a code that Claude refused.
+ */
+export function ClaudeSignInCode({ link = '' }: { link: string | undefined }) {
   const field = useId()
   const [code, setCode] = useState('')
   const [isSending, setSending] = useState(false)
@@ -28,7 +31,14 @@ export function ClaudeSignInCode({ link }: { link: string }) {
         <label className="text-muted-foreground" htmlFor={field}>
           Signing in on another device? Paste the code from there.
         </label>
-        <CopyButton iconSize={14} label="Copy link" onCopy={() => navigator.clipboard.writeText(link)} size="icon-sm" tooltip="Copy link" />
+        <CopyButton
+          disabled={!link}
+          iconSize={14}
+          label="Copy link"
+          onCopy={() => navigator.clipboard.writeText(link)}
+          size="icon-sm"
+          tooltip="Copy link"
+        />
       </div>
       <div className="flex gap-2">
         <Input

@@ -35,10 +35,9 @@ const ChatGPTConnectButton = (look: LookProps) => (
 
 function ClaudeConnectButton(look: LookProps) {
   const flow = useClaudeConnect()
-  const link = claudeCodeLink(flow)
   return (
     <FlowButton {...look} flow={flow} provider="claude" waitingLine={claudeWaitingLine(flow.status)}>
-      {link && <ClaudeSignInCode link={link} />}
+      {takesClaudeCode(flow) && <ClaudeSignInCode link={flow.status?.signInLink} />}
     </FlowButton>
   )
 }
@@ -59,9 +58,8 @@ const MEMBERS = {
   tesselwick: TesselwickConnectButton,
 }
 
-/** The address by which the person can sign in to Claude elsewhere, while that is waited for. */
-export const claudeCodeLink = ({ phase, status }: ClaudeConnectFlow): string | undefined =>
-  phase === 'signing-in' && status?.signingIn ? status.signInLink : undefined
+/** Whether the person can sign in to Claude elsewhere and bring the code from there. */
+export const takesClaudeCode = ({ phase, status }: ClaudeConnectFlow): boolean => phase === 'signing-in' && status?.signingIn === true
 
 type FlowButtonProps = LookProps & { children?: ReactNode; flow: StartableFlow; provider: ConnectProvider; waitingLine: ReactNode }
 

@@ -5,7 +5,7 @@ import type { ConnectFlows } from '../../../hooks/provider-connect/use-connect-f
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { CONNECT_NAMES } from '../../../lib/provider-connect/connect-providers.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
-import { claudeCodeLink } from '../../connect-button/connect-button.tsx'
+import { takesClaudeCode } from '../../connect-button/connect-button.tsx'
 import { ClaudeSignInCode } from '../../connect-button/claude-sign-in-code.tsx'
 import { ConnectIcon } from '../../connect-button/connect-icon.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -27,7 +27,6 @@ type ConnectChoicesProps = {
 /** The ways to models, each with its button. A row that waits says for what in its own second line. */
 export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps) {
   const { hasAccounts } = usePlatform()
-  const link = claudeCodeLink(flows.claude)
   const { status } = flows.claude
   const isWithoutClaude = status?.kind === 'not-installed' && !status.canInstall
   const providers: readonly ConnectProvider[] = hasAccounts ? [...PLAN_ACCOUNTS, 'tesselwick'] : PLAN_ACCOUNTS
@@ -63,7 +62,7 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
                   Continue
                 </BrowserHandoffButton>
               </Choice>
-              {provider === 'claude' && link && <ClaudeSignInCode link={link} />}
+              {provider === 'claude' && takesClaudeCode(flows.claude) && <ClaudeSignInCode link={status?.signInLink} />}
             </li>
           )
         })}

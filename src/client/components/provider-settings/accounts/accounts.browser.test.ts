@@ -43,7 +43,14 @@ test('a Claude sign-in takes the code from another device, and says how much of 
   const code = page.getByLabel(/^Signing in on another device/)
   await code.fill('bad')
   await page.keyboard.press('Enter')
-  await page.getByRole('alert').filter({ hasText: 'isn’t the one from the page' }).waitFor()
+  const refusal = page.getByRole('alert').filter({ hasText: 'isn’t the one from the page' })
+  await refusal.waitFor()
+  // Claude Code makes a new link for the next code.
+  await change(page, { claude: { kind: 'signed-out', signingIn: true } })
+  await page.getByRole('button', { name: 'Copy link', disabled: true }).waitFor()
+  await change(page, { claude: { kind: 'signed-out', signingIn: true, signInLink: 'https://claude.test/again' } })
+  await page.getByRole('button', { name: 'Copy link', disabled: false }).waitFor()
+  expect(await refusal.count()).toBe(1)
   await change(page, {
     claude: { kind: 'signed-in', plan: 'max' },
     usage: [{ label: '5-hour', used: 99.6 }],
@@ -64,6 +71,11 @@ test.for([
   [{ kind: 'signed-out', finishing: true, signingIn: true }, 'Connecting your Claude account.'],
   [{ kind: 'signed-in', email: 'robin@example.com', plan: 'max' }, 'robin@example.com · Max'],
   [{ kind: 'signed-in' }, ''],
+  [{ kind: 'signed-in', plan: 'max', install: { state: 'failed', failed: 'The disk is full.' } }, 'Max'],
+  [
+    { kind: 'not-installed', canInstall: true, install: { state: 'failed', failed: 'The disk is full.' } },
+    'Claude Code didn’t install: The disk is full.',
+  ],
   [{ kind: 'signed-out', expired: true }, 'You’re signed out. Continue with Claude to sign in again.'],
 ] as const)('the Claude account’s line tells what is under way, then how it stands: %o', ([status, line]) => {
   expect(lineOf(status)).toBe(line)

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useClaudeConnect } from '../../../hooks/provider-connect/connect-hooks.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { BrowserHandoffButton } from '../../browser-handoff-button.tsx'
-import { claudeCodeLink } from '../../connect-button/connect-button.tsx'
+import { takesClaudeCode } from '../../connect-button/connect-button.tsx'
 import { ClaudeSignInCode } from '../../connect-button/claude-sign-in-code.tsx'
 import { showConnectToast } from '../../connect-button/show-connect-toast.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -33,7 +33,6 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
     if (result) showConnectToast(result, 'claude', () => void connect())
   }
   const off = isOff(CONNECTION)
-  const link = claudeCodeLink(flow)
   const canConnect = status && !isSignedIn && (status.kind !== 'not-installed' || status.canInstall)
   return (
     <AccountRow
@@ -65,7 +64,7 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
       name="Claude"
       type="claude-account"
     >
-      {link && <ClaudeSignInCode link={link} />}
+      {takesClaudeCode(flow) && <ClaudeSignInCode link={status?.signInLink} />}
       {isSignedIn && !off && usage && usage.length > 0 && (
         <div className="grid gap-2.5 pl-8">
           {usage.map((window) => (

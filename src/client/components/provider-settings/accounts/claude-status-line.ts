@@ -10,7 +10,8 @@ export function describe(status: ClaudeAccountStatus): string {
   if (install?.state === 'downloading') return `Getting Claude Code ready, ${downloadedPercent(install)}% done.`
   if (finishing) return 'Connecting your Claude account.'
   if (signingIn) return 'Finish signing in to Claude in your browser.'
-  if (install?.state === 'failed') return `Claude Code didn’t install: ${typographic(install.failed)}`
+  // An older copy serves on where only its successor didn’t arrive.
+  if (install?.state === 'failed' && status.kind === 'not-installed') return `Claude Code didn’t install: ${typographic(install.failed)}`
   switch (status.kind) {
     case 'signed-in':
       return [status.email, status.plan && planName(status.plan)].filter(Boolean).join(' · ')

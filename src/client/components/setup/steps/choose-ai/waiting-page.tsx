@@ -3,7 +3,7 @@ import type { ConnectFlows } from '../../../../hooks/provider-connect/use-connec
 import { waitingPageCopy } from '../../../../lib/provider-connect/connect-words.ts'
 import { waitingLineFor } from '../../../add-provider/sheet/returning-view.tsx'
 import { ClaudeSignInCode } from '../../../connect-button/claude-sign-in-code.tsx'
-import { claudeCodeLink } from '../../../connect-button/connect-button.tsx'
+import { takesClaudeCode } from '../../../connect-button/connect-button.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { Spinner } from '../../../ui/spinner.tsx'
 import { SetupFooter } from '../../frame/setup-footer.tsx'
@@ -14,7 +14,6 @@ import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 export function WaitingPage({ flows, onCancel, provider }: { flows: ConnectFlows; onCancel: () => void; provider: PlanAccount }) {
   const isPreparing = provider === 'claude' && flows.claude.status?.install?.state === 'downloading'
   const stage = flows[provider].phase === 'checking' ? 'back' : isPreparing ? 'preparing' : 'browser'
-  const link = provider === 'claude' ? claudeCodeLink(flows.claude) : undefined
   return (
     <SetupPage
       align="center"
@@ -33,9 +32,9 @@ export function WaitingPage({ flows, onCancel, provider }: { flows: ConnectFlows
       <Button className="mt-5 self-center" data-way-on onClick={onCancel} type="button" variant="outline">
         Cancel
       </Button>
-      {link && (
+      {provider === 'claude' && takesClaudeCode(flows.claude) && (
         <div className="mt-6 w-full max-w-96 self-center">
-          <ClaudeSignInCode link={link} />
+          <ClaudeSignInCode link={flows.claude.status?.signInLink} />
         </div>
       )}
     </SetupPage>

@@ -168,6 +168,12 @@ test('a rename saves a trimmed new name, gives a failed one back as typed, and e
     attempt: 1,
   })
   expect(run(start, { type: 'accept', text: '  ' })).toEqual({ state: RENAME_IDLE, effects: [{ type: 'ended' }] })
+  // The field left as it was opened changes no name, however odd.
+  for (const [name, text] of [
+    [' a.txt ', ' a.txt '],
+    ['a\nb', 'ab'],
+  ])
+    expect(run({ ...start, name }, { type: 'accept', text }).effects).toEqual([{ type: 'ended' }])
   expect(run(start, { type: 'listed', nameOf: () => null }).effects).toEqual([{ type: 'ended' }])
   const waiting = { type: 'start', path: 'a', name: null } as const
   expect(run(waiting, { type: 'listed', nameOf }).state).toMatchObject({ phase: 'editing', draft: 'a.txt' })

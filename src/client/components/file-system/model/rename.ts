@@ -20,6 +20,9 @@ type Step = { state: RenameState; effects: readonly RenameEffect[] }
 export const RENAME_IDLE: RenameState = { phase: 'idle' }
 const ENDED: Step = { state: RENAME_IDLE, effects: [{ type: 'ended' }] }
 
+/** As a field gives a name back that nobody has touched: without its line ends. */
+const inField = (name: string) => name.replace(/[\r\n]/g, '')
+
 /** Renaming a row in place. An event that means nothing in a state answers that very state. */
 export function renameStep(state: RenameState, event: RenameEvent): Step {
   const unchanged: Step = { state, effects: [] }
@@ -42,7 +45,7 @@ export function renameStep(state: RenameState, event: RenameEvent): Step {
       if (event.type === 'listed') return event.nameOf(state.path) === null ? ENDED : unchanged
       if (event.type !== 'accept') return unchanged
       const name = event.text.trim()
-      if (!name || name === state.name) return ENDED
+      if (!name || name === state.name || event.text === inField(state.name)) return ENDED
       return { state: { ...state, phase: 'saving', draft: event.text }, effects: [{ type: 'save', path: state.path, name }] }
     }
     case 'saving':

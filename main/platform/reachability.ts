@@ -36,8 +36,8 @@ function setReachability(next: PlatformApiReachability) {
   timer = undefined
   const { apiBaseUrl, isPackaged } = platformServices()
   if (next === 'unreachable') {
-    const question = isPackaged ? '.' : '; is the API server running?'
-    logger.warn(`Platform API not reachable at ${apiBaseUrl()}${question} Its connection errors go uncaptured until it answers.`)
+    const question = isPackaged ? '; its' : '; is the API server running? Its'
+    logger.warn(`Platform API not reachable at ${apiBaseUrl()}${question} connection errors go uncaptured until it answers.`)
     scheduleProbe()
   } else logger.info(`Platform API reachable again at ${apiBaseUrl()}`)
   onChange(next)

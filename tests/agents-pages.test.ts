@@ -100,6 +100,10 @@ test('the agents of two chats work side by side, each in its own pages and files
   await one('eval', `field.insertAdjacentHTML('afterend', '<select id="list"><option>A<option selected>B</select>')`)
   expect(await one('fill', '#list', 'A')).toContain('Use `agent-browser select`.')
   expect(await one('get', 'value', '#list')).toBe('B')
+  // Terminals in pages hand the keyboard on to a field of theirs, each time.
+  await one('eval', `list.insertAdjacentHTML('afterend', '<p id="terminal" tabindex="0" onfocus="line.focus()"><input id="line"></p>')`)
+  for (const text of ['l', 's']) await one('type', '#terminal', text)
+  expect(await one('get', 'value', '#line')).toBe('ls')
   expect(await Promise.all([one, other].map((agent) => agent('get', 'value', '#field')))).toEqual(['First', 'Second'])
   const listed = await one('tab', 'list')
   expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])

@@ -14,9 +14,15 @@ function focusOnly(this: HTMLElement) {
     return at
   }
   const before = focused()
+  // A page may lead on to a field that it has only just made, or to the one that had the keyboard.
+  let isReached = false
+  const reach = () => {
+    isReached = true
+  }
+  this.addEventListener('focus', reach, true)
   this.focus()
-  // A page may lead on to a field that it has only just made.
-  if (focused() !== before || this.matches(':focus')) return
+  this.removeEventListener('focus', reach, true)
+  if (isReached || focused() !== before || this.matches(':focus')) return
   const writing = this.isContentEditable ? this.closest<HTMLElement>('[contenteditable]:not([contenteditable=false])') : null
   writing?.focus()
   if (writing?.matches(':focus')) return

@@ -11,6 +11,22 @@ service.addRule('pictures in the page itself', {
   replacement: (_, node) => (node as HTMLElement).getAttribute('alt') ?? '',
 })
 
+// Documentation often has an empty element before the code, which the rule for code blocks does not expect.
+service.addRule('code behind an empty element', {
+  filter: (node) => node.nodeName === 'PRE' && node.firstChild?.nodeName !== 'CODE' && codeAloneIn(node) !== undefined,
+  replacement(_, node) {
+    const code = codeAloneIn(node as HTMLElement) ?? ''
+    const longest = (code.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length), 2)
+    const fence = '`'.repeat(longest + 1)
+    return `\n\n${fence}\n${code.replace(/\n$/, '')}\n${fence}\n\n`
+  },
+})
+
+function codeAloneIn(pre: HTMLElement): string | undefined {
+  const code = pre.querySelector('code')?.textContent
+  return code && code.trim() === pre.textContent.trim() ? code : undefined
+}
+
 /** Run in a process of their own: strangers write pages, also such as take all memory to read. */
 export const PAGE_JOBS = {
   markdown: async (html: string): Promise<string> => service.turndown(html).trim(),

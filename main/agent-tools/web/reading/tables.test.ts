@@ -22,6 +22,11 @@ test.each([
     `<table><tr><td>Menu</td><td><table>${row('1', '2')}</table></td></tr></table><table>${row('alone')}</table>`,
     'Menu\n\n|  |  |\n| --- | --- |\n| 1 | 2 |\n\nalone',
   ],
+  [
+    'code beside the numbers of its lines',
+    `<table><tr><td><pre>1\n2</pre></td><td><pre><span></span><code>if x:\n    go()\n</code></pre></td></tr></table>`,
+    '1\n2\n\n```\nif x:\n    go()\n```',
+  ],
 ])('%s', async (_, html, markdown) => expect(await PAGE_JOBS.markdown(html)).toBe(markdown))
 
 test('a table of thousands of rows is read in seconds', async () => {

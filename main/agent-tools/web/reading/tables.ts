@@ -61,7 +61,7 @@ export function tables(service: TurndownService): void {
   })
 }
 
-/** Whether a table only puts things in their places: it holds others, or a single cell. */
-const isLayout = (table: Element) => table.querySelector('table') !== null || table.querySelectorAll('td, th').length < 2
+/** Whether a table only puts things in their places, as with a single cell, or holds what has no place in a line: code or another table. */
+const isLayout = (table: Element) => table.querySelector('table, pre') !== null || table.querySelectorAll('td, th').length < 2
 
 const spanOf = (cell: Node) => Math.min(Math.max(1, Number((cell as Element).getAttribute('colspan')) || 1), MAX_SPAN)

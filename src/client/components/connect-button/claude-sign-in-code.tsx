@@ -19,11 +19,15 @@ export function ClaudeSignInCode({ link = '' }: { link: string | undefined }) {
     event.preventDefault()
     if (!code.trim()) return
     setSending(true)
-    const { error } = await rpcClient.claudeAccount.submitCode
-      .call({ code: code.trim() })
-      .catch(() => ({ error: 'Couldn’t hand the code over. Try again.' }))
+    try {
+      const { error } = await rpcClient.claudeAccount.submitCode.call({ code: code.trim() })
+      setRefusal(error && typographic(error))
+      // The next code is pasted in its place, and would otherwise stand behind it.
+      if (error) setCode('')
+    } catch {
+      setRefusal('Couldn’t hand the code over. Try again.')
+    }
     setSending(false)
-    setRefusal(error && typographic(error))
   }
   return (
     <form className="grid w-full gap-1.5 text-xs" onSubmit={(event) => void submit(event)}>

@@ -45,6 +45,7 @@ test('a Claude sign-in takes the code from another device, and says how much of 
   await page.keyboard.press('Enter')
   const refusal = page.getByRole('alert').filter({ hasText: 'isn’t the one from the page' })
   await refusal.waitFor()
+  expect(await code.inputValue()).toBe('')
   // Claude Code makes a new link for the next code.
   await change(page, { claude: { kind: 'signed-out', signingIn: true } })
   await page.getByRole('button', { name: 'Copy link', disabled: true }).waitFor()

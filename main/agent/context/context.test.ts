@@ -230,7 +230,7 @@ test('instructions are read as far as they are told, and only from a file', asyn
 
 test('a long text for a project is kept with each message only as far as it is told', async () => {
   const { project } = createProjectNow({ name: 'Novel' })
-  writeFileSync(at('Projects/Novel/AGENTS.md'), `${'Mind the plot. '.repeat(1000)}\n\n${'x'.repeat(2_000_000)}`)
+  writeFileSync(at('Projects/Novel/AGENTS.md'), `${'Mind the plot. '.repeat(1000)}\n\n${'x'.repeat(4998)}\n\n${'x'.repeat(2_000_000)}`)
   const of = await newChat()
   await setChatProject(of.chatId, project.id)
   expect((await say(of)).join('\n')).toMatch(/Mind the plot\.\s+\[Cut off here: the rest is in Projects\/Novel\/AGENTS\.md\.\]/)

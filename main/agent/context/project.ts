@@ -6,8 +6,8 @@ import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { INSTRUCTIONS_BUDGET } from '../notes/texts/standing.ts'
 
-/** They are kept with every message. Those that are longer than what is told are to be known by that. */
-const KEPT_CHARACTERS = INSTRUCTIONS_BUDGET + 2
+/** They are kept with every message. Those that are longer than what is told are to be known by that, also where a gap follows it. */
+const KEPT_CHARACTERS = INSTRUCTIONS_BUDGET + 100
 
 /** The project that the chat is filed under. It goes with every message; the agent reads it where it changed. */
 export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId }) => {

@@ -5,7 +5,7 @@ import { registerClientMaker } from '../clients/joined-makers.ts'
 import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
 import { registerModelList } from '../model-lists/list-readers.ts'
 import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'
-import { claudeAccountProviderConfigs, claudeAccountUsage, refreshClaudeAccountStatus, runInstall } from './account/status.ts'
+import { claudeAccountProviderConfigs, claudeAccountUsage, refreshClaudeAccountStatus, runInstall, wasSignedIn } from './account/status.ts'
 import { readModelList } from './account/read-model-list.ts'
 import { createClaudeAccountLanguageModel, endClaudeSessions } from './model/language-model.ts'
 
@@ -27,7 +27,9 @@ export function followClaudeAccount(): () => void {
   void (async () => {
     const { kind } = await refreshClaudeAccountStatus()
     const copy = await installedCopy()
-    if (kind === 'signed-in' && copy && !isCurrent(copy)) await runInstall()
+    // One that is gone, or too old for this build, has left its sign-in behind.
+    const isInUse = copy ? kind === 'signed-in' : wasSignedIn()
+    if (isInUse && !(copy && isCurrent(copy))) await runInstall()
     await removeOlderCopies()
   })().catch(captureFor('ai-gateway'))
   return () => {}

@@ -11,6 +11,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspac
 import { onSignedOut } from '../../../notices/signed-out.ts'
 import { installPlatformServices } from '../../../platform/from-above.ts'
 import { createFakeProgram, type FakeAccount, type FakeProgram } from '../driver/fake-program.fixture.ts'
+import { followClaudeAccount } from '../join-claude.ts'
 import { accountDir, installedCopy, removeOlderCopies } from './installed-copy.ts'
 import { statusOutput } from './read-sign-in.ts'
 import { splitPastedCode } from './sign-in-link.ts'
@@ -205,6 +206,19 @@ test('what becomes of a sign-in without the person is told: that it ran out, was
   expect(await refresh()).toEqual({ kind: 'not-a-plan' })
   expect(noted.at(-1)).toEqual([])
   expect(claudeAccountProviderConfigs()).toEqual([])
+})
+
+test.each([
+  ['as the app starts', () => void followClaudeAccount()],
+  ['as the person continues with Claude', () => signInToClaude()],
+])('an account whose copy is gone, or too old for a new build, comes back by itself %s', async (_, comesBack) => {
+  program.change({ isApproved: true })
+  await signInToClaude()
+  rmSync(path.join(accountDir(), '../../claude-code'), { recursive: true })
+  expect(await refresh()).toEqual({ kind: 'not-installed', canInstall: true })
+  await comesBack()
+  await vi.waitFor(() => expect(claudeAccountStatus()).toEqual(ada), { timeout: 5000 })
+  expect(opened).toHaveLength(1)
 })
 
 test('an older copy serves until the release that this build wants is there, unless it is too old', async () => {

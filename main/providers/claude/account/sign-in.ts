@@ -36,7 +36,10 @@ export async function signInToClaude(signal?: AbortSignal): Promise<ClaudeSignIn
 const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install']) =>
   install?.state === 'failed' ? `Claude Code didn't install: ${install.failed}` : "Claude Code didn't install."
 
-/** Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, or the program did not install. */
+/**
+ * Begins a sign-in in the person's browser; the one before is given up. Without an error it waits, the program did not install, or it
+ * turned out to be signed in.
+ */
 export async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
   let status = await refreshClaudeAccountStatus()
   if (status.kind === 'not-installed' && status.canInstall) {
@@ -44,7 +47,8 @@ export async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?:
     status = claudeAccountStatus()
   }
   if (status.kind === 'not-installed') return status.canInstall ? {} : { error: "Claude Code isn't available for this computer." }
-  if (isOver()) return {}
+  // A sign-in outlives the copy that it was made with.
+  if (isOver() || status.kind === 'signed-in') return {}
   try {
     const executablePath = await installedCopy()
     if (!executablePath) throw new Error('Claude Code is gone')

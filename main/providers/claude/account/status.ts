@@ -127,6 +127,9 @@ async function readStatus(): Promise<void> {
  */
 const signedInFile = () => path.join(accountDir(), 'tesselwick-signed-in')
 
+/** Whether the person uses the account, as far as that is known without a copy to ask. */
+export const wasSignedIn = () => existsSync(signedInFile())
+
 async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<SignInReading> {
   const file = signedInFile()
   if (read.kind === 'signed-in' && existsSync(accountDir())) {

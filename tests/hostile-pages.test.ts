@@ -4,6 +4,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { agentBrowserSocketRoot } from '../main/agent-browser/program/places.ts'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
@@ -84,7 +85,7 @@ test.runIf(process.platform === 'linux')('sites, local pages, downloads and agen
   await say(window, 'Harbour?')
   await window.getByRole('region', { name: 'Messages' }).getByText('Seen.').waitFor()
 
-  const [pidFile] = globSync(path.join(app.home, '.tesselwick/browser/*/*.pid'))
+  const [pidFile] = globSync(path.join(agentBrowserSocketRoot(app.home), `${app.pid}/*.pid`))
   const environment = readFileSync(`/proc/${readFileSync(pidFile, 'utf8').trim()}/environ`, 'utf8')
   const bridge = /AGENT_BROWSER_CDP=([^\0]+)/.exec(environment)?.[1] ?? ''
   const downloads = path.join(app.home, 'Downloads')

@@ -349,6 +349,8 @@ test('text, keys and clicks reach the guest and leave the field in which the per
   await guest.click({ x: 30, y: 20, count: 2 })
   expect(await valueOf(guest, 'one.textContent')).toBe('true 2')
   expect(await ownField(window)).toEqual(['', 'own'])
+  await expect(guest.type('nowhere')).rejects.toThrow('This element (button) takes no text')
+  await valueOf(guest, 'document.activeElement.blur()')
   await expect(guest.type('nowhere')).rejects.toThrow('No field of the page takes text')
 })
 

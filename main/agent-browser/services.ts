@@ -42,6 +42,8 @@ export type PageReading = { snapshot: string; said?: string; showing?: string; t
 export type CallFollowUp = {
   note: (done: {
     args: string[]
+    /** The program's words on a question of the page, which stands still until it is answered. */
+    asks?: string
     before?: EarlierReading
     exitCode: number
     read: ReadPage

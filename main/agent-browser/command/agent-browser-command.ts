@@ -99,7 +99,8 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const screenshot = subcommand === 'screenshot' ? savedPicture(stdout) : undefined
   if (notes && followUp) {
     const read = createPageReader(runOnTabs, notes, () => notes.takePageNews(scope))
-    followUp.note({ args, before, exitCode, read, startedAt, ...(screenshot && { screenshot }) })
+    const [asks] = PAGE_ASKS.exec(stderr) ?? []
+    followUp.note({ args, ...(asks !== undefined && { asks }), before, exitCode, read, startedAt, ...(screenshot && { screenshot }) })
     if (exitCode !== 0) followUp.noteFailure(args, failureLine(stderr || stdout))
     else if (subcommand === 'snapshot') followUp.noteOwnSnapshot(args, stdout)
   }
@@ -130,6 +131,8 @@ async function leaveClosedTab({ tabs }: CommandServices, { chatId, sessionId }: 
 /** The session's tab was closed, by the person or as its last turn ended. Whoever opens a page needs only some tab. */
 const isTabGone = (output: string) => output.includes('tab_gone')
 const OPENING: ReadonlySet<string> = new Set(['goto', 'navigate', 'open'])
+
+const PAGE_ASKS = /^.*dialog is blocking the page: "[^]*?" — use `dialog accept` or `dialog dismiss`.*\n?/m
 
 const withLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 

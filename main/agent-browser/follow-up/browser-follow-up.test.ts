@@ -80,6 +80,17 @@ test('a call shows folded snapshots, and failures that it kept quiet about', () 
   expect(output).toMatch(/^\$&\n- combobox .*\n {2}- 9 options, .*\nSeen\n\[`agent-browser fill @e4 …` failed: Unknown ref: e4\]\n$/)
 })
 
+test('a call tells of no question that it has answered', () => {
+  const followUp = new BrowserFollowUp()
+  const note = (args: string, asks?: string) =>
+    followUp.note({ args: args.split(' '), ...(asks && { asks }), exitCode: 0, read: async () => undefined, startedAt: 0 })
+  note('dialog accept')
+  note('click @e1', '⚠ One?\n')
+  note('dialog accept')
+  note('click @e2', '⚠ Two?\n')
+  expect(followUp.foldOwnSnapshots('Done\n⚠ One?\n⚠ Two?\n')).toBe('Done\n⚠ Two?\n')
+})
+
 test.each([
   ['new texts of the same document', { loadedAt: 50, texts: ['3 items', '3 items', 'Saved'] }, document, { said: '3 items\nSaved' }],
   ['a document that loaded meanwhile', { loadedAt: 150, texts: ['Wrong password'] }, document, { said: 'Wrong password' }],

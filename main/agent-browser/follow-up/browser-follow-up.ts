@@ -32,9 +32,11 @@ export class BrowserFollowUp implements CallFollowUp {
   #screenshot: string | undefined
   readonly #failures: { command: string; error: string }[] = []
   #moreFailures = 0
+  #asks: string | undefined
+  readonly #answered: string[] = []
   readonly #ownSnapshots: { folded: string; printed: string }[] = []
 
-  note({ args, before: earlier, exitCode, read, screenshot, startedAt }: Parameters<CallFollowUp['note']>[0]): void {
+  note({ args, asks, before: earlier, exitCode, read, screenshot, startedAt }: Parameters<CallFollowUp['note']>[0]): void {
     this.#screenshot = screenshot ?? this.#screenshot
     const effect = pageEffect(args)
     if (effect === 'reads') {
@@ -43,6 +45,8 @@ export class BrowserFollowUp implements CallFollowUp {
     }
     if (effect !== 'changes' || exitCode !== 0) return
     const changed = { after: parseAgentBrowserArgs(args).subcommand ?? '', read }
+    if (changed.after === 'dialog' && this.#asks !== undefined) this.#answered.push(this.#asks)
+    this.#asks = asks
     this.#pending = changed
     if (!staysOnPage(args)) {
       this.#unread = undefined
@@ -72,9 +76,13 @@ export class BrowserFollowUp implements CallFollowUp {
     return this.#screenshot
   }
 
-  /** The call's output as the model reads it: snapshots with folded selects, and failures that its commands kept quiet about. */
+  /**
+   * The call's output as the model reads it: snapshots with folded selects, failures that its commands kept quiet about, and no question of
+   * a page that they have answered.
+   */
   foldOwnSnapshots(output: string): string {
-    const text = this.#ownSnapshots.reduce((all, { folded, printed }) => all.replaceAll(printed, () => folded), output)
+    const open = this.#answered.reduce((all, question) => all.replace(question, ''), output)
+    const text = this.#ownSnapshots.reduce((all, { folded, printed }) => all.replaceAll(printed, () => folded), open)
     const unseen = this.#failures.filter(({ error }) => !text.includes(error))
     const notes = [
       ...unseen.map(({ command, error }) => `[\`agent-browser ${command}\` failed: ${error}]`),

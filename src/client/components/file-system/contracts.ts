@@ -126,7 +126,7 @@ export type FileSystemHandle = {
   rowAfter: (paths: readonly string[]) => string | null
   select: (paths: readonly string[]) => void
   /** The selected rows that the person sees: a search or a folded folder can hide some. */
-  picked: () => readonly ListingEntry[]
+  selectedInSight: () => readonly ListingEntry[]
   /** Gives the keyboard to the row that leads, or to the listing. */
   focus: () => void
   /** The folder in which a new folder or a paste belongs: in columns, the one that the selection stands in. */

@@ -264,7 +264,7 @@ function handleOf(listing: Listing, renaming: Renaming): FileSystemHandle {
       const { rename, selection } = listing.getState()
       if (selection.lead !== null && listing.hasKeyboard && rename.phase === 'idle') listing.drawn.focusRow(selection.lead)
     },
-    picked: () => listing.picked,
+    selectedInSight: () => listing.selectedInSight,
     focus: listing.focus,
     folderOnScreen: () => listing.folderOnScreen,
   }

@@ -179,10 +179,14 @@ export class Listing {
   get selected(): readonly ListingEntry[] {
     return selectedPathsOf(this.#state.selection).flatMap((path) => this.entryAt(path) ?? [])
   }
+  /** Those of them that the person sees. */
+  get selectedInSight(): readonly ListingEntry[] {
+    const listed = new Set(this.nav.rows.map(({ path }) => path))
+    return this.selected.filter(({ path }) => listed.has(path))
+  }
   /** What an action is about: nothing that is out of sight, and what lies inside a picked folder goes with it. */
   get picked(): readonly ListingEntry[] {
-    const listed = new Set(this.nav.rows.map(({ path }) => path))
-    return outermost(this.selected.filter(({ path }) => listed.has(path)))
+    return outermost(this.selectedInSight)
   }
 
   /** In columns, the folder that the selection stands in. */

@@ -52,6 +52,8 @@ export type FilesPage = {
   selectedItems: readonly ListingEntry[]
   /** The one of them that leads. */
   selectedItem: ListingEntry | undefined
+  /** Without selected rows that a search or a folded folder hides: nobody means those. */
+  inSight: (entries: readonly ListingEntry[]) => readonly ListingEntry[]
   entryAt: (path: string) => ListingEntry | undefined
   /** Where a row lies on this computer. */
   hostPathOf: (entry: ListingEntry) => string | undefined

@@ -86,7 +86,6 @@ const { TooltipProvider } = await import('../ui/tooltip.tsx')
 const { WindowContext } = await import('../window/context.ts')
 const { ComputerPage } = await import('./computer-page.tsx')
 const { arrivalViewOf } = await import('./looks.ts')
-const { pickedBy } = await import('./menus/menu-actions.ts')
 type FilesMenus = import('./contracts.ts').FilesMenus
 type FilesPage = import('./contracts.ts').FilesPage
 
@@ -96,7 +95,7 @@ const useMenus = ({ actions, selectedItems }: FilesPage): FilesMenus => ({
     <ContextMenuContent onCloseAutoFocus={(event) => event.preventDefault()}>
       <ContextMenuItem onClick={() => actions.paste?.(entry)}>Paste</ContextMenuItem>
       {entry && actions.showInFolder && <ContextMenuItem onClick={() => actions.showInFolder?.(entry)}>Show in folder</ContextMenuItem>}
-      {entry && <ContextMenuItem onClick={() => actions.trash(pickedBy({ selectedItems }, entry))}>Move to Trash</ContextMenuItem>}
+      {entry && <ContextMenuItem onClick={() => actions.trash(selectedItems)}>Move to Trash</ContextMenuItem>}
     </ContextMenuContent>
   ),
   onAuxClick() {},

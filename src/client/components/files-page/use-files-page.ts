@@ -223,12 +223,11 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const look = useFolderLook(root, view === 'columns' ? pathParent(selected[0] ?? current) : current, view)
 
-  /** Without selected rows that are out of sight: nobody means those. */
   function inSight(entries: readonly ListingEntry[]): readonly ListingEntry[] {
     const seen = new Set(
       held
         .listing()
-        ?.picked()
+        ?.selectedInSight()
         .map(({ path }) => path),
     )
     const isHidden = new Set(selected).difference(seen)
@@ -268,6 +267,7 @@ export function useFilesPage(props: ComputerPageProps) {
     folderOnScreenPath,
     selectedItems,
     selectedItem: selectedItems[0],
+    inSight,
     entryAt,
     hostPathOf,
     keptReasonOf,

@@ -4,7 +4,7 @@ import type { FilesPage } from '../contracts.ts'
 import { askTitle, menuActionsFor, openInTabs, type MenuServices } from './menu-actions.ts'
 
 const entry = (path: string) => ({ path, name: path, kind: path.endsWith('/') ? 'folder' : 'file' }) as ListingEntry
-const [letter, list, music] = ['letter.txt', 'list.csv', 'Music/'].map(entry)
+const [letter, list, music, hidden] = ['letter.txt', 'list.csv', 'Music/', 'hidden.txt'].map(entry)
 
 function pageWith(selectedItems: readonly ListingEntry[], more: Partial<FilesPage> = {}) {
   const done: unknown[] = []
@@ -19,6 +19,7 @@ function pageWith(selectedItems: readonly ListingEntry[], more: Partial<FilesPag
   const page = {
     actions,
     folderOnScreenPath: '/tour',
+    inSight: (entries: readonly ListingEntry[]) => entries.filter((one) => one !== hidden),
     hostPathOf: ({ path }: ListingEntry) => `/tour/${path.replace(/\/$/, '')}`,
     keptReasonOf: () => undefined,
     onQuickLook: tell('look'),
@@ -59,6 +60,11 @@ test('a menu on one of several picked rows is of them all, on another row of tha
     ['ask', [{ kind: 'folder', path: '/tour' }]],
     ['show', '/tour'],
   ])
+})
+
+test('a menu leaves out picked rows that a search has hidden', () => {
+  const menuOf = (...picked: ListingEntry[]) => menuActionsFor(pageWith(picked).page, letter, pageWith([]).services)
+  expect([menuOf(letter, hidden, list).group, menuOf(letter, hidden).group]).toEqual([[letter, list], undefined])
 })
 
 test('rows open in tabs in their order, files beside the folder on screen, and only the first may come to the front', () => {

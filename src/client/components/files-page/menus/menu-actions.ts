@@ -49,8 +49,11 @@ export type MenuServices = Pick<WindowContextValue, 'askAbout' | 'openScreen'> &
 }
 
 /** A menu of one of several picked rows is one of them all. */
-export const pickedBy = ({ selectedItems }: Pick<FilesPage, 'selectedItems'>, entry: ListingEntry | undefined): readonly ListingEntry[] =>
-  !entry ? [] : selectedItems.length > 1 && selectedItems.some(({ path }) => path === entry.path) ? selectedItems : [entry]
+function pickedBy({ inSight, selectedItems }: FilesPage, entry: ListingEntry | undefined): readonly ListingEntry[] {
+  if (!entry) return []
+  const picked = inSight(selectedItems)
+  return picked.length > 1 && picked.some(({ path }) => path === entry.path) ? picked : [entry]
+}
 
 /** The actions of a row's menu, or of the folder on screen without one. */
 export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined, services: MenuServices): MenuActions {

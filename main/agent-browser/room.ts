@@ -23,7 +23,7 @@ import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
 import { browserScriptCapability } from './command/from-a-script.ts'
 import { removePicturesOf } from './command/on-copies.ts'
-import { downloadNews, tellAlerts } from './follow-up/page-news.ts'
+import { downloadNews } from './follow-up/page-news.ts'
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
@@ -65,7 +65,6 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
       endWithChat(({ sessions }) => removePicturesOf(sessions))
       takeNewWindows(chatTabs.takePopup)
       bindEach(({ entry, guest }) => {
-        tellAlerts(guest, (news) => chatTabs.tellDriverOf(entry.targetId, news))
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)

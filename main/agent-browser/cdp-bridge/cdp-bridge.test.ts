@@ -281,7 +281,13 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   await ask('Page.disable', {}, sessionId)
   guest.tellCommandEvent('Page.frameStartedNavigating', { frameId: 'main', url: closedUrl })
   await vi.waitFor(() => expect(asked.at(-1)).toBe('Page.removeScriptToEvaluateOnNewDocument'))
+  const tellDriver = vi.spyOn(bridge.chatTabs, 'tellDriverOf')
+  const alert = (message: string) =>
+    guest.tellCommandEvent('Page.javascriptDialogOpening', { message, type: 'alert', url: guest.state().address })
+  alert('Own')
   await guest.go(closedUrl)
+  alert('Taxes')
+  expect(tellDriver.mock.calls.map(([, news]) => news)).toEqual(['The page showed an alert: "Own"'])
   expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing a file outside/)
   expect(await refusalOf('Runtime.evaluate', { expression: '1' })).toBeUndefined()
   // Its name and title may say what is in it.

@@ -1,4 +1,3 @@
-import type { Guest, GuestDialog } from '@tesselwick/desktop/types/guests.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { clip } from './live-regions.ts'
@@ -8,14 +7,8 @@ import { clip } from './live-regions.ts'
 const MAX_ALERT_CHARS = 500
 
 /** The program closes alerts by itself. A refused form often says only there what is wrong. */
-export function tellAlerts(guest: Pick<Guest, 'on'>, tell: (news: string) => void): void {
-  let last: GuestDialog | undefined
-  guest.on('changed', ({ dialog }) => {
-    if (dialog !== last && dialog?.kind === 'alert')
-      tell(`The page showed an alert: "${clip(dialog.message.replace(/\s+/g, ' ').trim(), MAX_ALERT_CHARS)}"`)
-    last = dialog
-  })
-}
+export const alertNews = (message: string): string =>
+  `The page showed an alert: "${clip(message.replace(/\s+/g, ' ').trim(), MAX_ALERT_CHARS)}"`
 
 /** A click on a link to a file looks as if it had done nothing. */
 export const downloadNews = ({ filename, path }: DownloadEnd): string =>

@@ -1,13 +1,12 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { NEW_GUEST_STATE, type Guest, type GuestState } from '@tesselwick/desktop/types/guests.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import { downloadNews, tellAlerts } from './page-news.ts'
+import { alertNews, downloadNews } from './page-news.ts'
 import { cutScreenshotNote, pageOpenedTabsNote, tabNewsNote } from './result-notes.ts'
 
 test('an agent hears who else used its tabs', async () => {
@@ -37,20 +36,7 @@ test('an agent hears who else used its tabs', async () => {
 })
 
 test('an agent hears what a page showed in alerts, and which files it gave', () => {
-  const told: string[] = []
-  let change: (state: GuestState) => void = () => {}
-  const on = ((_: string, listener: typeof change) => void (change = listener)) as unknown as Guest['on']
-  tellAlerts({ on }, (news) => told.push(news))
-  const dialog = { kind: 'alert', message: 'No such\n  date', text: '' } as const
-  for (const part of [
-    { dialog },
-    { dialog, title: 'Page' },
-    {},
-    { dialog: { ...dialog, kind: 'confirm' as const } },
-    { dialog: { ...dialog } },
-  ])
-    change({ ...NEW_GUEST_STATE, ...part })
-  expect(told).toEqual(Array(2).fill('The page showed an alert: "No such date"'))
+  expect(alertNews('No such\n  date')).toBe('The page showed an alert: "No such date"')
   expect(downloadNews({ filename: 'bill.pdf', path: '/home/ann/Downloads/bill.pdf' })).toContain('/home/ann/Downloads/bill.pdf')
   expect(downloadNews({ filename: 'bill.pdf' })).toBe('The download of bill.pdf failed.')
 })

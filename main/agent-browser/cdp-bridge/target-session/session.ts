@@ -2,6 +2,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { mountsOf } from '../../../shell/paths/layout.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
+import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
@@ -108,6 +109,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (method === 'Page.javascriptDialogOpening') {
       hasOpenDialog = (tabs.lastBrowserAgentActivity(targetId) ?? 0) > (browser.personInputAt(targetId) ?? 0)
       hold?.cancel() // The page stands still until somebody answers.
+      const { message = '', type, url: asking } = params as { message?: string; type?: string; url?: string }
+      if (type === 'alert' && !files.isClosed() && !files.hides(asking)) tabs.tellDriverOf(targetId, alertNews(message))
     }
     if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
     if (method === 'Fetch.authRequired' && (params as { resourceType?: string }).resourceType === 'Document') {

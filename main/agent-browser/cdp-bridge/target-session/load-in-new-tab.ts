@@ -21,7 +21,7 @@ export async function loadInNewTab(
 
 /** Loads what a tab showed before its page went. What the browser refuses, the page says by itself. */
 export async function loadAgain(
-  browser: Pick<BridgedBrowser, 'loadPage' | 'noteRestore' | 'subscribeEvents'>,
+  browser: Pick<BridgedBrowser, 'loadPage' | 'noteRestore' | 'sendCommand' | 'subscribeEvents'>,
   targetId: string,
   url: string,
 ): Promise<void> {
@@ -34,7 +34,7 @@ export async function loadAgain(
 
 /** `go` sends the page off, and answers which load follows, if any. */
 async function untilLoaded(
-  browser: Pick<BridgedBrowser, 'subscribeEvents'>,
+  browser: Pick<BridgedBrowser, 'sendCommand' | 'subscribeEvents'>,
   targetId: string,
   go: () => Promise<{ loader?: string } | false>,
 ): Promise<void> {
@@ -42,6 +42,9 @@ async function untilLoaded(
   const load = loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS)
   const stop = browser.subscribeEvents(targetId, load.cancel, (method, params, frame) => {
     if (frame === undefined) loads.observe(method, params)
+    // The agent's program, which puts alerts away, comes only once the page is there.
+    if (method === 'Page.javascriptDialogOpening' && (params as { type?: string }).type === 'alert')
+      browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: true }).catch(() => {}) // The person was quicker.
   })
   try {
     const next = await go()

@@ -323,6 +323,18 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   await expect.poll(() => rows(page).count()).toBe(2)
   await page.keyboard.press('ArrowDown')
   expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
+
+  // Of all that is picked, only what is found is opened.
+  await page.getByRole('combobox').fill('')
+  await expect.poll(() => rows(page).count()).toBe(6)
+  await page.getByRole('group', { name: 'Tour' }).focus()
+  await page.keyboard.press('Control+a')
+  await page.getByRole('combobox').fill('alto')
+  await expect.poll(() => rows(page).count()).toBe(2)
+  await told(page)
+  await page.getByRole('group', { name: 'Tour' }).focus()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => told(page)).toContainEqual(['walk', 'Scores/', null])
 })
 
 test('the find command opens the search of the folder', async () => {

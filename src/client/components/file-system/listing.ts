@@ -289,7 +289,7 @@ export class Listing {
 
   readonly open = (entry: ListingEntry): void => {
     const { onFileOpen, onOpenSeveral } = this.drawn.props
-    const { selected } = this
+    const selected = this.selectedInSight
     if (selected.length > 1 && selected.some(({ path }) => path === entry.path)) {
       if (onOpenSeveral) return onOpenSeveral(selected)
       for (const one of selected) if (one.kind === 'file') onFileOpen?.(one)

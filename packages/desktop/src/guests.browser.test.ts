@@ -52,7 +52,7 @@ beforeAll(async () => {
         )
     else if (url?.startsWith('/stay'))
       response.end(
-        `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>`,
+        `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>${url.endsWith('hanging') ? `<iframe style="position:absolute;top:100px" src="http://other.localhost:${site.port}/hangs"></iframe>` : ''}`,
       )
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
@@ -507,6 +507,28 @@ test('a page that may hold what the person entered is left, loaded anew and clos
   await asked()
   await guest.answerDialog(true)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `${site.address}/next`, dialog: undefined }))
+})
+
+test('a question whether to leave a page keeps the person from nothing else, and outlasts what the page asks meanwhile', async () => {
+  const { window, guest } = await openGuest(`${site.address}/stay?hanging`)
+  await press(window, { x: 20, y: 20 })
+  const asked = (kind: string) => vi.waitFor(() => expect(guest.state().dialog?.kind).toBe(kind))
+  await valueOf(guest, `void setTimeout(() => alert('Saved'), 1000)`)
+  await press(window, { x: 20, y: 70 })
+  await asked('beforeunload')
+  await asked('alert')
+  await guest.answerDialog(true)
+  await asked('beforeunload')
+
+  const begun = performance.now()
+  await guest.load(`${site.address}/buttons`)
+  expect(performance.now() - begun).toBeLessThan(1500)
+  await asked('beforeunload')
+  await guest.answerDialog(false)
+  // A frame that hangs can't say that it wants to stay.
+  await vi.waitFor(async () => expect(await valueOf(guest, 'frames.length')).toBe(1))
+  await wait(500)
+  expect(await guest.mayClose()).toBe(false)
 })
 
 test('a page that wants to stay is asked about also where a service worker answers for its site', async () => {

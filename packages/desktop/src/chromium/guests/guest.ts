@@ -78,19 +78,20 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       refuseDead(what)
       return act(...given)
     }
-  /** Whether the page can still be asked anything. */
-  function leavable(): Promise<boolean> {
+  /** To be called before the page is left for another one. Answers whether it may be. */
+  async function mayLeave(): Promise<boolean> {
+    // A page whose next one is held up until the person answers takes no scripts, as if it hung.
+    leaving.answer(false)
     page.silence()
-    return makeWay(one, pipe, page.state())
+    return leaving.maySetOut(await makeWay(one, pipe, page.state()))
   }
   async function reload() {
-    await leavable()
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
-    const canBeAsked = await leavable()
+    leaving.byPerson()
     const setOut = async () => {
-      if (await leaving.byPerson(canBeAsked)) await navigate(address)
+      if (await mayLeave()) await navigate(address)
     }
     // The person may take long to answer.
     await Promise.race([leaving.asked(), setOut()])
@@ -122,25 +123,26 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
     if (!entry || by === 0) return false
-    const canBeAsked = await leavable()
-    if (await leaving.byPerson(canBeAsked)) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    leaving.byPerson()
+    if (await mayLeave()) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }
   /** Commands that the browser would carry out on the app's whole window. */
   const instead: Record<string, (params: { ignoreCache?: boolean }) => Promise<void>> = {
     'Page.bringToFront': async () => {},
-    'Page.reload': ({ ignoreCache }) =>
-      !ignoreCache
-        ? reload()
-        : withSession(async (own) => {
-            own.tell('Network.enable')
-            await own.send('Network.setCacheDisabled', { cacheDisabled: true })
-            const over = new Promise<void>((resolve) => {
-              for (const name of ['finished', 'crashed', 'gone'] as const) news.subscribe(name, () => resolve())
-            })
-            await reload()
-            await over
-          }),
+    'Page.reload': async ({ ignoreCache }) => {
+      if (!(await mayLeave())) return
+      if (!ignoreCache) return reload()
+      await withSession(async (own) => {
+        own.tell('Network.enable')
+        await own.send('Network.setCacheDisabled', { cacheDisabled: true })
+        const over = new Promise<void>((resolve) => {
+          for (const name of ['finished', 'crashed', 'gone'] as const) news.subscribe(name, () => resolve())
+        })
+        await reload()
+        await over
+      })
+    },
   }
   /** Sends a command to the page or, where it would do more than that, does what it stands for. */
   async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
@@ -240,7 +242,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async command(method, params = {}, frame) {
         const to = frame === undefined ? session : parts.get(frame)?.session
         if (!to) throw new Error(`${method}: the frame is gone`)
-        if (method === 'Page.reload' && !(await leaving.byPerson())) return {}
+        if (method === 'Page.reload') leaving.byPerson()
         return send(to, to, method, params)
       },
       onCommandEvent(listener) {

@@ -1,9 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { GuestState } from '../../types/guests.ts'
+import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import type { HeldGuest } from './held-guest.ts'
 
 /** A page that hangs closes without a word. */
 const ANSWERED_WITHIN_MS = 2000
+const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 export type Leaving = ReturnType<typeof createLeaving>
@@ -33,7 +34,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     answer(false)
     const { promise, resolve } = Promise.withResolvers<boolean>()
     question = { answer: resolve, isOnWay }
-    change({ dialog: { kind: 'beforeunload', message: '', text: '' } })
+    change({ dialog: QUESTION })
     tellAsked.resolve()
     tellAsked = Promise.withResolvers()
     const isLeft = await promise
@@ -53,33 +54,40 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     answer(false)
   })
 
+  // The page goes on meanwhile, and may have asked something else.
+  session.on('Page.javascriptDialogClosed', () => question && change({ dialog: QUESTION }))
   // Stopped, or another one took its place.
   news.subscribe('finished', () => question?.isOnWay && answer(false))
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
-  /** Whether one of the page's frames says so. */
-  async function isSo(what: 'hasWorker' | 'wantsToStay'): Promise<boolean> {
-    const asked = Array.from(parts.values()).flatMap((part) =>
-      Array.from(part.worlds.keys(), (contextId) =>
-        part.session.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId }).then(
-          ({ result }) => result.value === true,
-          () => false, // The frame is gone.
+  /** Whether one of these frames says so. One that hangs keeps no other from it. */
+  async function isSo(what: 'hasWorker' | 'wantsToStay', isAsked = (_frame: string) => true): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const asked = Array.from(parts.values()).flatMap(({ session: to, worlds }) =>
+      Array.from(worlds)
+        .filter(([, frame]) => isAsked(frame))
+        .map(([contextId]) =>
+          to.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId }).then(
+            ({ result }) => result.value === true && resolve(true),
+            () => {}, // The frame is gone.
+          ),
         ),
-      ),
     )
-    const answers = Promise.all(asked).then((frames) => frames.includes(true))
-    return Promise.race([answers, wait(ANSWERED_WITHIN_MS, false, { ref: false })])
+    void Promise.all(asked).then(() => resolve(false))
+    return Promise.race([promise, wait(ANSWERED_WITHIN_MS, false, { ref: false })])
   }
+  const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   return {
     usedByPerson() {
       isUsed = true
       isAgents = false
     },
-    /** The person goes elsewhere by the app. Answers whether they may set out. */
-    async byPerson(canBeAsked = true): Promise<boolean> {
-      isAgents = false
-      return !canBeAsked || !isUsed || !(await isSo('hasWorker')) || !(await isSo('wantsToStay')) || ask()
+    /** The person goes elsewhere by the app. */
+    byPerson: () => void (isAgents = false),
+    /** Whether the app may have the page left. */
+    async maySetOut(canBeAsked: boolean): Promise<boolean> {
+      return !canBeAsked || !isUsed || isAgents || !(await hasWorker()) || !(await isSo('wantsToStay')) || ask()
     },
     /** The page itself was on its way there, which our script in it has called off. */
     async calledOff(goOn: () => Promise<unknown>) {

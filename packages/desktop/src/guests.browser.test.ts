@@ -546,7 +546,16 @@ test('a page that wants to stay is asked about also where a service worker answe
   await press(window, { x: 20, y: 70 })
   await vi.waitFor(() => expect(guest.state().dialog?.kind).toBe('beforeunload'))
   await guest.answerDialog(true)
-  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `http://worker.localhost:${site.port}/next` }))
+  const next = `http://worker.localhost:${site.port}/next`
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: next, isLoading: false }))
+
+  await loaded(guest, `${site.address}/stay`)
+  await press(window, { x: 20, y: 20 })
+  await vi.waitFor(async () => expect(await valueOf(guest, 'navigator.userActivation.hasBeenActive')).toBe(true))
+  await guest.load(next)
+  await vi.waitFor(() => expect(guest.state().dialog?.kind).toBe('beforeunload'))
+  await guest.answerDialog(true)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: next, dialog: undefined }))
 })
 
 test('a page leaves nothing in its window’s name for the next site', async () => {

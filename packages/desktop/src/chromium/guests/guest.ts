@@ -79,19 +79,20 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       return act(...given)
     }
   /** To be called before the page is left for another one. Answers whether it may be. */
-  async function mayLeave(): Promise<boolean> {
+  async function mayLeave(isForOtherSite = false): Promise<boolean> {
     // A page whose next one is held up until the person answers takes no scripts, as if it hung.
     leaving.answer(false)
     page.silence()
-    return leaving.maySetOut(await makeWay(one, pipe, page.state()))
+    return leaving.maySetOut(await makeWay(one, pipe, page.state()), isForOtherSite)
   }
   async function reload() {
     await askElement(window, id, 'reload()')
   }
   async function load(address: string) {
     leaving.byPerson()
+    const isForOtherSite = URL.parse(address)?.origin !== URL.parse(page.state().address)?.origin
     const setOut = async () => {
-      if (await mayLeave()) await navigate(address)
+      if (await mayLeave(isForOtherSite)) await navigate(address)
     }
     // The person may take long to answer.
     await Promise.race([leaving.asked(), setOut()])

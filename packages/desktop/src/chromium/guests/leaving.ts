@@ -85,9 +85,10 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     /** The person goes elsewhere by the app. */
     byPerson: () => void (isAgents = false),
-    /** Whether the app may have the page left. */
-    async maySetOut(canBeAsked: boolean): Promise<boolean> {
-      return !canBeAsked || !isUsed || isAgents || !(await hasWorker()) || !(await isSo('wantsToStay')) || ask()
+    /** Whether the app may have the page left. Another site may have a service worker too, of which this page knows nothing. */
+    async maySetOut(canBeAsked: boolean, isForOtherSite: boolean): Promise<boolean> {
+      if (!canBeAsked || !isUsed || isAgents || !(isForOtherSite || (await hasWorker()))) return true
+      return !(await isSo('wantsToStay')) || ask()
     },
     /** The page itself was on its way there, which our script in it has called off. */
     async calledOff(goOn: () => Promise<unknown>) {

@@ -529,6 +529,16 @@ test('a question whether to leave a page keeps the person from nothing else, and
   await vi.waitFor(async () => expect(await valueOf(guest, 'frames.length')).toBe(1))
   await wait(500)
   expect(await guest.mayClose()).toBe(false)
+  await guest.answerDialog(false)
+
+  // The page is not left for a mail, and has nothing to lose once that is sent.
+  const finished = heardBy(guest, 'finished')
+  await valueOf(guest, `document.links[0].href = 'mailto:ada@example.test'`)
+  await press(window, { x: 20, y: 70 })
+  await vi.waitFor(() => expect(finished).toHaveLength(1))
+  await valueOf(guest, `onbeforeunload = null, document.links[0].href = '/next'`)
+  await press(window, { x: 20, y: 70 })
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', dialog: undefined }))
 })
 
 test('a page that wants to stay is asked about also where a service worker answers for its site', async () => {

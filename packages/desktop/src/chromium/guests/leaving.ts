@@ -56,8 +56,11 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
 
   // The page goes on meanwhile, and may have asked something else.
   session.on('Page.javascriptDialogClosed', () => question && change({ dialog: QUESTION }))
-  // Stopped, or another one took its place.
-  news.subscribe('finished', () => question?.isOnWay && answer(false))
+  // Stopped, another one took its place, or it was for another app, as an address of mail is.
+  news.subscribe('finished', () => {
+    onWay = undefined
+    if (question?.isOnWay) answer(false)
+  })
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
   /** Whether one of these frames says so. One that hangs keeps no other from it. */

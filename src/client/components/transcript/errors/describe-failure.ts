@@ -68,7 +68,10 @@ export function providerSentence(error: MessageError): string | undefined {
   const { message: said, metadata } = errorInBody(error)
   // OpenRouter's own words say no more than that the provider behind it refused.
   const { raw } = Object(metadata) as { raw?: unknown }
-  if (typeof raw === 'string' && /^\s*[^\s<]/.test(raw)) return readableError(raw).message
+  if (typeof raw === 'string' && /^\s*[^\s<]/.test(raw)) {
+    const { message: behind } = errorInBody({ ...error, responseBody: raw })
+    return typeof behind === 'string' ? behind : readableError(raw).message
+  }
   return typeof said === 'string' ? said : error.message
 }
 

@@ -51,6 +51,7 @@ test.each([
     'Too many tokens',
   ],
   ['{"error":{"message":"Provider returned error","metadata":{"raw":"<html>"}}}', 'Provider returned error'],
+  ['{"error":{"message":"Provider returned error","metadata":{"raw":"{\\"detail\\":\\"Not with this plan\\"}"}}}', 'Not with this plan'],
   ['{"detail":"Not with this plan"}', 'Not with this plan'],
   ['{"detail":[{"msg":"Field required"}]}', 'Bad request'],
   ['[{"error":{"message":"Too many tokens"}}]', 'Too many tokens'],

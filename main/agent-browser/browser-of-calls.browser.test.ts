@@ -55,7 +55,13 @@ async function openBrowser() {
 test('a shell call ends with what its last step did to the page', async () => {
   const { site, ...services } = await openBrowser()
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
-  const tabs = { lastActOf: () => undefined, tabsActedInBy: () => ['its tab'], takePopups: () => [], takeTabNews: () => [] }
+  const tabs = {
+    lastActOf: () => undefined,
+    tabsActedInBy: () => ['its tab'],
+    takePageNews: () => [],
+    takePopups: () => [],
+    takeTabNews: () => [],
+  }
   const calls = createBrowserOfCalls({ ...services, tabs: tabs as unknown as ChatTabs })
   const layout = await createChatDisk().layout()
   const { fs } = await shellFs(layout)

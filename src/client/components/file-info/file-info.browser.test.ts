@@ -70,5 +70,6 @@ test('an open file is read once at the version that its folder tells, and again 
   await write({ modifiedAt: 7 })
   await expect.poll(() => card(page).innerText()).toContain('30 × 20')
   await write(null)
-  await expect.poll(told).toBe('Poster%20draft.jpg JPEG Image 41300 gone')
+  // What was read of it last stays.
+  await expect.poll(told).toBe('Poster%20draft.jpg?version=7 JPEG Image 41300 gone')
 })

@@ -19,7 +19,7 @@ test('an account whose plan isn’t allowed yet is signed in to again, that one 
   })
   const work = row(page, 'work@example.com')
   await work.getByRole('button', { name: 'More for work@example.com' }).click()
-  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Add another account', 'Sign out…'])
+  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Add another account', 'Sign out…'])
   await page.keyboard.press('Escape')
   await work.getByRole('button', { name: 'Allow plan use' }).click()
   const waiting = row(page, 'Finish signing in with ChatGPT in your browser')

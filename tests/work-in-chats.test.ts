@@ -86,6 +86,11 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.keyboard.type('Roses')
   await window.keyboard.press('Enter')
   await window.getByRole('button', { name: 'Project: Roses' }).waitFor()
+  // A name that a project had before is free.
+  await window.getByRole('button', { name: 'Project: Roses' }).press('Enter')
+  await window.keyboard.type('Spring')
+  await expect.poll(() => window.getByRole('option').allTextContents()).toEqual(['New project “Spring”…'])
+  await window.keyboard.press('Escape')
 
   // Words begun in a project stay in it, and the next ones after leaving it go into none.
   await inbox.getByRole('button', { name: 'New', exact: true }).click()

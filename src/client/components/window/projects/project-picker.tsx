@@ -1,7 +1,7 @@
-import { defaultFilter } from 'cmdk'
 import { Check, Plus } from 'lucide-react'
 import { useState, type ComponentProps, type ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
+import { fuzzyMatch } from '../../../lib/fuzzy-match.ts'
 import { inUse, useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
 import { Command, CommandInput, CommandItem, CommandList } from '../../ui/command.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
@@ -60,18 +60,18 @@ function ChosenPickList(props: Omit<PickListProps, 'projects'>) {
 export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListProps) {
   const [search, setSearch] = useState('')
   const words = search.trim()
+  const found = words ? fuzzyMatch(projects, namesOf, words).map(({ item }) => item) : projects
   return (
-    <Command filter={found} label="Find or make a project" loop>
+    <Command label="Find or make a project" loop shouldFilter={false}>
       <CommandInput autoFocus onValueChange={setSearch} placeholder="Find or make a project" value={search} />
       <CommandList className="p-1">
-        {projects.map((project) => {
+        {found.map((project) => {
           const isOn = chosen.has(project.id)
           return (
             <CommandItem
               aria-checked={isOn}
               className={cn(project.retired && 'opacity-60')}
               key={project.id}
-              keywords={[project.name]}
               onSelect={() => onToggle(project.id)}
               value={project.id}
             >
@@ -87,15 +87,12 @@ export function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListP
   )
 }
 
-const ACTION = 'new'
+/** An id may tell a name that the project no longer has. */
+const namesOf = ({ name }: ListedProject) => [name]
 
-/** The action stays whatever is searched for, below all that was found. */
-const found: typeof defaultFilter = (value, search, keywords) =>
-  value === ACTION ? Number.MIN_VALUE : defaultFilter(value, search, keywords)
-
-/** The one action at the foot of the list. */
+/** The one action at the foot of the list, whatever is searched for. A project's id has no blank. */
 const PickListAction = ({ label, onSelect }: { label: string; onSelect: () => void }) => (
-  <CommandItem className="border-t border-border first:border-t-0" onSelect={onSelect} value={ACTION}>
+  <CommandItem className="border-t border-border first:border-t-0" onSelect={onSelect} value="new project">
     <Plus size={14} />
     <span className="min-w-0 flex-1 truncate">{label}</span>
   </CommandItem>

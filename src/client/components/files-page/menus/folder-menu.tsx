@@ -63,22 +63,27 @@ export const FolderMenu = ({ actions, isRecents = false, onClosed, onSortKey, so
   </ContextMenuContent>
 )
 
-/** The same rows at the end of the toolbar; nothing where there is nothing to offer. */
-export function FolderOverflowMenu({ actions, onClosed }: MenuProps) {
-  const { item, onNewDraft, onNewFolder, paste } = actions
-  if (!item && !onNewFolder && !onNewDraft && !paste) return null
-  return (
-    <DropdownMenu>
-      <ToolbarTooltip label="More">
-        <DropdownMenuTrigger asChild>
-          <Button aria-label="More" size="icon" variant="ghost-toolbar">
-            <Ellipsis absoluteStrokeWidth size={16} strokeWidth={1.5} />
-          </Button>
-        </DropdownMenuTrigger>
-      </ToolbarTooltip>
-      <DropdownMenuContent align="end" className="min-w-56" onCloseAutoFocus={closing(onClosed)}>
-        <FolderMenuItems actions={actions} menuComponents={dropdownMenuComponents} newFolderFirst />
-      </DropdownMenuContent>
-    </DropdownMenu>
-  )
+type OverflowMenuProps = Pick<MenuProps, 'onClosed'> & {
+  /** Asked once the menu opens: what is in sight changes without a drawing of the toolbar. */
+  actionsNow: () => MenuActions
 }
+
+/** The same rows at the end of the toolbar. */
+export const FolderOverflowMenu = ({ actionsNow, onClosed }: OverflowMenuProps) => (
+  <DropdownMenu>
+    <ToolbarTooltip label="More">
+      <DropdownMenuTrigger asChild>
+        <Button aria-label="More" size="icon" variant="ghost-toolbar">
+          <Ellipsis absoluteStrokeWidth size={16} strokeWidth={1.5} />
+        </Button>
+      </DropdownMenuTrigger>
+    </ToolbarTooltip>
+    <DropdownMenuContent align="end" className="min-w-56" onCloseAutoFocus={closing(onClosed)}>
+      <OverflowItems actionsNow={actionsNow} />
+    </DropdownMenuContent>
+  </DropdownMenu>
+)
+
+const OverflowItems = ({ actionsNow }: Pick<OverflowMenuProps, 'actionsNow'>) => (
+  <FolderMenuItems actions={actionsNow()} menuComponents={dropdownMenuComponents} newFolderFirst />
+)

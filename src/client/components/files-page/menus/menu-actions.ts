@@ -51,7 +51,7 @@ export type MenuServices = Pick<WindowContextValue, 'askAbout' | 'openScreen'> &
 /** A menu of one of several picked rows is one of them all. */
 function pickedBy({ inSight, selectedItems }: FilesPage, entry: ListingEntry | undefined): readonly ListingEntry[] {
   if (!entry) return []
-  const picked = inSight(selectedItems)
+  const picked = selectedItems.length > 1 ? inSight(selectedItems) : []
   return picked.length > 1 && picked.some(({ path }) => path === entry.path) ? picked : [entry]
 }
 
@@ -90,6 +90,16 @@ export function menuActionsFor(page: FilesPage, entry: ListingEntry | undefined,
   }
   if (picked.length > 1) return { ...all, group: picked, onOpen: () => actions.openSeveral(picked) }
   return { ...all, ...actionsForOne(page, entry, services) }
+}
+
+/** The actions of the toolbar's menu: the folder's, and those of what is picked in it, unless a search hides that. */
+export function overflowActionsFor(page: FilesPage, services: MenuServices): MenuActions {
+  const ofFolder = menuActionsFor(page, undefined, services)
+  const [picked] = page.inSight(page.selectedItems)
+  if (!picked) return ofFolder
+  // The folder's own way out does not stand for what is picked in it.
+  const { onShowInFileManager: _, ...around } = ofFolder
+  return { ...around, ...menuActionsFor(page, picked, services) }
 }
 
 function actionsForOne(page: FilesPage, entry: ListingEntry, services: MenuServices): MenuActions {

@@ -1,13 +1,12 @@
 import { useRef, type MouseEvent } from 'react'
 import { togglePinned, usePinnedPlaces } from '../../../lib/folders/computer-places.ts'
 import { AskButton } from '../../document-viewers/registry/file-ask-button.tsx'
-import type { ListingEntry } from '../../file-system/contracts.ts'
 import { showInFileManager } from '../../folder-trail/show-in-folder.ts'
 import { useStripActions } from '../../window/app-tabs/use-app-tabs.ts'
 import { useWindow } from '../../window/context.ts'
 import type { FilesMenus, FilesPage } from '../contracts.ts'
 import { FolderMenu, FolderOverflowMenu } from './folder-menu.tsx'
-import { askTitle, draftAbout, menuActionsFor, type MenuActions, type MenuServices } from './menu-actions.ts'
+import { askTitle, draftAbout, menuActionsFor, overflowActionsFor, type MenuActions, type MenuServices } from './menu-actions.ts'
 import { PlaceMenu, placeMenuOf } from './place-menu.tsx'
 import { stageOf } from './stage-picture.tsx'
 
@@ -36,19 +35,22 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
     chosen.current?.()
     chosen.current = undefined
   }
-  function actionsFor(entry: ListingEntry | undefined): MenuActions {
-    const given = menuActionsFor(page, entry, services)
+  function afterClosing(given: MenuActions): MenuActions {
     const late = AFTER_CLOSING.flatMap((name) => (given[name] ? [[name, () => void (chosen.current = given[name])]] : []))
     return { ...given, ...Object.fromEntries(late) }
   }
 
   const ask = draftAbout(page, selectedItems, services)
-  const ofFolder = actionsFor(undefined)
-  // The folder's own way out does not stand for what is picked in it.
-  const { onShowInFileManager: _, ...ofFolderAround } = ofFolder
+  const { onNewDraft, onNewFolder, paste } = menuActionsFor(page, undefined, services)
   return {
     contextMenu: (entry) => (
-      <FolderMenu actions={actionsFor(entry)} isRecents={isRecents} onClosed={onClosed} onSortKey={sortBy} sort={sort} />
+      <FolderMenu
+        actions={afterClosing(menuActionsFor(page, entry, services))}
+        isRecents={isRecents}
+        onClosed={onClosed}
+        onSortKey={sortBy}
+        sort={sort}
+      />
     ),
     placeMenu: ({ name, ...place }) => (
       <PlaceMenu
@@ -62,8 +64,8 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
       />
     ),
     ask: ask && <AskButton onAsk={ask} title={askTitle(page)} />,
-    overflow: (
-      <FolderOverflowMenu actions={selectedItem ? { ...ofFolderAround, ...actionsFor(selectedItem) } : ofFolder} onClosed={onClosed} />
+    overflow: (selectedItem ?? onNewDraft ?? onNewFolder ?? paste) && (
+      <FolderOverflowMenu actionsNow={() => afterClosing(overflowActionsFor(page, services))} onClosed={onClosed} />
     ),
     onAuxClick(event: MouseEvent) {
       if (event.button !== MIDDLE_BUTTON || !(event.target instanceof Element)) return

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { runProgram } from '../../base/run-program.ts'
+import { realFile } from './write-whole.ts'
 
 const ACCESS_MODE = 3
 const WRITE_ONLY = 1
@@ -19,9 +20,10 @@ export function isBeingWritten(at: string, platform: NodeJS.Platform = process.p
 async function isOpenOnLinux(at: string): Promise<boolean> {
   const file = statSync(at, { bigint: true, throwIfNoEntry: false })
   if (!file) return false
+  const name = path.basename(realFile(at))
   const isWriter = (process: string, handle: string) => {
     const link = `/proc/${process}/fd/${handle}`
-    if (path.basename(readlinkSync(link)) !== path.basename(at)) return false
+    if (path.basename(readlinkSync(link)) !== name) return false
     // A program in a sandbox may know the file by another path.
     const open = statSync(link, { bigint: true })
     if (open.ino !== file.ino || open.dev !== file.dev) return false

@@ -119,12 +119,14 @@ test('a file in an older encoding, a pipe, a huge log and the app’s own data a
   expect(readdirSync(own)).toEqual([])
 })
 
-test.runIf(process.platform === 'linux')('a file is not replaced under a program that still writes it', async () => {
+test.runIf(process.platform === 'linux')('a file is not replaced under a program that still writes it, through a link either', async () => {
   const at = path.join(temporaryFolder(), 'log.txt')
+  const link = path.join(path.dirname(at), 'latest')
   writeFileSync(at, 'one\n')
+  symlinkSync('log.txt', link)
   const { version } = await readText(at, services)
   const program = openSync(at, 'a')
-  await expect(save(at, 'mine\n', version)).rejects.toMatchObject({ code: 'BEING_WRITTEN' })
+  await expect(save(link, 'mine\n', version)).rejects.toMatchObject({ code: 'BEING_WRITTEN' })
   const waiting = save(at, 'mine\n', version)
   writeSync(program, 'two\n')
   closeSync(program)

@@ -47,4 +47,5 @@ export async function writeWhole(at: string, bytes: Uint8Array, { mode, stamp }:
   return replaceFile(target, bytes, { flush: false, like, mayReplace: () => stampOf(target) === stamp, temporary })
 }
 
-const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)
+/** The file itself, whatever links lead to it. */
+export const realFile = (at: string): string => canonicalizeThroughMissing(at) ?? path.resolve(at)

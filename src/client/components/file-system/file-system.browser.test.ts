@@ -284,6 +284,16 @@ test('a drag takes all that is picked, and only its own click is lost', async ()
   expect(await page.evaluate(() => window.dragged.at(-1))).toEqual(['/tour/cherry.tar.gz'])
   expect(await selected(page)).toEqual(['cherry.tar.gz'])
   expect(await told(page)).toEqual([])
+  // What lies in a picked folder goes with it.
+  await nameOf(page, 'Scores').click()
+  await page.keyboard.press('ArrowRight')
+  await nameOf(page, 'Alto.pdf').click({ modifiers: ['Control'] })
+  await nameOf(page, 'Alto.pdf').dragTo(nameOf(page, 'banana.txt'))
+  // A folder is one also where another column has what was picked.
+  await page.getByRole('button', { name: 'columns' }).click()
+  await nameOf(page, 'Bass.pdf').click()
+  await nameOf(page, 'Photos').dragTo(nameOf(page, 'banana.txt'))
+  expect(await page.evaluate(() => window.dragged.slice(-2))).toEqual([['folder /tour/Scores/'], ['folder /tour/Photos/']])
 })
 
 test('the way back leads to the same rows, scrolled and selected as they were', async () => {

@@ -7,12 +7,12 @@ import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from
 /** As in a window of the app, where rows drag out to other programs. */
 const api = {
   startFileDrag(files: string[], carrier: Pick<DataTransfer, 'setData'>) {
-    window.dragged.push(files)
+    window.dragged.push(files.map((path) => (ownDraggedFolders().includes(path) ? `folder ${path}` : path)))
     carrier.setData('text/uri-list', files.map((path) => `file://${path}`).join('\r\n'))
   },
 }
 Object.assign(globalThis, { api })
-const { isSelfFileDrag, releaseSelfFileDrag } = await import('../../lib/file-drag/own-drag.ts')
+const { isSelfFileDrag, ownDraggedFolders, releaseSelfFileDrag } = await import('../../lib/file-drag/own-drag.ts')
 const { FileSystem } = await import('./file-system.tsx')
 
 const file = (path: string, more: Partial<ListingItem> = {}): ListingItem => ({ kind: 'file', path, size: 1200, ...more })

@@ -100,14 +100,10 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
       (({ target }) => {
         const row = target instanceof Element ? target.closest<HTMLElement>('[data-file-system-item]') : null
         const entry = listing.entryAt(row?.dataset.fileSystemItem ?? null)
-        const hostPath = entry && hostPathOfItem(entry)
-        if (!hostPath) return undefined
-        const all = listing.selected.includes(entry) ? listing.picked : [entry]
-        return {
-          hostPath,
-          others: all.flatMap((one) => (one === entry ? [] : (hostPathOfItem(one) ?? []))),
-          folders: all.flatMap((one) => (one.kind === 'folder' ? (hostPathOfItem(one) ?? []) : [])),
-        }
+        const dragged = entry ? listing.draggedWith(entry) : []
+        const pathsOf = (entries: readonly ListingEntry[]) => entries.flatMap((one) => hostPathOfItem(one) ?? [])
+        const [hostPath, ...others] = pathsOf(dragged)
+        return hostPath ? { hostPath, others, folders: pathsOf(dragged.filter(({ kind }) => kind === 'folder')) } : undefined
       }),
   )
 

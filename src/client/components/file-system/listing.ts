@@ -188,6 +188,14 @@ export class Listing {
   get picked(): readonly ListingEntry[] {
     return outermost(this.selectedInSight)
   }
+  /** What a drag of a row takes along, that row or the picked folder around it first. */
+  draggedWith(row: ListingEntry): readonly ListingEntry[] {
+    const { picked, selected } = this
+    const holdsRow = ({ path }: ListingEntry) => path === row.path || (path.endsWith('/') && row.path.startsWith(path))
+    // A row that this very press has picked may stand in a column that is not yet the one in sight.
+    const first = selected.includes(row) ? picked.find(holdsRow) : undefined
+    return first ? [first, ...picked.filter((one) => one !== first)] : [row]
+  }
 
   /** In columns, the folder that the selection stands in. */
   get folderOnScreen(): string {

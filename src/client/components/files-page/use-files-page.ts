@@ -10,7 +10,7 @@ import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { listingPathIn } from '../../routes/_app/files/steps.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system/contracts.ts'
 import { entryOf, pathParent } from '../file-system/model/listing-index.ts'
-import type { FileSystemSort } from '../file-system/model/sorting.ts'
+import { sortChosen, type FileSystemSort } from '../file-system/model/sorting.ts'
 import { toast } from '../ui/toast/index.ts'
 import { useWindow } from '../window/context.ts'
 import { createFileChanges } from './actions/change-files.ts'
@@ -272,8 +272,7 @@ export function useFilesPage(props: ComputerPageProps) {
     hostPathOf,
     keptReasonOf,
     sort: look.sort,
-    sortBy: (key) =>
-      look.keepLook({ ...look, sort: { key, direction: look.sort.key === key && look.sort.direction === 'asc' ? 'desc' : 'asc' } }),
+    sortBy: (key) => look.keepLook({ ...look, sort: sortChosen(key, look.sort) }),
     actions,
     ...(onInfoShow && { onInfoShow }),
     ...(onQuickLook && {

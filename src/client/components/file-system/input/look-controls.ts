@@ -3,10 +3,7 @@ import type { Listing, ListingLook } from '../listing.ts'
 import type { KindGroup } from '../model/kinds.ts'
 import { pathParent } from '../model/listing-index.ts'
 import { selectOnly } from '../model/selection.ts'
-import type { FileSystemGrouping, FileSystemSort, SortKey } from '../model/sorting.ts'
-
-/** First the newest, and what takes most room. */
-const DOWN_FIRST: ReadonlySet<SortKey> = new Set(['createdAt', 'openedAt', 'size', 'updatedAt'])
+import { sortChosen, type FileSystemGrouping, type SortKey } from '../model/sorting.ts'
 
 /** What the person changes of how folders are shown and searched. The host is told, and may hold it from then on. */
 export function createLookControls(listing: Listing) {
@@ -38,10 +35,7 @@ export function createLookControls(listing: Listing) {
       else listing.update({ folder: pathParent(lead) })
     },
     sortBy: (key: SortKey): void => {
-      const { sort: before } = listing.drawn
-      const first = DOWN_FIRST.has(key) ? 'desc' : 'asc'
-      const other = before.direction === 'asc' ? 'desc' : 'asc'
-      const sort: FileSystemSort = { key, direction: before.key === key ? other : first }
+      const sort = sortChosen(key, listing.drawn.sort)
       change({ sort })
       listing.drawn.props.onSortChange?.(sort)
     },

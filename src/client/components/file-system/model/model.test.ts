@@ -16,7 +16,7 @@ import {
   selectOnly,
   toggleSelected,
 } from './selection.ts'
-import { compareEntriesBySort, dateGroupOf, formatByteSize, sizeGroupOf } from './sorting.ts'
+import { compareEntriesBySort, dateGroupOf, formatByteSize, sizeGroupOf, sortChosen } from './sorting.ts'
 import { NO_TYPE_AHEAD, typeAhead } from './type-ahead.ts'
 import { windowAt } from './virtual-window.ts'
 
@@ -201,6 +201,18 @@ test('a file is found by its path, whatever it is called, and listed once', () =
   expect(items.map(({ path }) => files.get(path)?.path)).toEqual([...items.slice(0, -1).map(({ path }) => path), undefined])
   expect([files.get('a1'), files.get('F/a9'), files.get('F/')]).toEqual([undefined, undefined, undefined])
   expect(children.get('')?.map(({ name }) => name)).toEqual(['F', 'a9', 'a10', 'b', 'plan.txt'])
+})
+
+test('the newest and the largest come first where the person sorts by them, and last where they do so again', () => {
+  const directions = (['updatedAt', 'size', 'name'] as const).map((key) => {
+    const first = sortChosen(key, { key: 'kind', direction: 'desc' })
+    return [first.direction, sortChosen(key, first).direction]
+  })
+  expect(directions).toEqual([
+    ['desc', 'asc'],
+    ['desc', 'asc'],
+    ['asc', 'desc'],
+  ])
 })
 
 test('sizes sort with folders below empty files, and ties go by name in either direction', () => {

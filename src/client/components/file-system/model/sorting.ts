@@ -10,6 +10,15 @@ export type FileSystemGrouping = 'kind' | 'size' | 'createdAt' | 'updatedAt'
 /** Lower ranks come first. */
 export type FileSystemGroup = { label: string; rank: number }
 
+/** First the newest, and what takes most room. */
+const DOWN_FIRST: ReadonlySet<SortKey> = new Set(['createdAt', 'openedAt', 'size', 'updatedAt'])
+
+/** The sort by a key that the person chooses; the one that holds already turns around. */
+export function sortChosen(key: SortKey, before: FileSystemSort): FileSystemSort {
+  if (before.key === key) return { key, direction: before.direction === 'asc' ? 'desc' : 'asc' }
+  return { key, direction: DOWN_FIRST.has(key) ? 'desc' : 'asc' }
+}
+
 const KIND_ORDER = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 /** What has no date is older than everything. */

@@ -1,3 +1,4 @@
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import type { ComputerAccess, FileEntry } from '../../../src/shared/computer-folder-patch.ts'
 import { nameOfPath } from '../../../src/shared/host-path.ts'
 import { getMimeType } from '../../projects/uploads/mime-type.ts'
@@ -7,12 +8,17 @@ import type { FolderServices } from './services.ts'
 
 export type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
 
+/** Files on a disk that is gone keep some of those busy who look at disks: others have their turn all the same. */
+const AT_ONCE = 4
+
 /** One file by its path; nothing where there is none, or one that the app keeps to itself. */
 export async function describeFile(path: string, { disk, platform, viewRule }: FolderServices): Promise<DescribedFile | undefined> {
   const rule = viewRule()
   if (isRefusedByName(path, rule, platform)) return undefined
-  const [found, real] = await Promise.all([disk.look('examine', { at: path }), disk.look('realPath', { at: path })]).catch(() => [])
-  if (found?.kind !== 'file' || real === undefined || isRefusedByName(real, rule, platform)) return undefined
+  const found = await disk.look('examine', { at: path }).catch(() => undefined)
+  if (found?.kind !== 'file') return undefined
+  const real = await disk.look('realPath', { at: path }).catch(() => undefined)
+  if (real === undefined || isRefusedByName(real, rule, platform)) return undefined
   const { createdAt, modifiedAt, size } = found
   const name = nameOfPath(path)
   return { kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: getMimeType(name) }
@@ -23,7 +29,7 @@ export async function describeComputerFiles(
   { chatId, paths }: { chatId: string; paths: readonly string[] },
   services: FolderServices,
 ): Promise<(DescribedFile & { access?: ComputerAccess })[]> {
-  const [{ roots }, files] = await Promise.all([chatView(chatId), Promise.all(paths.map((path) => describeFile(path, services)))])
+  const [{ roots }, files] = await Promise.all([chatView(chatId), fewAtOnce(paths, AT_ONCE, (path) => describeFile(path, services))])
   return files.flatMap((file) => {
     const access = file && accessIn(roots, file.path)
     return file ? [{ ...file, ...(access && { access }) }] : []

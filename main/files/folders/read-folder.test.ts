@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Disk } from '../disk/disk.ts'
+import { describeComputerFiles } from './described-files.ts'
 import { createHome } from './folders.fixture.ts'
 import { readComputerFolder } from './read-folder.ts'
 import { reread } from './reread.ts'
@@ -88,6 +89,15 @@ test('on a Mac entries are what the Finder shows them as', async () => {
   expect(through.folder).toMatchObject({ path: at('Projects'), entries: [{ name: 'plan.txt', size: 5 }] })
 })
 
+test('many files on a disk that does not answer leave the others their turn', async () => {
+  const look = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
+  const { services } = createHome({ disk: { look: look as Disk['look'], end() {} } })
+  const paths = Array.from({ length: 50 }, (_, number) => `/nas/${number}`)
+  void describeComputerFiles({ chatId, paths }, services).catch(() => {})
+  await new Promise(setImmediate)
+  expect(look.mock.calls.length).toBeLessThan(12)
+})
+
 test('only what changed is looked at again, unless the folder holds more than is known of', async () => {
   const { at, services } = createHome()
   for (const name of ['a', 'b', 'c']) writeFileSync(at(name), '')
@@ -101,4 +111,8 @@ test('only what changed is looked at again, unless the folder holds more than is
   writeFileSync(at('x'), '')
   await expect(reread(next, ['x'], never, services)).rejects.toThrow('read whole')
   await expect(reread(await whole(2)(), ['a'], never, services)).rejects.toThrow('read whole')
+  // Two names that look the same are two files.
+  const [name, other] = ['caf\u00e9', 'cafe\u0301']
+  for (const one of [name, other]) writeFileSync(at(one), '')
+  await expect(reread(await whole()(), [other], never, services)).rejects.toThrow('read whole')
 })

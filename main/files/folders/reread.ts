@@ -21,7 +21,10 @@ export async function reread(
   const held = new Map<string, ComputerEntry>()
   for (const entry of folder.entries) {
     const key = entry.name.normalize('NFC')
-    if (asked.has(key)) held.set(key, entry)
+    if (!asked.has(key)) continue
+    // It may be another file, whose name only looks the same.
+    if (asked.get(key) !== entry.name) return readWhole()
+    held.set(key, entry)
   }
   // An alias leads elsewhere, which only the whole reading follows.
   if (Array.from(held.keys()).some((key) => notes.finder.get(key)?.alias)) return readWhole()

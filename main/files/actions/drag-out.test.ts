@@ -58,7 +58,14 @@ test('a page has the files themselves before their drag begins, and none of the 
   expect(handFiles.mock.calls).toEqual([[2, [at('d.txt'), folder]]])
 })
 
-test('a disk that does not answer holds up no drag', async () => {
-  const { drag } = dragsWith({ look: (() => new Promise(() => {})) as Disk['look'], end: () => {} }, 50)
+test('a disk that does not answer holds up no drag, and is asked no more', async () => {
+  const end = vi.fn<() => void>()
+  const look = (async (...[, , , signal]: Parameters<Disk['look']>) =>
+    new Promise((_, reject) => {
+      signal?.addEventListener('abort', end)
+      signal?.addEventListener('abort', reject)
+    })) as Disk['look']
+  const { drag } = dragsWith({ look, end }, 50)
   expect(await drag(['/network/a.txt'])).toEqual({ 'text/plain': '/network/a.txt' })
+  expect(end).toHaveBeenCalledOnce()
 })

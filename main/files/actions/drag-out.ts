@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { z } from 'zod'
@@ -14,7 +13,7 @@ const StartFileDragSchema = z.array(z.string())
 const PREPARE_CHANNEL = 'prepare-drag'
 const PrepareDragSchema = z.object({ key: z.number(), files: StartFileDragSchema })
 
-/** A disk that takes longer is not waited for: what it holds is taken along unseen. */
+/** A disk that takes longer is asked no more, so that others have their turn: what it holds is taken along unseen. */
 const LOOK_MS = 1500
 
 type DragServices = {
@@ -42,8 +41,9 @@ export function registerFileDragHandler(
   hear(PREPARE_CHANNEL, async (value, { window }) => {
     const { files, key } = PrepareDragSchema.parse(value)
     const rule = viewRule()
+    const signal = AbortSignal.timeout(lookMs)
     const isOpen = async (at: string) => {
-      const real = await disk.look('realPath', { at }).catch(() => undefined)
+      const real = await disk.look('realPath', { at }, undefined, signal).catch(() => undefined)
       return real !== undefined && ![at, real].some((one) => isRefusedByName(one, rule, platform))
     }
     const open = await Promise.all(files.map(isOpen))
@@ -51,18 +51,16 @@ export function registerFileDragHandler(
     if (here.length) await window.handFiles(key, here)
   })
 
-  const kindOf = (at: string) =>
-    Promise.race([
-      disk.look('regularFile', { at }).then(
-        (file) => (file ? 'file' : 'other'),
-        () => 'gone',
-      ),
-      pause(lookMs, 'other', { ref: false }),
-    ])
+  const kindOf = (at: string, signal: AbortSignal) =>
+    disk.look('regularFile', { at }, undefined, signal).then(
+      (file) => (file ? 'file' : 'other'),
+      () => (signal.aborted ? 'other' : 'gone'),
+    )
 
   answerSync(START_FILE_DRAG_CHANNEL, async (value) => {
     const paths = StartFileDragSchema.safeParse(value).data ?? []
-    const found = await Promise.all(paths.map(async (path) => ({ path, kind: await kindOf(path) })))
+    const signal = AbortSignal.timeout(lookMs)
+    const found = await Promise.all(paths.map(async (path) => ({ path, kind: await kindOf(path, signal) })))
     const here = found.filter(({ kind }) => kind !== 'gone')
     if (!here.length) return {}
     const { capabilities, origin } = desktop()

@@ -24,6 +24,8 @@ test('a window follows a folder, and learns what a chat reaches of it', async ()
 
   expect(await call(computer.list, { id: CHAT, path: '~' }, { context })).toMatchObject({ access: { access: 'read-only' } })
   await expect(call(computer.list, { ...asked, path: '~/gone' }, { context })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  const message = 'Its name is too long for the disk.'
+  await expect(call(computer.list, { ...asked, path: `~/${'x'.repeat(300)}` }, { context })).rejects.toMatchObject({ message })
   expect(await call(computer.locate, { typed: '~/Music/plan.txt' }, { context })).toEqual({ kind: 'file', path: at('Music/plan.txt') })
   expect((await call(computer.places, undefined, { context })).pinned[0]).toMatchObject({ kind: 'output' })
 })

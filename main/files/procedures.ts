@@ -8,6 +8,7 @@ import { outputFolderPath } from '../permissions/places/output-folder.ts'
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
 import { hasWorkspaceConfig } from '../base/workspace-config.ts'
+import { sentence } from './actions/file-actions.ts'
 import { thisDisk } from './disk/disk.ts'
 import { followComputerFolder } from './folders/follow-folder.ts'
 import { readComputerFolder } from './folders/read-folder.ts'
@@ -61,8 +62,8 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
 }
 
 function folderError(error: unknown, errors: ErrorMakers): unknown {
-  const { code, message } = error as NodeJS.ErrnoException
+  const { code } = error as NodeJS.ErrnoException
   if (code === 'ENOENT') return errors.NOT_FOUND({ message: 'This folder is no longer there', cause: error })
   if (code === 'ENOTDIR') return errors.NOT_FOUND({ message: 'This is not a folder', cause: error })
-  return code ? errors.FILE_SYSTEM_ERROR({ message, cause: error }) : error
+  return code ? errors.FILE_SYSTEM_ERROR({ message: sentence(error, '').message, cause: error }) : error
 }

@@ -16,21 +16,35 @@ export type AddServices = TextServices & { leftovers: Leftovers }
 
 /** Puts a file beside a document that shows it, under a name that is free. One that lies there already is used as it is. */
 export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {
-  const { leftovers, platform } = services
   const folder = await reach(added.folder, services)
-  if ('name' in added) refuseNoName(added.name, platform)
-  else {
-    const from = await reach(added.from, services)
-    // Opening a pipe would wait for whoever fills it.
-    if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
-    if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
+  if ('name' in added) {
+    refuseNoName(added.name, services.platform)
+    return place(folder, added.name, (staging) => writeFile(staging, added.content, { flag: 'wx' }), services)
   }
+  const from = await reach(added.from, services)
+  // Opening a pipe would wait for whoever fills it.
+  if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
+  if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
+  return place(
+    folder,
+    path.basename(from),
+    (staging) => copyFile(from, staging, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+    services,
+  )
+}
+
+/** Nobody finds it under its name before it is whole. */
+async function place(
+  folder: string,
+  name: string,
+  fill: (staging: string) => Promise<void>,
+  { leftovers }: AddServices,
+): Promise<{ path: string }> {
   const staging = path.join(folder, PLACING_PREFIX + randomUUID())
   leftovers.add({ identity: null, kind: 'staging', path: staging })
   try {
-    if ('from' in added) await copyFile(added.from, staging, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    else await writeFile(staging, added.content, { flag: 'wx' })
-    return { path: await placeUnderFreeName(staging, folder, 'from' in added ? path.basename(added.from) : added.name) }
+    await fill(staging)
+    return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
     // Gone if it got its name.
     await rm(staging, { force: true })

@@ -6,6 +6,7 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import { fillFolder, temporaryFolder } from '../actions/file-actions.fixture.ts'
 import { createDisk } from '../disk/disk.ts'
 import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
+import { addFile } from './add-file.ts'
 import { createFileProcedures } from './procedures.ts'
 
 const disk = createDisk()
@@ -55,4 +56,12 @@ test('a file is added to a document’s folder under a free name, and one from t
   for (const bad of [{ name: '../x', content }, { from: at('other/deep') }, { from: at('gone') }])
     await expect(add(bad)).rejects.toMatchObject({ code: 'CANNOT_WRITE' })
   expect([readdirSync(at('notes')).length, left]).toEqual([3, []])
+})
+
+test('of an alias, what it leads to is added', async () => {
+  const at = fillFolder(temporaryFolder(), 'notes/', 'other/pic.png')
+  writeFileSync(at('pic alias'), 'book of the Finder')
+  const services = { disk, leftovers, viewRule, platform: 'darwin', resolveAlias: async () => at('other/pic.png') } as const
+  expect(await addFile({ folder: at('notes'), from: at('pic alias') }, services)).toEqual({ path: at('notes/pic.png') })
+  expect(readFileSync(at('notes/pic.png'), 'utf8')).toBe('other/pic.png')
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import type { FilesPage } from '../contracts.ts'
-import { askTitle, menuActionsFor, openInTabs, type MenuServices } from './menu-actions.ts'
+import { askTitle, menuActionsFor, openInTabs, overflowActionsFor, type MenuServices } from './menu-actions.ts'
 
 const entry = (path: string) => ({ path, name: path, kind: path.endsWith('/') ? 'folder' : 'file' }) as ListingEntry
 const [letter, list, music, hidden] = ['letter.txt', 'list.csv', 'Music/', 'hidden.txt'].map(entry)
@@ -65,6 +65,8 @@ test('a menu on one of several picked rows is of them all, on another row of tha
 test('a menu leaves out picked rows that a search has hidden', () => {
   const menuOf = (...picked: ListingEntry[]) => menuActionsFor(pageWith(picked).page, letter, pageWith([]).services)
   expect([menuOf(letter, hidden, list).group, menuOf(letter, hidden).group]).toEqual([[letter, list], undefined])
+  const toolbarOf = (...picked: ListingEntry[]) => overflowActionsFor(pageWith(picked).page, pageWith([]).services)
+  expect([toolbarOf(hidden).item, toolbarOf(hidden, letter).item]).toEqual([undefined, letter])
 })
 
 test('rows open in tabs in their order, files beside the folder on screen, and only the first may come to the front', () => {

@@ -230,4 +230,13 @@ test('a tab tells how old the change is that was missed behind another, and foll
   expect([loads, await updated.count()], 'what was read of a file that has gone stays as it was').toEqual([[], 0])
   await put('drawn anew')
   await updated.waitFor()
+
+  for (const filename of ['plan.txt', 'plan.md', 'plan.csv']) {
+    await put('', { modifiedAt: -1 })
+    await show({ filename })
+    await page.getByText('No such file').waitFor()
+    await put('There at last')
+    await page.getByText('There at last').waitFor()
+    expect(await page.getByText('No such file').count()).toBe(0)
+  }
 })

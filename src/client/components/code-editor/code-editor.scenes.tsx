@@ -20,7 +20,10 @@ const readDisk = () => ({ content: disk.text, version: versionOf(disk.text), sav
 
 serveInPage({
   files: {
-    read: os.handler(readDisk),
+    read: os.errors({ NOT_FOUND: {} }).handler(({ errors }) => {
+      if (!disk.modifiedAt) throw errors.NOT_FOUND({ message: 'No such file' })
+      return readDisk()
+    }),
     readNewer: os.handler(({ input }) => (versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk())),
     isBeingWritten: os.handler(() => false),
     write: os.handler(({ input }) => {

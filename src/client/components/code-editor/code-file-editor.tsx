@@ -24,10 +24,11 @@ import { OffscreenPill } from './editor-notes.tsx'
 import { CodeFindCard } from './find/code-find-card.tsx'
 import { CodeFindMarks } from './find/code-find-marks.tsx'
 import type { CodeFind } from './find/code-find.ts'
-import { LeftFile, LeftText } from './left-text.tsx'
+import { LeftText } from './left-text.tsx'
 import type { ExternalChange, ReadText } from './live-text.ts'
 import { offscreenOf, type Offscreen } from './offscreen-of.ts'
 import { readOnlyReason } from './read-only-reason.ts'
+import { UnreadText } from './unread-text.tsx'
 
 export type CodeFileEditorProps = {
   filename: string
@@ -56,13 +57,7 @@ export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
   )
   if (!isFetchedAfterMount) return <FileLoading />
   if (isDefinedError(error) && error.code === 'TOO_LARGE') return beginning
-  if (!data)
-    return (
-      <>
-        {isDefinedError(error) && error.code === 'NOT_FOUND' && <LeftFile hostPath={props.hostPath} onMade={() => void refetch()} />}
-        <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
-      </>
-    )
+  if (!data) return <UnreadText error={error} hostPath={props.hostPath} readAgain={refetch} />
   return <LiveCodeDocument {...props} initial={data} onTooLarge={() => void refetch()} />
 }
 

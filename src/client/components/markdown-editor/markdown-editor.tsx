@@ -4,7 +4,7 @@ import { isMessageDocument } from '@tesselwick/shared/reply-fences/message.ts'
 import { useState, type ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { CodeFileEditor } from '../code-editor/code-file-editor.tsx'
-import { LeftFile } from '../code-editor/left-text.tsx'
+import { UnreadText } from '../code-editor/unread-text.tsx'
 import { ReadOnlyNote, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { useReadAgain, type ReadAgain } from '../document-viewers/states/use-read-again.ts'
@@ -47,13 +47,7 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   const markUpdated = useMarkUpdated()
   if (!isFetchedAfterMount) return <FileLoading />
   if (isDefinedError(error) && error.code === 'TOO_LARGE') return readOnlyView
-  if (!data)
-    return (
-      <>
-        {isDefinedError(error) && error.code === 'NOT_FOUND' && <LeftFile hostPath={hostPath} onMade={() => void refetch()} />}
-        <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
-      </>
-    )
+  if (!data) return <UnreadText error={error} hostPath={hostPath} readAgain={refetch} />
   if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data || isWritingMessage)
     return <CodeFileEditor beginning={readOnlyView} filename={filename} hostPath={hostPath} variant="text" wrapLines />
   if (!data.saveable || unsaveable === data)

@@ -15,6 +15,7 @@ import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-ch
 import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
+import { UnreadText } from '../../code-editor/unread-text.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../shared/text-edits.ts'
 import { DataGrid, type GridAnchor, type SelectedCells } from '../../data-grid/data-grid.tsx'
 import type { GridBlock, GridChange, GridEditing } from '../../data-grid/types.ts'
@@ -55,6 +56,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
     }),
   )
   if (!isFetchedAfterMount) return <FileLoading />
+  if (isDefinedError(error) && error.code === 'NOT_FOUND') return <UnreadText error={error} hostPath={hostPath} readAgain={refetch} />
   const isTooLarge = isDefinedError(error) && error.code === 'TOO_LARGE'
   // A text that is too large to be written in can still be read, version by version.
   if (!data)

@@ -37,13 +37,13 @@ function AttachmentsScroller({ children }: { children: ReactNode }) {
   return (
     <motion.div
       animate={{ height: 'auto', opacity: 1 }}
-      className="-mx-0.5 -mt-0.5 overflow-hidden"
+      className="-mx-0.75 -mt-0.75 overflow-hidden"
       exit={{ height: 0, opacity: 0 }}
       inert={!isPresent}
       initial={{ height: 0, opacity: 0 }}
       transition={{ ...BLOCK_OPEN, duration: isStill ? 0 : 0.15 }}
     >
-      <div className="scroll-fade chip-rows flex flex-wrap gap-1.5 px-0.5 pt-0.5 pb-2" data-slot="composer-attachments">
+      <div className="scroll-fade chip-rows flex flex-wrap gap-1.5 px-0.75 pt-0.75 pb-2" data-slot="composer-attachments">
         {children}
       </div>
     </motion.div>

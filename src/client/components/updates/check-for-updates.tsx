@@ -2,9 +2,9 @@ import { useMutation } from '@tanstack/react-query'
 import { CircleCheck } from 'lucide-react'
 import type { UpdateStatus } from '../../../shared/updates.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { Button } from '../ui/button.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { toast } from '../ui/toast/index.ts'
+import { WorkingButton } from '../working-button.tsx'
 import { useUpdateStatus } from './use-update-status.ts'
 
 export const useCheckForUpdates = () =>
@@ -33,9 +33,9 @@ export function CheckForUpdates() {
       </p>
     )
   return (
-    <Button disabled={isBusy} onClick={() => mutate(undefined)} size="sm" type="button" variant="outline">
+    <WorkingButton isWorking={isBusy} onClick={() => mutate(undefined)} size="sm" variant="outline">
       {isBusy && <Spinner delay={0} />}
       {!isBusy ? 'Check for updates' : status === 'downloading' || status === 'available' ? 'Downloading…' : 'Checking…'}
-    </Button>
+    </WorkingButton>
   )
 }

@@ -7,9 +7,9 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { microphoneName, resolveMicrophone } from '../../dictation/session/microphone.ts'
 import { openMicrophoneSettings, reopenApp, SETTINGS_LABEL } from '../../dictation/session/notices.ts'
 import { StateArrival } from '../../state-arrival.tsx'
-import { Button } from '../../ui/button.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../settings-section.tsx'
 import { useChoice, useLivePreferences } from '../use-choice.ts'
 import { useInputDevices } from './use-input-devices.ts'
@@ -65,15 +65,9 @@ function MicrophoneAccessCard({ onAnswered, state }: { onAnswered: () => void; s
     <SettingsRows>
       <SettingRow anchor="dictation-microphone" help={help} title={title}>
         {button && (
-          <Button
-            disabled={asking.isPending}
-            onClick={press}
-            size="sm"
-            type="button"
-            variant={state === 'not-determined' ? 'brand' : 'outline'}
-          >
+          <WorkingButton isWorking={asking.isPending} onClick={press} size="sm" variant={state === 'not-determined' ? 'brand' : 'outline'}>
             {button}
-          </Button>
+          </WorkingButton>
         )}
       </SettingRow>
     </SettingsRows>

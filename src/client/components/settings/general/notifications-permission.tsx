@@ -1,5 +1,5 @@
 import { Bell } from 'lucide-react'
-import { Button } from '../../ui/button.tsx'
+import { WorkingButton } from '../../working-button.tsx'
 import { SettingRow } from '../settings-section.tsx'
 
 const LINES = {
@@ -28,15 +28,14 @@ export const NotificationsPermission = ({ isPending, onAllow, onOpenSettings, st
     }
     title="Notify when tasks finish"
   >
-    <Button
+    <WorkingButton
       className="rounded-full"
-      disabled={isPending}
+      isWorking={isPending}
       onClick={state === 'not-asked' ? onAllow : onOpenSettings}
       size="sm"
-      type="button"
       variant={state === 'not-asked' ? 'brand' : 'outline'}
     >
       {state === 'not-asked' ? 'Allow' : 'Open System Settings'}
-    </Button>
+    </WorkingButton>
   </SettingRow>
 )

@@ -1,11 +1,11 @@
-import { useContext } from 'react'
+import { useContext, type ReactNode } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { WindowContext } from '../../window/context.ts'
 
 /** Begins a draft about what is on screen. */
-export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: string }) => (
+export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNode }) => (
   <Tooltip>
     <TooltipTrigger asChild>
       <Button className="mx-1" onClick={onAsk} size="xs" variant="outline">

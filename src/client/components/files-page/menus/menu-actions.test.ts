@@ -80,7 +80,7 @@ test('rows open in tabs in their order, files beside the folder on screen, and o
 
 test.each([
   [[letter, list], '2 items'],
-  [[letter], 'letter.txt'],
+  [[hidden, letter], 'letter.txt'],
   [[], 'tour'],
 ])('with %j picked, Ask names “%s”', (selected, named) => {
   expect(askTitle(pageWith(selected).page)).toBe(`Ask about “${named}”`)

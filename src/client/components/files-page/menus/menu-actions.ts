@@ -137,9 +137,10 @@ export function draftAbout(
 }
 
 /** What the Ask button says it is about. */
-export function askTitle({ folderOnScreenPath, hostPathOf, selectedItem, selectedItems }: FilesPage): string {
-  if (selectedItems.length > 1) return `Ask about “${selectedItems.length} items”`
-  const path = (selectedItem && hostPathOf(selectedItem)) ?? folderOnScreenPath
+export function askTitle({ folderOnScreenPath, hostPathOf, inSight, selectedItems }: FilesPage): string {
+  const picked = inSight(selectedItems)
+  if (picked.length > 1) return `Ask about “${picked.length} items”`
+  const path = picked.map(hostPathOf)[0] ?? folderOnScreenPath
   return `Ask about “${path === undefined ? 'this folder' : nameOf(path)}”`
 }
 

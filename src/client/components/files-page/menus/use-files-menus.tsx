@@ -14,6 +14,9 @@ const MIDDLE_BUTTON = 1
 /** What draws something that takes the keyboard, which a closing menu would take back. */
 const AFTER_CLOSING = ['onNewFolder', 'onQuickLook', 'onRename'] as const satisfies readonly (keyof MenuActions)[]
 
+/** Made as it is shown: what is in sight changes without a drawing of the toolbar. */
+const AskTitle = ({ page }: { page: FilesPage }) => askTitle(page)
+
 /** The menus around the listing of a Files page. */
 export function useFilesMenus(page: FilesPage): FilesMenus {
   const { actions, isRecents, selectedItem, selectedItems, sort, sortBy } = page
@@ -40,7 +43,7 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
     return { ...given, ...Object.fromEntries(late) }
   }
 
-  const ask = draftAbout(page, selectedItems, services)
+  const canAsk = draftAbout(page, selectedItems, services) !== undefined
   const { onNewDraft, onNewFolder, paste } = menuActionsFor(page, undefined, services)
   return {
     contextMenu: (entry) => (
@@ -63,7 +66,7 @@ export function useFilesMenus(page: FilesPage): FilesMenus {
         })}
       />
     ),
-    ask: ask && <AskButton onAsk={ask} title={askTitle(page)} />,
+    ask: canAsk && <AskButton onAsk={() => draftAbout(page, page.inSight(selectedItems), services)?.()} title={<AskTitle page={page} />} />,
     overflow: (selectedItem ?? onNewDraft ?? onNewFolder ?? paste) && (
       <FolderOverflowMenu actionsNow={() => afterClosing(overflowActionsFor(page, services))} onClosed={onClosed} />
     ),

@@ -30,7 +30,13 @@ export type JobSettings = {
   idleMs?: number
 }
 
-type Job = { asked: Asked; onPart?: (part: never) => void; resolve: (answer: never) => void; reject: (error: Error) => void }
+type Job = {
+  asked: Asked
+  onPart?: (part: never) => void
+  signal?: AbortSignal
+  resolve: (answer: never) => void
+  reject: (error: Error) => void
+}
 const ENDING_SIGNALS: readonly NodeJS.Signals[] = ['SIGHUP', 'SIGINT', 'SIGTERM']
 type Worker = { child: ChildProcess; hasStarted?: boolean; job?: Job; timer?: NodeJS.Timeout }
 
@@ -60,6 +66,11 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
 
   function next() {
     while (waiting.length) {
+      // One signal can end many jobs: none of the others is begun as the first is given up.
+      if (waiting[0].signal?.aborted) {
+        waiting.shift()
+        continue
+      }
       // The one that worked last works next, so that the others come to their end.
       const worker = Array.from(workers).findLast(({ job }) => !job) ?? (workers.size === 0 ? begin() : undefined)
       if (!worker) break
@@ -126,7 +137,7 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     run: (job, input, onPart, signal) =>
       new Promise<never>((resolve, reject) => {
         signal?.throwIfAborted()
-        const given: Job = { asked: { job, input }, onPart, resolve, reject }
+        const given: Job = { asked: { job, input }, onPart, signal, resolve, reject }
         signal?.addEventListener('abort', () => giveUp(given, signal.reason as Error), { once: true })
         waiting.push(given)
         next()

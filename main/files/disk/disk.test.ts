@@ -63,6 +63,10 @@ test('a disk that never answers holds up nobody but who asked for it', async () 
   const dead = disk.look('realPath', { at: '/dead' }).catch((error: NodeJS.ErrnoException) => error.code)
   expect(await Promise.all(['/a', '/b', '/c'].map((at) => disk.look('realPath', { at })))).toEqual(['/a', '/b', '/c'])
   expect(await dead).toBe('ETIMEDOUT')
+  const before = started.length
+  const signal = AbortSignal.timeout(50)
+  await Promise.allSettled(Array.from({ length: 50 }, () => disk.look('realPath', { at: '/dead' }, undefined, signal)))
+  expect(started.length - before).toBeLessThan(10)
   await expect
     .poll(() => {
       try {

@@ -44,7 +44,7 @@ test('a report of an error goes as it was shown, from the keyboard alone, and on
   await page.evaluate(() => (globalThis as unknown as { sendAutomatically(): void }).sendAutomatically())
   await page.getByRole('button', { name: 'Report sent' }).focus()
   await press('Enter')
-  expect(await page.getByRole('dialog').count()).toBe(0)
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
   expect(await calls(page)).toEqual([])
 })
 

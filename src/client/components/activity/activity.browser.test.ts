@@ -47,8 +47,9 @@ test('months of activity are read as far as they are looked at, searched to thei
   for (let row = 0; row < 3; row++) await page.keyboard.press('ArrowUp')
   const next = await onRow()
   for (const key of ['ArrowUp', 'Tab', 'Enter']) await page.keyboard.press(key)
-  await page.getByRole('menuitem').first().waitFor()
-  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key)
+  // The menu takes the keyboard only once it is open.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=menu]') !== null)).toBe(true)
+  await page.getByRole('menuitem').last().press('Enter')
   await expect.poll(() => page.evaluate(() => window.activity.removed.length)).toBe(1)
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
   // Where the window puts the keyboard when what had it is gone.

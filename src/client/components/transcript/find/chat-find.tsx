@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
+import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { findRanges, liveRange, useFindHighlights } from '../../../lib/find-highlights.ts'
@@ -73,12 +73,16 @@ export function ChatFind(props: ChatFindProps) {
   const isCounted = words === searched && !(counted.isLoading && !counted.failureCount)
   // Words may stand in a turn's text and not in what it draws, as marks of Markdown do. A step finds that out, and goes on.
   const [empty, setEmpty] = useState<ReadonlySet<string>>(() => new Set())
+  const unloadedAround = useCallback(
+    (matches: readonly StaticRange[]) => {
+      const drawn = content ? drawnTurnIds(content) : new Set()
+      const turnsOfDrawn = matches.map(({ startContainer }) => turnAround(startContainer))
+      return placeUnloaded(turns, (id) => drawn.has(id) || empty.has(id), turnsOfDrawn)
+    },
+    [content, empty, turns],
+  )
   // Matches are found anew whenever other turns are drawn.
-  const unloaded = useMemo(() => {
-    const drawn = content ? drawnTurnIds(content) : new Set()
-    const turnsOfDrawn = ranges.map(({ startContainer }) => turnAround(startContainer))
-    return placeUnloaded(turns, (id) => drawn.has(id) || empty.has(id), turnsOfDrawn)
-  }, [content, empty, ranges, turns])
+  const unloaded = useMemo(() => unloadedAround(ranges), [ranges, unloadedAround])
 
   const reveal = (match: Range | undefined) => {
     const jump = match && viewport ? centeringJump(match, viewport) : undefined
@@ -145,12 +149,17 @@ export function ChatFind(props: ChatFindProps) {
   const step = (isForward: boolean) => {
     owedStep.current = isCounted ? undefined : { isForward }
     if (!isCounted) return
-    const next = stepFind({ active: activeNow, drawn: ranges.length, forward: isForward, unloaded })
-    if (next.kind === 'drawn') {
-      const match = ranges[next.index]
-      // What was drawn anew since the last search, as the end of a growing reply is, has the same matches in new elements.
-      show(match.startContainer.isConnected || !content ? match : findRanges(content, searched)[next.index])
-    } else if (next.kind === 'load') void load(next.turn.id, next.pick)
+    // Since the last search, turns may have left the view, and the end of a growing reply may have been drawn anew.
+    const isOld = content !== null && ranges.some(({ startContainer }) => !startContainer.isConnected)
+    const matches = isOld ? findRanges(content, searched) : ranges
+    const next = stepFind({
+      active: isOld && current?.startContainer.isConnected ? keptPlace(matches, current) : activeNow,
+      drawn: matches.length,
+      forward: isForward,
+      unloaded: isOld ? unloadedAround(matches) : unloaded,
+    })
+    if (next.kind === 'drawn') show(matches[next.index])
+    else if (next.kind === 'load') void load(next.turn.id, next.pick)
   }
   const takeOwedStep = useEffectEvent(() => owedStep.current && step(owedStep.current.isForward))
   useEffect(() => {

@@ -28,7 +28,13 @@ export type TurnContext = { chatId: ChatId; sessionId: SessionId }
 export type TreeListener = { started: (pid: number) => void; settled: (pid: number) => void }
 
 /** What a native program is held to: folders beyond what the rules open, and the rules. */
-export type NativeReach = { readOnly: string[]; readWrite: string[]; rules: RuleSet }
+export type NativeReach = { readOnly: string[]; readWrite: string[]; rules: RuleSet; temp?: ChatTemp }
+
+/**
+ * On Linux, in the sandbox: the chat's one folder that all of its programs and tools know as `/tmp` and `/var/tmp`, and what lies below
+ * the computer's own and stays at its path for them.
+ */
+export type ChatTemp = { folder: string; kept: string[] }
 
 export type Call = {
   /** The session whose turn the call belongs to. */

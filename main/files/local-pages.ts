@@ -1,7 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { runProgram } from '../base/run-program.ts'
-import { isAtOrIn } from '../permissions/places/host-paths.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 import { knownFolders } from './places/known-folders.ts'
 import { isRefusedByName, type ViewRule } from './view-rule.ts'

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { hostPathWithin, ignoresCase } from '@tesselwick/shared/host-path-within.ts'
 import {
   CHAT_FOLDER_NAMES,
   dataHome,
@@ -6,7 +7,7 @@ import {
   PRIVATE_FOLDER_NAME,
   WORKSPACE_DATA_ENTRIES,
 } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { canonicalizeThroughMissing, hostPathWithin, ignoresCase, pathsOf } from '../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, pathsOf } from '../permissions/places/host-paths.ts'
 
 // Which files of this computer the app shows at all. Its own data stays closed, whoever names it.
 

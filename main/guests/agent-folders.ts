@@ -1,9 +1,9 @@
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { publisher } from '../base/publisher.ts'
 import { thisDisk, type Disk } from '../files/disk/disk.ts'
-import { isAtOrIn } from '../permissions/places/host-paths.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import { guests } from './registry.ts'
 

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { runToEnd } from '../../runtimes/python/run-uv.ts'
 
 // Some servers keep what they are told beside their own code, in the very folder that their next version replaces.

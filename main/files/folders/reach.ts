@@ -1,6 +1,6 @@
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { ComputerAccess } from '../../../src/shared/computer-folder-patch.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
-import { hostPathWithin } from '../../permissions/places/host-paths.ts'
 import { effectiveFolderAccess } from '../../permissions/grants/folder-access.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 

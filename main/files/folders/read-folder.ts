@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import {
   compareEntries,
   type ComputerEntry,
@@ -12,7 +13,7 @@ import {
 import { displayHostPath, folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
 import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../permissions/places/icloud.ts'
-import { isAtOrIn, pathsOf } from '../../permissions/places/host-paths.ts'
+import { pathsOf } from '../../permissions/places/host-paths.ts'
 import type { FolderTop, Found, Row } from '../disk/looks.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'

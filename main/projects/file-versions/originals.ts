@@ -1,10 +1,10 @@
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { currentHash, keepVersion, type Known } from './keep-version.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 

@@ -1,4 +1,4 @@
-import { isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { realPathByLinks } from './discovery/real-path-by-links.ts'
 import type { SkillRecord } from './skill-record.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'

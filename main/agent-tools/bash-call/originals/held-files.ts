@@ -1,6 +1,6 @@
 import { closeSync, lstatSync, openSync, readdirSync, readlinkSync, readSync, realpathSync, type Dirent } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
 

@@ -1,13 +1,13 @@
 import { readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { logger } from '../../../base/logger.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { GUARDED_IN_HOME } from '../../../files/folders/read-folder.ts'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
 
 // macOS asks the person as an app first looks into some places. Other programs' skills folders are often links into one, and a chat

@@ -35,7 +35,7 @@ type SpellingServices = { logger: Logger; spellchecker: () => Spellchecker | und
 
 /** Corrects words in a process of its own, with what the browser checks them by. */
 export function createSpelling(services: SpellingServices): Spelling {
-  const { logger, spellchecker, start = () => startJobProcess(ENTRY, { serialization: 'advanced' }) } = services
+  const { logger, spellchecker, start = () => startJobProcess(ENTRY) } = services
   /** What was asked last had no answer in time. Until there is one, no other menu waits. */
   let isLate = false
   const processes = createJobProcesses<typeof SPELLING_JOBS>({

@@ -8,7 +8,7 @@ const LIMIT_MS = 10_000
 const COUNT_MS = 2000
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './database-process.ts' : './database-process.js', import.meta.url)
-const start = () => startJobProcess(ENTRY, { serialization: 'advanced' })
+const start = () => startJobProcess(ENTRY)
 
 /** At last, whether rows were left out, and of how many if that is soon known. */
 export type TablePart = DatabasePart | { isCut: boolean; total?: number }
@@ -22,8 +22,8 @@ export function createDatabases(settings: Partial<JobSettings> = {}) {
     mostProcesses: 3,
     ...settings,
   })
-  const countOf = (asked: Parameters<typeof DATABASE_JOBS.count>[0]) =>
-    processes.run('count', asked, undefined, AbortSignal.timeout(COUNT_MS)).catch(() => undefined)
+  const countOf = (asked: Parameters<typeof DATABASE_JOBS.count>[0], until: AbortSignal) =>
+    processes.run('count', asked, undefined, AbortSignal.any([until, AbortSignal.timeout(COUNT_MS)])).catch(() => undefined)
 
   return {
     end: processes.end,
@@ -32,22 +32,22 @@ export function createDatabases(settings: Partial<JobSettings> = {}) {
     async *rows(given: { file: string; table: string }, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
       const asked = { ...given, copies: await closedFolders() }
       const left = new AbortController()
-      const parts = new ReadableStream<TablePart>({
+      const until = signal ? AbortSignal.any([signal, left.signal]) : left.signal
+      let isCut = false
+      yield* new ReadableStream<DatabasePart>({
         start(stream) {
-          const until = signal ? AbortSignal.any([signal, left.signal]) : left.signal
           processes
-            .run('rows', asked, (part) => !left.signal.aborted && stream.enqueue(part), until)
-            .then(async (isCut) => {
-              const total = isCut ? await countOf(asked) : undefined
-              if (left.signal.aborted) return
-              stream.enqueue({ isCut, ...(total !== undefined && { total }) })
+            .run('rows', asked, (part) => stream.enqueue(part), until)
+            .then((answer) => {
+              isCut = answer
               stream.close()
             })
-            .catch((error: unknown) => !left.signal.aborted && stream.error(error))
+            .catch((error: unknown) => stream.error(error))
         },
         cancel: () => left.abort(),
       })
-      yield* parts
+      const total = isCut ? await countOf(asked, until) : undefined
+      yield { isCut, ...(total !== undefined && { total }) }
     },
   }
 }

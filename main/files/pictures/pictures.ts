@@ -18,7 +18,7 @@ export function createPictures(settings: Partial<JobSettings> = {}): Pictures {
 
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './scaling/picture-process.ts' : './picture-process.js', import.meta.url)
 
-const start = () => startJobProcess(ENTRY, { serialization: 'advanced' })
+const start = () => startJobProcess(ENTRY)
 
 /** For all rooms, so that they share the processes. They start with the first picture. */
 export const thesePictures = createPictures()

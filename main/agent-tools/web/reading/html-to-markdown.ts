@@ -4,7 +4,7 @@ import type { PAGE_JOBS } from './page-jobs.ts'
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './page-process.ts' : './page-process.js', import.meta.url)
 
 const pages = createJobProcesses<typeof PAGE_JOBS>({
-  start: () => startJobProcess(ENTRY, { serialization: 'advanced' }),
+  start: () => startJobProcess(ENTRY),
   limitMs: 20_000,
   crowdedMs: 200,
   mostProcesses: 2,

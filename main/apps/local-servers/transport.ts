@@ -1,6 +1,6 @@
 import { finished } from 'node:stream/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client'
+import { ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client'
 import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
 import { killTreeAtOnce } from '../../shell/processes/signals.ts'
 import { MAX_ANSWER_BYTES, TOO_LONG } from '../mcp/fetch.ts'
@@ -65,15 +65,13 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
       return
     }
     for (;;) {
-      let message: JSONRPCMessage | null
       try {
-        message = buffer.readMessage()
+        const message = buffer.readMessage()
+        if (!message) return
+        transport.onmessage?.(message)
       } catch (error) {
         transport.onerror?.(error as Error)
-        continue
       }
-      if (!message) return
-      transport.onmessage?.(message)
     }
   }
 

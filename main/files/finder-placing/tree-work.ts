@@ -16,7 +16,7 @@ const idle: { worker: Worker; ends: NodeJS.Timeout }[] = []
 export async function workOnTree<Name extends keyof Work>(work: Name, input: Parameters<Work[Name]>[0]): Promise<ReturnType<Work[Name]>> {
   const rested = idle.pop()
   clearTimeout(rested?.ends)
-  const worker = rested?.worker ?? new Worker(ENTRY)
+  const worker = rested?.worker ?? start()
   worker.ref()
   const { promise, reject, resolve } = Promise.withResolvers<TreeTold>()
   let isLost = false
@@ -36,10 +36,19 @@ export async function workOnTree<Name extends keyof Work>(work: Name, input: Par
   }
 }
 
+function start(): Worker {
+  const worker = new Worker(ENTRY)
+  // One that ends while it rests is asked nothing more.
+  const forget = () => forgetIdle(worker)
+  return worker.on('error', forget).on('exit', forget)
+}
+
 function rest(worker: Worker) {
-  idle.splice(
-    idle.findIndex((one) => one.worker === worker),
-    1,
-  )
+  forgetIdle(worker)
   void worker.terminate()
+}
+
+function forgetIdle(worker: Worker) {
+  const at = idle.findIndex((one) => one.worker === worker)
+  if (at >= 0) clearTimeout(idle.splice(at, 1)[0].ends)
 }

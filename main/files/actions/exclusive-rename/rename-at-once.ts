@@ -68,7 +68,8 @@ export function createRenameAtOnce(platform: NodeJS.Platform = process.platform)
     child.channel?.ref()
     const { promise, reject, resolve } = Promise.withResolvers<boolean>()
     waiting.push({ asked: { from, to }, resolve, reject })
-    child.send({ from, to } satisfies RenameAsked, (error) => error && child?.kill())
+    // What could not be started has nothing to send with; its "error" follows.
+    if (child.connected) child.send({ from, to } satisfies RenameAsked, (error) => error && child?.kill())
     return promise
   }
 }

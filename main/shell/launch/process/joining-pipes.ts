@@ -45,7 +45,9 @@ function startMaker(): Maker {
   child.on('error', end)
   child.on('exit', end)
   child.stdin.on('error', end)
-  createInterface({ input: child.stdout }).on('line', (line) => started.waiting.shift()?.(line))
+  createInterface({ input: child.stdout })
+    .on('line', (line) => started.waiting.shift()?.(line))
+    .on('error', end)
   // It ends with this process, which closes its input, and keeps it from ending no longer.
   child.unref()
   for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref: () => void }).unref()

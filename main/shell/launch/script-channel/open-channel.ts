@@ -61,7 +61,7 @@ function listen(): Promise<Server> {
   const server = createServer(serve)
   server.unref()
   return new Promise((resolve, reject) => {
-    server.once('error', (error) => {
+    server.on('error', (error) => {
       listening = undefined
       reject(error)
     })

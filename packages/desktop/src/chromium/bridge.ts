@@ -3,9 +3,9 @@ import type { Duplex } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
-import { WebSocketServer } from 'ws'
+import { WebSocketServer, type WebSocket } from 'ws'
 import { LINK_NAME } from '../page/link.ts'
-import type { Bridge, Port } from '../types/bridge.ts'
+import type { Bridge, Port, PortData } from '../types/bridge.ts'
 import type { AppWindow } from '../types/windows.ts'
 import type { OwnWindow } from './app-window.ts'
 import { decodePath } from './interface-files.ts'
@@ -67,15 +67,31 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       const window = windowOf(id)
       const wanted = decodePath(name)
       if (!window || wanted === undefined) return void socket.destroy()
-      sockets.handleUpgrade(request, socket, head, (port) => {
-        // A page that went away breaks its socket; "close" follows.
-        port.on('error', (error) => logger.debug('A page broke its socket', error))
-        ports.publish(wanted, { window, port })
-      })
+      sockets.handleUpgrade(request, socket, head, (port) => ports.publish(wanted, { window, port: portOn(port, logger) }))
     },
     stop() {
       for (const port of sockets.clients) port.terminate()
       sockets.close()
+    },
+  }
+}
+
+/** What a listener throws is logged, and holds up no other. */
+function portOn(socket: WebSocket, logger: Logger): Port {
+  const news = createPublisher<{ message: { data: PortData }; close: void }>((error, name) =>
+    logger.error(`A listener of a page's "${name}" failed`, error),
+  )
+  socket.addEventListener('message', ({ data }) => news.publish('message', { data }))
+  socket.addEventListener('close', () => news.publish('close', undefined))
+  // A page that went away breaks its socket; "close" follows.
+  socket.on('error', (error) => logger.debug('A page broke its socket', error))
+  return {
+    send: (data) => socket.send(data),
+    addEventListener: (name: 'message' | 'close', listener: (event: never) => void) =>
+      void news.subscribe(name, listener as (event: unknown) => void),
+    close: () => socket.close(),
+    get bufferedAmount() {
+      return socket.bufferedAmount
     },
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { locateBrowser, type Computer } from './locate.ts'
+import { installCommand, locateBrowser, type Computer } from './locate.ts'
 
 const computer = (programs: string[], changed: Partial<Computer> = {}): Computer => ({
   platform: 'linux',
@@ -37,9 +37,16 @@ test('takes the browser that the person chose, or says that it cannot be run', (
 })
 
 test.each([
-  ['Debian', 'ID=debian\n', 'Install it with: sudo apt-get install chromium'],
+  ['Debian', 'ID=debian\n', 'Install it with: sudo apt-get update && sudo apt-get install chromium'],
   ['Ubuntu', 'ID=ubuntu\nID_LIKE=debian\n', 'sudo apt-get install ./google-chrome-stable_current_amd64.deb'],
   ['another system', 'ID=void\n', 'Install Chromium or Google Chrome and start again.'],
 ])('names the command that installs a browser on %s', (_name, release, command) => {
   expect(() => locateBrowser(undefined, computer([], { read: () => release }))).toThrow(command)
+})
+
+test('one command brings a browser and all else that is missing', () => {
+  const on = (release: string) => installCommand(['chromium', 'xvfb'], computer([], { read: () => release }))
+  expect(on('ID=debian\n')).toBe('sudo apt-get update && sudo apt-get install chromium xvfb')
+  expect(on('ID=ubuntu\nID_LIKE=debian\n')).toMatch(/^wget \S+ && sudo apt-get update && sudo apt-get install \.\/google-chrome\S+ xvfb$/)
+  expect(on('ID=void\n')).toBeUndefined()
 })

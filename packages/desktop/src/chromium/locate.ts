@@ -49,14 +49,23 @@ function places({ platform, environment, home }: Computer): string[] {
   return ON_PATH.flatMap((name) => folders.map((folder) => path.posix.join(folder, name)))
 }
 
-function howToInstall({ platform, arch, read }: Computer): string {
-  if (platform !== 'linux') return 'Install Google Chrome and start again.'
+const CHROME_PACKAGE = 'google-chrome-stable_current_amd64.deb'
+
+/** The one line that installs these of Debian's packages, whose `chromium` stands for any browser. Nothing where the system has others. */
+export function installCommand(packages: string[], { arch, read }: Computer = thisComputer()): string | undefined {
   const release = read('/etc/os-release')
-  // Ubuntu's own package is a snap, which may not read the app's folder.
-  if (/^ID=ubuntu$/m.test(release) && arch === 'x64')
-    return 'Install it with: curl -O https://dl.google.com/linux/direct/google-chrome-stable_current_amd64.deb && sudo apt-get install ./google-chrome-stable_current_amd64.deb'
-  if (/^ID(_LIKE)?=.*debian/m.test(release)) return 'Install it with: sudo apt-get install chromium'
-  return 'Install Chromium or Google Chrome and start again.'
+  if (!/^ID(_LIKE)?=.*debian/m.test(release)) return undefined
+  const install = 'sudo apt-get update && sudo apt-get install'
+  // Ubuntu's own browser is a snap, which may not read the app's folder.
+  if (!packages.includes('chromium') || arch !== 'x64' || !/^ID=ubuntu$/m.test(release)) return `${install} ${packages.join(' ')}`
+  const files = packages.map((name) => (name === 'chromium' ? `./${CHROME_PACKAGE}` : name))
+  return `wget https://dl.google.com/linux/direct/${CHROME_PACKAGE} && ${install} ${files.join(' ')}`
+}
+
+function howToInstall(computer: Computer): string {
+  if (computer.platform !== 'linux') return 'Install Google Chrome and start again.'
+  const command = installCommand(['chromium'], computer)
+  return command ? `Install it with: ${command}` : 'Install Chromium or Google Chrome and start again.'
 }
 
 function thisComputer(): Computer {

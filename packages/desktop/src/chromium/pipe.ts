@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream'
+import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
 type Commands = ProtocolMapping.Commands
@@ -12,6 +13,7 @@ export type Session = {
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void
   /** The same for commands whose names are only known at run time. */
   sendAny(method: string, params: object): Promise<unknown>
+  /** What a listener throws is logged, and holds up no other. */
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): () => void
   onAny(listener: (event: string, params: unknown) => void): () => void
 }
@@ -38,7 +40,7 @@ type Message = {
 type Waiting = { method: string; session: string | undefined; resolve(value: unknown): void; reject(error: Error): void }
 
 /** Speaks over the two pipes of `--remote-debugging-pipe`: JSON messages that end in a zero byte. */
-export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
+export function createPipe(toBrowser: Writable, fromBrowser: Readable, logger: Pick<Logger, 'error'>): Pipe {
   const waiting = new Map<number, Waiting>()
   const sessions = new Map<string | undefined, Session & { hear(event: string, params: unknown): void }>()
   const begun: Buffer[] = []
@@ -67,7 +69,15 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
         onAny((name, params) => {
           if (name === event) listener(params)
         })) as Session['on'],
-      hear: (event: string, params: unknown) => Array.from(listeners).forEach((listener) => listener(event, params)),
+      hear(event: string, params: unknown) {
+        for (const listener of Array.from(listeners)) {
+          try {
+            listener(event, params)
+          } catch (error) {
+            logger.error(`A listener of the browser's "${event}" failed`, error)
+          }
+        }
+      },
     }
   }
 

@@ -16,6 +16,8 @@ export type PrivateRoutes = {
   /** What anybody may have: below "open" in place of the secret. */
   open(rest: string, request: IncomingMessage, response: ServerResponse): unknown
   socket(rest: string, request: IncomingMessage, socket: Duplex, head: Buffer): void
+  /** Told what one of these, or of the interface, throws. Whoever asked is cut off. */
+  onError(error: unknown): void
 }
 
 export type ServerRoutes = PrivateRoutes & {
@@ -42,25 +44,32 @@ export async function startServer(routes: ServerRoutes, secret: string, { plain 
   }
   const hostOf = (request: IncomingMessage) => request.headers.host?.replace(/:\d+$/, '')
 
-  server.on('request', (request, response) => {
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     response.setHeader('x-content-type-options', 'nosniff')
     // A page that reached this server under another name is somebody else's.
-    if (hostOf(request) === INTERFACE_HOST) return void routes.interface(request, response)
+    if (hostOf(request) === INTERFACE_HOST) return routes.interface(request, response)
     const [, open] = /^\/open\/(.*)$/.exec(request.url ?? '') ?? []
-    if (open !== undefined && hostOf(request) === PRIVATE_HOST) return void routes.open(open, request, response)
+    if (open !== undefined && hostOf(request) === PRIVATE_HOST) return routes.open(open, request, response)
     const wanted = wantedOf(request)
-    if (!wanted) return void response.writeHead(403).end()
+    if (!wanted) return response.writeHead(403).end()
     const { origin } = request.headers
-    if (origin !== undefined && origin !== routes.pageOrigin) return void response.writeHead(403).end()
+    if (origin !== undefined && origin !== routes.pageOrigin) return response.writeHead(403).end()
     for (const [name, value] of Object.entries(privateHeaders(routes.pageOrigin))) response.setHeader(name, value)
-    if (request.method === 'OPTIONS') response.writeHead(204).end()
-    else routes.private(wanted.what, wanted.rest, request, response)
-  })
-  server.on('upgrade', (request, socket, head) => {
+    if (request.method === 'OPTIONS') return response.writeHead(204).end()
+    return routes.private(wanted.what, wanted.rest, request, response)
+  }
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     const wanted = wantedOf(request)
     if (wanted && request.headers.origin === routes.pageOrigin) routes.socket(wanted.rest, request, socket, head)
     else socket.end('HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n')
-  })
+  }
+  const cutOff = (asked: { destroy(): unknown }) => (error: unknown) => {
+    asked.destroy()
+    routes.onError(error)
+  }
+
+  server.on('request', (request, response) => void answer(request, response).catch(cutOff(response)))
+  server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head).catch(cutOff(socket)))
   server.on(certificate ? 'secureConnection' : 'connection', (socket: Socket) => {
     sockets.add(socket)
     // A page that goes away in the middle resets its connection.
@@ -68,7 +77,7 @@ export async function startServer(routes: ServerRoutes, secret: string, { plain 
     socket.once('close', () => sockets.delete(socket))
   })
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
+    server.on('error', reject)
     server.listen(0, '127.0.0.1', resolve)
   })
   return {

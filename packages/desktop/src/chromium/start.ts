@@ -50,9 +50,10 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
       what === 'at' ? origin.answer(rest, request, response) : bridge.answer(what, rest, request, response),
     open: origin.answerOpen,
     socket: bridge.openSocket,
+    onError: (error) => logger.error('A request of a page failed', error),
   }
   const surfaceOptions: SurfaceOptions = {
-    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [] },
+    launch: { path, profile: profile.folder, headless, withoutGraphicsCard, onStarted, flags: [], logger },
     profile,
     appName,
     interfaceFolder,

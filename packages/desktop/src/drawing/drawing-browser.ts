@@ -24,7 +24,7 @@ const PREFERENCES = { webrtc: { ip_handling_policy: 'disable_non_proxied_udp' } 
 
 /** A browser without a window that finds no other computer, this one included, except for the given hosts. */
 export async function startDrawingBrowser(settings: DrawingSettings): Promise<DrawingBrowser> {
-  const { browserPath, folder, hosts, mostMemoryBytes = MOST_MEMORY_BYTES } = settings
+  const { browserPath, folder, hosts, logger, mostMemoryBytes = MOST_MEMORY_BYTES } = settings
   const flags = [
     // Holds for numbers too, and for what no request filter sees, such as sockets. A proxy would look names up by itself.
     `--host-resolver-rules=${['MAP * ~NOTFOUND', ...hosts.map((host) => `EXCLUDE ${host}`)].join(', ')}`,
@@ -41,7 +41,7 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
   const profile = path.join(folder, 'profile')
   await mkdir(path.join(profile, 'Default'), { recursive: true, mode: 0o700 })
   await writeFile(path.join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES))
-  const { running } = await launchBrowser({ path: browserPath, profile, headless: true, flags }, ({ browser }) =>
+  const { running } = await launchBrowser({ path: browserPath, profile, headless: true, flags, logger }, ({ browser }) =>
     browser.send('Target.setDiscoverTargets', { discover: true }),
   )
   const { pipe, ended, kill } = running

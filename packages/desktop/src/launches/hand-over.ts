@@ -37,7 +37,7 @@ export function handOver(address: string, message: LaunchMessage, withinMs: numb
 export async function listen(address: string, onMessage: (message: LaunchMessage) => void): Promise<Server> {
   const server = createServer((socket) => receive(socket, onMessage))
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
+    server.on('error', reject)
     server.listen(address, resolve)
   })
   return server.unref()

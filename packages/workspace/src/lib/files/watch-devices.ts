@@ -62,7 +62,7 @@ export function watchDevices({
   }
 }
 
-/** One system watch on a folder; its failures, at the start or later, go to `onError` and end it. Answers its stop. */
+/** One system watch on a folder; its failures and those of `onEvent`, at the start or later, go to `onError` and end it. Answers its stop. */
 export function watchOne(
   folder: string,
   options: WatchOptions,
@@ -70,11 +70,18 @@ export function watchOne(
   onError: (error: unknown) => void,
 ): () => void {
   try {
-    const watcher = watch(folder, options, (_, name) => onEvent(name ?? undefined))
-    watcher.on('error', (error) => {
+    const fail = (error: unknown) => {
       watcher.close()
       onError(error)
+    }
+    const watcher = watch(folder, options, (_, name) => {
+      try {
+        onEvent(name ?? undefined)
+      } catch (error) {
+        fail(error)
+      }
     })
+    watcher.on('error', fail)
     return () => watcher.close()
   } catch (error) {
     onError(error)

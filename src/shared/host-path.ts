@@ -1,4 +1,5 @@
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
 // Paths as this computer writes them, read by their spelling alone, so that a window needs no system for it. On macOS and Linux a
 // backslash is part of a name. A leading "~" stands for the home folder.
@@ -51,13 +52,8 @@ export function folderOf(path: string): string {
 
 /** The way from a folder to a path in it, "" for the folder itself, and nothing for a path outside it. */
 export function relativeHostPath(root: string, hostPath: string): string | undefined {
-  const windows = isWindows(root)
-  const [from, to] = [withoutLastSeparators(root), withoutLastSeparators(hostPath)]
-  const key = (path: string) => (windows ? path.replaceAll('/', '\\').toLowerCase() : path)
-  if (!key(to).startsWith(key(from))) return undefined
-  if (to.length === from.length) return ''
-  if (isSeparator(from.at(-1), windows)) return to.slice(from.length)
-  return isSeparator(to[from.length], windows) ? to.slice(from.length + 1) : undefined
+  const below = hostPathWithin(root, hostPath, isWindows(root) ? 'win32' : 'linux')
+  return below?.slice(1).replaceAll('/', separatorOf(hostPath))
 }
 
 /** A path below a folder, in the folder's own spelling; the folder itself for a way of no names. */

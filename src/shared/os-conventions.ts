@@ -112,6 +112,9 @@ export function osOf(platform: string): OperatingSystem {
   return platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
 }
 
+/** The platform name of a system. */
+export const PLATFORM_OF = { linux: 'linux', mac: 'darwin', windows: 'win32' } as const satisfies Record<OperatingSystem, NodeJS.Platform>
+
 export const osConventionsFor = (platform: string): OsConventions => OS_CONVENTIONS[osOf(platform)]
 
 /** The system this runs on; a page knows it from its browser, which runs on the person's computer. */

@@ -1,3 +1,4 @@
+import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { normalized } from './normalized-path.ts'
 import type { OperatingSystem } from './os-conventions.ts'
@@ -81,33 +82,28 @@ const WINDOWS_ANY_DRIVE = listOf(
     '\\Users\\All Users, \\Users\\Default, \\Users\\Public',
 )
 
-/** The data volume's view of a Mac's whole disk. */
-const MAC_DATA = '/system/volumes/data'
-
 /** Whether the app leaves a path where it is because it is the system's, a disk, or one of the folders of every home. */
 export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): boolean {
   const separator = os === 'windows' ? '\\' : '/'
   const keyOf = KEY_OF[os]
   const homeKey = keyOf(home)
   const inHome = (name: string) => keyOf(homeKey + separator + name)
-  let at = normalized(path, os)
-  if (os === 'mac' && isAtOrBelow(at, MAC_DATA, '/')) {
-    if (at === MAC_DATA) return true
-    at = at.slice(MAC_DATA.length)
-  }
+  const at = normalized(path, os)
+  const isAtOrIn = (folder: string, place: string) => wayBelow(folder, place, separator) !== undefined
   if (at === homeKey || EXACT[os].some((one) => at === keyOf(one)) || HOME[os].some((name) => at === inHome(name))) return true
   if (os !== 'windows') {
-    if (INSIDE[os].some((one) => isAtOrBelow(at, keyOf(one), '/'))) return true
+    if (INSIDE[os].some((one) => isAtOrIn(keyOf(one), at))) return true
     return ATTACHED[os].some(({ depth, parent }) => {
       const above = parent.startsWith('~/') ? inHome(parent.slice(2)) : keyOf(parent)
-      return at.startsWith(`${above}/`) && at.slice(above.length + 1).split('/').length <= depth
+      const below = wayBelow(above, at, separator)
+      return !!below && below.split(separator).length <= depth
     })
   }
   if (at.startsWith(inHome('onedrive - ').trimEnd()) && /^onedrive - [^\\]*$/.test(at.slice(homeKey.length + 1))) return true
   const withoutDrive = at.replace(/^[a-z]:/, '')
   if (WINDOWS_ANY_DRIVE.some((one) => withoutDrive === one.toLowerCase())) return true
-  if (INSIDE.windows.some((one) => isAtOrBelow(withoutDrive, one.toLowerCase(), '\\'))) return true
-  return /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+)$/.test(at)
+  if (INSIDE.windows.some((one) => isAtOrIn(one.toLowerCase(), withoutDrive))) return true
+  return /^(?:[a-z]:|\\\\[^\\]+\\[^\\]+)\\$/.test(at)
 }
 
 /** Of the tables' folders and the home folder: thousands of paths can be judged in one go. */
@@ -116,7 +112,5 @@ const KEY_OF = {
   mac: onceEach((folder) => normalized(folder, 'mac')),
   windows: onceEach((folder) => normalized(folder, 'windows')),
 }
-
-const isAtOrBelow = (path: string, folder: string, separator: string) => path === folder || path.startsWith(folder + separator)
 
 export const PROTECTED_FOLDER_REASON = 'This folder belongs to your computer, so you can’t rename or delete it.'

@@ -1,5 +1,5 @@
-import { normalized } from './normalized-path.ts'
-import type { OperatingSystem } from './os-conventions.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { PLATFORM_OF, type OperatingSystem } from './os-conventions.ts'
 
 /** What the app keeps for the person in the folders at the top of a workspace, by their names. */
 export const KEY_FOLDER_WORDS = { Memory: 'memories', Projects: 'projects', Skills: 'skills' } as const
@@ -16,14 +16,12 @@ type WorkspaceFacts = { os: OperatingSystem; workspace: string }
 
 /** By spelling alone; whoever can follow links gives the path as it is reached. */
 export function tesselwickFolderOf(path: string, { os, workspace }: WorkspaceFacts): TesselwickFolder | undefined {
-  const separator = os === 'windows' ? '\\' : '/'
-  const [at, top] = [normalized(path, os), normalized(workspace, os)]
-  const inside = (folder: string) => (folder.endsWith(separator) ? folder : folder + separator)
-  if (at === top) return { kind: 'workspace' }
-  if (top.startsWith(inside(at))) return { kind: 'around' }
-  const name = at.startsWith(inside(top)) ? at.slice(inside(top).length) : ''
-  if (!name || name.includes(separator)) return undefined
-  const isNamed = (one: string) => inside(top) + name === normalized(inside(top) + one, os)
+  const platform = PLATFORM_OF[os]
+  const below = hostPathWithin(workspace, path, platform)
+  if (below === '/') return { kind: 'workspace' }
+  if (isAtOrIn(path, workspace, platform)) return { kind: 'around' }
+  if (below === null || below.includes('/', 1)) return undefined
+  const isNamed = (name: string) => hostPathWithin(`${workspace}/${name}`, path, platform) === '/'
   if (isNamed(PRIVATE_NAME)) return { kind: 'private' }
   const key = KEY_FOLDER_NAMES.find(isNamed)
   return key && { kind: 'key', name: key }

@@ -12,16 +12,11 @@ export const ignoresCase = (platform: NodeJS.Platform): boolean => platform === 
  */
 export function hostPathWithin(root: string, hostPath: string, platform: NodeJS.Platform = process.platform): string | null {
   const whole = plainPath(hostPath, platform)
-  const outer = comparedPath(root, platform)
-  const inner = ignoresCase(platform) ? foldCase(whole) : whole
-  if (!inner.startsWith(outer)) return null
-  if (inner.length === outer.length) return '/'
   const separator = platform === 'win32' ? '\\' : '/'
-  const start = outer.endsWith(separator) ? outer.length : outer.length + 1
-  if (inner[start - 1] !== separator) return null
+  const way = wayBelow(comparedPath(root, platform), ignoresCase(platform) ? foldCase(whole) : whole, separator)
+  if (way === undefined) return null
   // Folded text can be longer or shorter, but has as many names.
-  const names = inner.slice(start).split(separator).length
-  return `/${whole.split(separator).slice(-names).join('/')}`
+  return way === '' ? '/' : `/${whole.split(separator).slice(-way.split(separator).length).join('/')}`
 }
 
 export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platform): boolean =>
@@ -31,6 +26,14 @@ export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platf
 export function comparedPath(hostPath: string, platform: NodeJS.Platform): string {
   const plain = plainPath(hostPath, platform)
   return ignoresCase(platform) ? foldCase(plain) : plain
+}
+
+/** The way from a folder to a path in it, "" for the folder itself, and nothing outside; both in their compared form. */
+export function wayBelow(folder: string, path: string, separator: '/' | '\\'): string | undefined {
+  if (!path.startsWith(folder)) return undefined
+  if (path.length === folder.length) return ''
+  if (folder.endsWith(separator)) return path.slice(folder.length)
+  return path[folder.length] === separator ? path.slice(folder.length + 1) : undefined
 }
 
 /** macOS shows its Data volume a second time, below this folder. */

@@ -5,6 +5,7 @@ import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { lastAssistantTextIn, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { displayHostPath } from '../../../../src/shared/host-path.ts'
 
 // What a chat is named from.
 
@@ -18,7 +19,7 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
   const asks = parts.flatMap((part) => (part.type === 'data-asks' ? part.data.asks : []))
   const sent = parts.flatMap((part) => (part.type === 'data-attachments' ? [part.data] : []))
   const files = sent.flatMap((data) => data.files.map(({ filename }) => filename))
-  const folders = sent.flatMap(({ folders: some = [] }) => some.map(({ path }) => shortenHomePath(path)))
+  const folders = sent.flatMap(({ folders: some = [] }) => some.map(({ path }) => displayHostPath(path, homedir())))
   const changes = asks.map(({ file, instruction, target }) => {
     const wish = instruction.trim()
     return `${file.name}, ${target}${wish && `: ${wish}`}`
@@ -30,10 +31,6 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
     folders.length && `Folders attached by user: ${folders.join(', ')}`,
   ]
   return sections.filter(Boolean).join('\n\n')
-}
-
-function shortenHomePath(path: string, home = homedir()): string {
-  return path === home || path.startsWith(`${home}/`) || path.startsWith(`${home}\\`) ? `~${path.slice(home.length)}` : path
 }
 
 export type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }

@@ -1,4 +1,5 @@
 import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { displayHostPath } from '../../../shared/host-path.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { folderPathOf } from '../../routes/screens/files.tsx'
 
@@ -15,8 +16,7 @@ export function folderCrumbs(address: string, title: string, homeDir: string | u
 
 /** A path's names as the person knows them: what lies in their home begins there. */
 function namesOf(path: string, homeDir: string | undefined): string[] {
-  const split = (one: string) => one.split(isWindowsPath(one) ? /[/\\]+/ : /\/+/).filter(Boolean)
-  const [names, home] = [split(path), homeDir === undefined ? [] : split(homeDir)]
-  const isInHome = home.length > 0 && home.every((name, index) => name === names[index])
-  return isInHome ? ['Home', ...names.slice(home.length)] : names
+  const shown = displayHostPath(path, homeDir)
+  const names = shown.split(isWindowsPath(path) ? /[/\\]+/ : /\/+/).filter(Boolean)
+  return shown.startsWith('~') ? ['Home', ...names.slice(1)] : names
 }

@@ -1,6 +1,7 @@
 import { closeSync, constants, fstatSync, lstatSync, mkdirSync, openSync, type Stats } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
 /** Refuses a link in the last step. Windows has no such flag; there the step is looked at instead. */
 export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
@@ -18,12 +19,12 @@ type Place = {
  * can lead a read or a write elsewhere. With `make`, missing steps are made.
  */
 export function ownFolder({ dir, folder, make = false }: Place & { dir: string; make?: boolean }): void {
-  const below = path.relative(folder, dir)
-  if (below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below)) throw new Error(`${dir} is not in ${folder}`)
+  const below = hostPathWithin(folder, dir)
+  if (below === null) throw new Error(`${dir} is not in ${folder}`)
   let step = path.resolve(folder)
   if (make) mkdirSync(path.dirname(step), { recursive: true })
   checkFolder(step, make)
-  for (const name of below.split(path.sep)) {
+  for (const name of below.split('/')) {
     if (!name) continue
     step = path.join(step, name)
     checkFolder(step, make)

@@ -1,4 +1,5 @@
 import type { Draft } from '../../../../shared/drafts.ts'
+import { relativeHostPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
@@ -40,4 +41,4 @@ export function createDraftFolder() {
 export type DraftFolder = ReturnType<typeof createDraftFolder>
 
 export const isInside = (path: string | undefined, folder: string | undefined): boolean =>
-  path !== undefined && folder !== undefined && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length))
+  path !== undefined && folder !== undefined && !!relativeHostPath(folder, path)

@@ -1,6 +1,7 @@
 import type { Mark, Node } from '@milkdown/kit/prose/model'
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { relativeHostPath } from '../../../../shared/host-path.ts'
 import { openTargetOfHref } from '../../../lib/links/open-target.ts'
 
 /** A link of the text, however many styles its words have. */
@@ -52,8 +53,7 @@ export function placesOfHref(href: string, folder: string): string[] {
 
 /** How a document names a file: from its own folder where the file lies in that, else by the whole path. */
 export function hrefOfPath(hostPath: string, folder: string): string {
-  const isInside = hostPath.startsWith(folder)
-  const separator = isWindowsPath(hostPath) ? /[/\\]/ : '/'
-  const names = (isInside ? hostPath.slice(folder.length) : hostPath).split(separator).map(encodeURIComponent)
-  return isInside || hostPath.startsWith('/') ? names.join('/') : fileUrlOf(hostPath)
+  const below = relativeHostPath(folder, hostPath)
+  const names = (below ?? hostPath).split(isWindowsPath(hostPath) ? /[/\\]/ : '/').map(encodeURIComponent)
+  return below !== undefined || hostPath.startsWith('/') ? names.join('/') : fileUrlOf(hostPath)
 }

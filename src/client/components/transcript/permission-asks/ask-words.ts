@@ -1,5 +1,5 @@
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
-import { nameOf } from '../../../../shared/host-path.ts'
+import { nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 
 /** The asks in the order in which they come up: those that can be answered here before those for another computer, oldest first. */
 export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: readonly Ask[]): Ask[] => [
@@ -56,8 +56,8 @@ export const reachLine = (kind: PermissionAsk['kind']): string =>
  */
 export function folderPlace(path: string, homeDir = ''): { name: string; trail?: string } {
   const name = nameOf(path)
-  const wayFromHome = homeDir && path.startsWith(homeDir) ? path.slice(homeDir.length) : ''
-  if (!/^[\\/]+[^\\/]/.test(wayFromHome)) return path === name ? { name } : { name, trail: path }
-  const steps = wayFromHome.split(/[\\/]+/).filter((step) => step)
+  const wayFromHome = relativeHostPath(homeDir, path)
+  if (!wayFromHome) return path === name ? { name } : { name, trail: path }
+  const steps = wayFromHome.split(/[\\/]/)
   return steps.length > 1 ? { name, trail: steps.join(' › ') } : { name }
 }

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { resolveChat } from '../../chats/chat-index.ts'
 import { withChatRecords } from '../../chats/with-chat-records.ts'
 import type { FoldedChat } from '../../records/fold/folded-chat.ts'
@@ -47,9 +48,9 @@ export function filesWritten({ sessions }: FoldedChat): { hostPaths: string[]; s
 /** The folder that a file counts for: the base that holds it, or one of the first two levels below. Hidden folders count for none. */
 export function folderOf(file: string, bases: readonly string[]): string | undefined {
   for (const base of bases) {
-    const below = path.relative(base, file)
-    if (!below || below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below)) continue
-    const steps = below.split(path.sep)
+    const below = hostPathWithin(base, file)
+    if (below === null || below === '/') continue
+    const steps = below.slice(1).split('/')
     if (steps.some((step) => step.startsWith('.'))) return undefined
     return path.join(base, ...steps.slice(0, -1).slice(0, 2))
   }

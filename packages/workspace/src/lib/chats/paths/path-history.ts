@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 
 // Where a path that a chat kept belongs, judged by its words alone. All paths here are absolute and as the
@@ -20,12 +21,7 @@ export type PathHistory = {
 export const normalizePath = (given: string): string => path.posix.normalize(given).replace(/(?<=.)\/+$/, '')
 
 /** What of a path lies below a root, with its leading slash; nothing for a path outside it. */
-export function relativeWithin(root: string, given: string): string | undefined {
-  const [folder, wanted] = [normalizePath(root), normalizePath(given)]
-  if (wanted === folder) return '/'
-  const inside = folder === '/' ? folder : `${folder}/`
-  return wanted.startsWith(inside) ? `/${wanted.slice(inside.length)}` : undefined
-}
+export const relativeWithin = (root: string, given: string): string | undefined => hostPathWithin(root, given, 'linux') ?? undefined
 
 const joined = (folder: string, rest: string) => (rest === '/' ? folder : folder + rest)
 

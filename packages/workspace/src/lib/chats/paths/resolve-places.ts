@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { chatDir, workDir } from '../../files/open-places.ts'
 import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
@@ -43,9 +44,9 @@ type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathS
 
 /** A branch repeats what its chat said of files in its own work folder. They still lie there. */
 async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
-  const filePath = path.relative(workDir(branch), kept)
+  const filePath = hostPathWithin(workDir(branch), kept)?.slice(1)
   // Of a path that leads elsewhere, or a file that is there, nothing has to be read.
-  if (path.isAbsolute(given) || filePath.startsWith('..') || existsSync(kept)) return undefined
+  if (path.isAbsolute(given) || filePath === undefined || existsSync(kept)) return undefined
   const met = new Set<string>()
   for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
     met.add(chat)

@@ -1,3 +1,6 @@
+import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+
 // A path inside the workspace is kept by its place there, so that a record names the same file on
 // every computer that shares the workspace.
 
@@ -5,20 +8,14 @@ const KEPT = 'workspace:/'
 
 /** The kept form of an absolute, resolved path, or nothing for one that is not inside the workspace. */
 export function inWorkspacePath(hostPath: string, workspaceRoot: string): string | undefined {
-  const windows = isWindowsRoot(workspaceRoot)
-  const slashes = (text: string) => (windows ? text.replaceAll('\\', '/') : text)
-  const root = `${slashes(workspaceRoot).replace(/\/+$/, '')}/`
-  const path = slashes(hostPath)
-  const start = path.slice(0, root.length)
-  if (windows ? start.toLowerCase() !== root.toLowerCase() : start !== root) return undefined
-  const place = path.slice(root.length)
-  return staysInside(place.split('/')) ? KEPT + place : undefined
+  const below = hostPathWithin(workspaceRoot, hostPath, isWindowsPath(workspaceRoot) ? 'win32' : 'linux')
+  return below === null || below === '/' || below.includes('\0') ? undefined : KEPT + below.slice(1)
 }
 
 /** Where a kept path lies on this computer, or null for a text that is none or that leads out of the workspace. */
 export function workspaceHostPath(stored: string, workspaceRoot: string): string | null {
   if (!stored.startsWith(KEPT)) return null
-  const windows = isWindowsRoot(workspaceRoot)
+  const windows = isWindowsPath(workspaceRoot)
   const segments = stored.slice(KEPT.length).split('/')
   // On Windows a backslash or a colon within a segment would lead elsewhere.
   if (!staysInside(segments) || (windows && segments.some((segment) => /[\\:]/.test(segment)))) return null
@@ -38,9 +35,6 @@ export function attachmentPathForModel(
   const hostPath = (workspaceRoot === undefined ? undefined : workspaceHostPath(path, workspaceRoot)) ?? path
   return shellPath ? shellPath(hostPath) : hostPath
 }
-
-/** A drive letter, or a share's two leading backslashes. */
-const isWindowsRoot = (root: string) => /^[A-Za-z]:([\\/]|$)/.test(root) || root.startsWith('\\\\')
 
 const staysInside = (segments: string[]) =>
   segments.every((segment) => segment !== '' && segment !== '.' && segment !== '..' && !segment.includes('\0'))

@@ -1,4 +1,5 @@
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { dataHome, MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -33,7 +34,7 @@ export type ChatPlaceReads = {
 
 export async function chatPlaces(id: ChatId, reads: ChatPlaceReads): Promise<ChatPlaces> {
   const { rootDir } = getWorkspaceConfig()
-  const isInAppFolder = isWithin(path.join(dataHome(), APP_NAME), rootDir)
+  const isInAppFolder = isAtOrIn(path.join(dataHome(), APP_NAME), rootDir)
   const [title, name] = await Promise.all([reads.chatTitle(id), projectName(id, reads)])
   return {
     id,
@@ -43,11 +44,6 @@ export async function chatPlaces(id: ChatId, reads: ChatPlaceReads): Promise<Cha
     ...(isInAppFolder && { tesselwickFolder: rootDir }),
     ...(name !== undefined && { project: { name, ...(isInAppFolder && { folder: path.join(rootDir, 'Projects', name) }) } }),
   }
-}
-
-function isWithin(folder: string, inner: string): boolean {
-  const way = path.relative(folder, inner)
-  return way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
 }
 
 /** The project that the chat is filed under, while it is listed. */

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../projects/draft-files/draft-file.ts'
@@ -56,8 +57,8 @@ export function follow(place: string, moves: readonly Move[], budget: number): {
 const placesAfter = (place: string, moves: readonly Move[]): Set<string> =>
   new Set(
     moves.flatMap(({ from, to }) => {
-      const below = path.relative(from, place)
-      return below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below) ? [] : [path.join(to, below)]
+      const below = hostPathWithin(from, place)
+      return below === null ? [] : [path.join(to, below)]
     }),
   )
 

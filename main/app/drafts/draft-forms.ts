@@ -1,6 +1,7 @@
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
-import { contextEntryOf, contextLineOf, isBelow } from '../../projects/draft-files/context-lines.ts'
+import { contextEntryOf, contextLineOf } from '../../projects/draft-files/context-lines.ts'
 import type { DraftFile } from '../../projects/draft-files/draft-file.ts'
 import { ownsDraftFolder } from '../../projects/draft-files/draft-folders.ts'
 
@@ -10,7 +11,7 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
   const { id, words, chatId, sendOn, sendingTo, projectId, projectSource, folder, attached = [], context = [] } = draft
   const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
   // What lies in the draft's own folder goes with it by lying there.
-  const elsewhere = attached.filter((item) => own === undefined || !isBelow(item.path, own))
+  const elsewhere = attached.filter((item) => own === undefined || !isBelow(own, item.path))
   const lines = [...elsewhere, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
   return {
     id,
@@ -31,7 +32,7 @@ export type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[] }
 export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
   const context = (form.context ?? []).flatMap((line): DraftContext[] => {
     const entry = contextEntryOf(line, { dir, root })
-    return entry && !('path' in entry && isBelow(entry.path, dir)) ? [entry] : []
+    return entry && !('path' in entry && isBelow(dir, entry.path)) ? [entry] : []
   })
   // A reply to a chat that cannot exist could never be sent.
   const chatId = ChatIdSchema.safeParse(form.chat).data
@@ -56,7 +57,7 @@ export function withFolderOf(held: Draft, read: Draft): Draft {
   const { attached, inFolder: _before, ...rest } = held
   const dir = read.folder ?? ''
   const here = new Set(read.inFolder?.map((item) => item.path))
-  const left = attached?.filter((item) => here.has(item.path) || !isBelow(item.path, dir)) ?? []
+  const left = attached?.filter((item) => here.has(item.path) || !isBelow(dir, item.path)) ?? []
   return {
     ...rest,
     folder: read.folder,

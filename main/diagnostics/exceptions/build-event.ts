@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { normalize, serializeError, type SerializedError } from '@tesselwick/shared/serialize-error.ts'
 import type { CaptureContext } from '../../base/capture-exception.ts'
 import type { Breadcrumb, EventFrame, ExceptionEvent, LinkedException } from '../../../src/shared/problem-reports/exception-event.ts'
@@ -130,10 +132,7 @@ export function appRelativePath(file: string, { appRoot, urlRoots = [] }: EventP
   const urlRoot = urlRoots.find((root) => file.startsWith(root))
   if (urlRoot !== undefined) return trimSlashes(file.slice(urlRoot.length).replace(/[?#].*$/, ''))
   if (!appRoot) return undefined
-  const [path, root] = [file.replaceAll('\\', '/'), appRoot.replaceAll('\\', '/').replace(/\/+$/, '')]
-  const fold = (text: string) => (/^[A-Za-z]:/.test(root) ? text.toLowerCase() : text)
-  const isInside = fold(path) === fold(root) || fold(path).startsWith(`${fold(root)}/`)
-  return isInside ? trimSlashes(path.slice(root.length)) : undefined
+  return hostPathWithin(appRoot, file, isWindowsPath(appRoot) ? 'win32' : 'linux')?.slice(1)
 }
 
 const trimSlashes = (path: string) => path.replace(/^\/+|\/+$/g, '')

@@ -1,9 +1,9 @@
+import { constants } from 'node:fs'
+import { access, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 const WORDS: Readonly<Record<string, string>> = {
-  EACCES: 'you may not change or read it',
-  EPERM: 'you may not change or read it',
   EBUSY: 'another program is using it',
   EDQUOT: 'your space on this disk is used up',
   EEXIST: 'something there has its name',
@@ -20,15 +20,60 @@ const WORDS: Readonly<Record<string, string>> = {
   EXDEV: 'it is on another disk',
 }
 
+const REFUSED: ReadonlySet<string> = new Set(['EACCES', 'EPERM'])
 /** Failures that can be those of one thing in a folder. */
-const OF_ONE_THING = new Set(['EACCES', 'EIO', 'ENOTSUP', 'EPERM'])
+const OF_ONE_THING: ReadonlySet<string> = new Set(['EIO', 'ENOTSUP'])
+/** Those of the whole disk, which whatever is tried next on it would meet too. */
+const OF_THE_DISK: ReadonlySet<string> = new Set(['EDQUOT', 'ENOSPC', 'EROFS', 'ETIMEDOUT'])
 
-/** What kept the app from changing a thing, as the second half of a sentence that names it. */
-export function whyFailed(error: unknown, thing: string): string {
+/** The system's own error, which may lie below that of whoever asked the system. */
+function systemError(error: unknown): Partial<NodeJS.ErrnoException> & { message: string } {
   const { cause, message } = error instanceof Error ? error : new Error(String(error))
-  // The system's own words for it may lie below those of whoever asked the system.
-  const { code = '', path: at } = (codeOf(error) ? error : (cause ?? {})) as NodeJS.ErrnoException
+  return codeOf(error) === undefined && codeOf(cause) !== undefined ? (cause as NodeJS.ErrnoException) : { ...(error as object), message }
+}
+
+/** A failure whose message already is what `whyFailed` answers. */
+export class WordedFailure extends Error {
+  override readonly name = 'WordedFailure'
+}
+
+export const isOfTheDisk = (error: unknown): boolean => OF_THE_DISK.has(systemError(error).code ?? '')
+/** Whether rights or the disk were in the way, which is no fault to look into. */
+export const isRefusal = (error: unknown): boolean => isOfTheDisk(error) || REFUSED.has(systemError(error).code ?? '')
+
+/** What kept the app from changing a thing, or from reading it, as the second half of a sentence that names it; `thing` is its path. */
+export async function whyFailed(error: unknown, thing: string, doing: 'change' | 'read' = 'change'): Promise<string> {
+  if (error instanceof WordedFailure) return error.message
+  const { code = '', message, path: at } = systemError(error)
+  const part = at?.startsWith(thing + path.sep) ? `“${path.basename(at)}”` : undefined
+  if (REFUSED.has(code)) {
+    if (!thing) return 'you may not change or read it'
+    return doing === 'change' ? whyKept(thing) : `you may not read ${part ? `${part} in it` : 'it'}`
+  }
   const words = WORDS[code]
   if (!words) return message
-  return OF_ONE_THING.has(code) && at?.startsWith(thing + path.sep) ? `${words} (“${path.basename(at)}” in it)` : words
+  return part && OF_ONE_THING.has(code) ? `${words} (${part} in it)` : words
+}
+
+/** Whose right it is to rename, move or delete a thing that the account may not. */
+async function whyKept(thing: string): Promise<string> {
+  const shut = await whyShut(path.dirname(thing))
+  if (shut) return shut
+  const account = process.getuid?.()
+  if (account === undefined) return 'you may not change it'
+  const found = await lstat(thing).catch(() => undefined)
+  // Root is refused nothing for its owner's sake.
+  return account && found && found.uid !== account ? 'it belongs to another account' : 'it is locked against changes'
+}
+
+/** What keeps the account from putting things into a folder or taking them out; nothing where it may, as far as the system tells. */
+export async function whyShut(folder: string): Promise<string | undefined> {
+  try {
+    await access(folder, constants.W_OK | constants.X_OK)
+    return undefined
+  } catch (error) {
+    const code = codeOf(error) ?? ''
+    if (REFUSED.has(code)) return `you may not change what is in “${path.basename(folder) || folder}”`
+    return code === 'EROFS' ? WORDS[code] : undefined
+  }
 }

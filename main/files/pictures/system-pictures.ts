@@ -1,5 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { closedFolder } from '../../base/closed-folder.ts'
 import type { Size } from './scaling/picture-jobs.ts'
@@ -26,4 +27,4 @@ export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram)
 
 /** macOS asks the person before an app may look into the data of another. */
 export const isInMacosAppContainer = (at: string, { home, platform }: { home: string; platform: NodeJS.Platform }): boolean =>
-  platform === 'darwin' && ['Containers', 'Group Containers'].some((name) => at.startsWith(`${home}/Library/${name}/`))
+  platform === 'darwin' && ['Containers', 'Group Containers'].some((name) => isBelow(`${home}/Library/${name}`, at, platform))

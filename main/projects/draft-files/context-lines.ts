@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { inWorkspacePath, workspaceHostPath } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DraftContext } from '../../../src/shared/drafts.ts'
@@ -39,15 +40,9 @@ export function contextEntryOf(line: string, { dir, root }: LineServices): Draft
   return dir === undefined ? undefined : { kind, path: path.join(dir, bare) }
 }
 
-/** Whether a path lies below a folder, by its spelling alone. */
-export function isBelow(target: string, folder: string): boolean {
-  const below = path.relative(folder, target)
-  return below !== '' && below !== '..' && !below.startsWith(`..${path.sep}`) && !path.isAbsolute(below)
-}
-
 function placeOf(target: string, dir: string | undefined, root: string) {
-  if (dir === undefined || !isBelow(target, dir)) return inWorkspacePath(target, root) ?? target
-  const below = path.relative(dir, target).split(path.sep).join('/')
+  const below = dir === undefined ? undefined : hostPathWithin(dir, target)?.slice(1)
+  if (!below) return inWorkspacePath(target, root) ?? target
   // A file may be called like an address.
   return SCHEME.test(below) ? `./${below}` : below
 }

@@ -1,11 +1,12 @@
 import { lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
-import { contextEntryOf, isBelow } from './context-lines.ts'
+import { contextEntryOf } from './context-lines.ts'
 import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type DraftFile } from './draft-file.ts'
 
 // Each draft lies in a folder of its own, with what goes with it beside it. The folder's name means
@@ -86,7 +87,7 @@ export function pastedIntoOthers(dir: string, id: string, root: string): Set<str
 function namedIn(dir: string, { context = [] }: Pick<DraftFile, 'context'>, root: string): string[] {
   const named = context.flatMap((line) => {
     const entry = contextEntryOf(line, { dir, root })
-    return entry && 'path' in entry && isBelow(entry.path, dir) ? [entry.path] : []
+    return entry && 'path' in entry && isBelow(dir, entry.path) ? [entry.path] : []
   })
   return Array.from(new Set(named))
 }

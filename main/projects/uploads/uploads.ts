@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, cp, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { makeFolderInData } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { chatAttachmentsDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -11,7 +12,6 @@ import { fileSystemError, TypedError } from '@tesselwick/workspace/lib/typed-err
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { isBelow } from '../draft-files/context-lines.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
 import { getMimeType } from './mime-type.ts'
 
@@ -44,7 +44,7 @@ export type PreparedFile = {
 type FileSystemFailure = InstanceType<typeof TypedError.FileSystem>
 
 /** Whether a path lies in the folder of a draft, which goes once its message is sent. */
-const isInDraftFolder = (target: string): boolean => isBelow(path.resolve(target), workspaceLayout(getWorkspaceConfig().rootDir).draftsDir)
+const isInDraftFolder = (target: string): boolean => isBelow(workspaceLayout(getWorkspaceConfig().rootDir).draftsDir, target)
 
 /** The places of what is sent from where it lies. */
 export const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] =>

@@ -1,4 +1,5 @@
 import { normalizeChatFilePath } from '@tesselwick/shared/chat-file-hrefs.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { dataHome } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
 import { link, pathHref, picture } from './markdown-text.ts'
@@ -28,10 +29,7 @@ export function placeName(path: string, rootDir: string): string {
 }
 
 function pathWithin(path: string, rootDir: string): string | undefined {
-  const folder = `${normalizeChatFilePath(rootDir).replace(/\/+$/, '')}/`
-  const file = normalizeChatFilePath(path)
-  const rest = file.startsWith(folder) ? file.slice(folder.length) : ''
-  return rest && !rest.split('/').includes('..') ? rest : undefined
+  return hostPathWithin(normalizeChatFilePath(rootDir), normalizeChatFilePath(path), 'linux')?.slice(1) || undefined
 }
 
 const PICTURE = /\.(?:avif|bmp|gif|jpe?g|png|svg|webp)$/i

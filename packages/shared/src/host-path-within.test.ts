@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comparedPath, hostPathWithin, isAtOrIn } from './host-path-within.ts'
+import { comparedPath, hostPathWithin, isAtOrIn, isBelow } from './host-path-within.ts'
 
 const [E_ACUTE, E_AND_ACUTE] = ['\u00e9', 'e\u0301']
 
@@ -51,7 +51,7 @@ test.each<[NodeJS.Platform, string, string, string | null]>([
   ['win32', 'C:\\', '\\\\?\\Volume{1}\\a', null],
 ])('on %s, what %j has of %j is %j', (platform, root, hostPath, below) => {
   expect(hostPathWithin(root, hostPath, platform)).toBe(below)
-  expect(isAtOrIn(root, hostPath, platform)).toBe(below !== null)
+  expect([isAtOrIn(root, hostPath, platform), isBelow(root, hostPath, platform)]).toEqual([below !== null, below !== null && below !== '/'])
 })
 
 test('a path in its compared form can be taken apart like any other', () => {

@@ -22,6 +22,12 @@ export function hostPathWithin(root: string, hostPath: string, platform: NodeJS.
 export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platform): boolean =>
   hostPathWithin(root, hostPath, platform) !== null
 
+/** The same without the root itself. */
+export function isBelow(root: string, hostPath: string, platform?: NodeJS.Platform): boolean {
+  const below = hostPathWithin(root, hostPath, platform)
+  return below !== null && below !== '/'
+}
+
 /** One form for all spellings by which a system opens the same path. */
 export function comparedPath(hostPath: string, platform: NodeJS.Platform): string {
   const plain = plainPath(hostPath, platform)

@@ -1,5 +1,6 @@
 import { endWithChat } from '../projects/chats/trash-chat.ts'
 import type { Room } from '../room.ts'
+import { removeTempFolder } from './after-turn/temp-folders.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
 import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
@@ -13,7 +14,10 @@ export const agentRoom = {
     workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
   },
   capabilities: taskCapabilities,
-  starts: () => endWithChat(endTasksOf),
+  starts() {
+    endWithChat(endTasksOf)
+    endWithChat(({ chatId }) => removeTempFolder(chatId))
+  },
   opens: keepCutOffs,
   follows: startTasks,
 } satisfies Room

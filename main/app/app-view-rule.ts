@@ -1,3 +1,4 @@
+import { chatTempsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { userDataViewRule, type ViewRule } from '../files/view-rule.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { getWorkspaceRun, hasWorkspaceRun } from './workspaces/run.ts'
@@ -8,8 +9,11 @@ let made: { key: string; rule: ViewRule } | undefined
 export function appViewRule(): ViewRule {
   const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
   const userDataDir = getUserDataDir()
-  const workspaceDir = run && run.kind !== 'unplaced' ? run.workspace.path : undefined
-  const key = `${userDataDir}\0${workspaceDir}`
-  if (made?.key !== key) made = { key, rule: userDataViewRule({ userDataDir, ...(workspaceDir !== undefined && { workspaceDir }) }) }
+  const workspace = run && run.kind !== 'unplaced' ? run.workspace : undefined
+  const key = `${userDataDir}\0${workspace?.path}`
+  if (made?.key !== key) {
+    const own = workspace && { chatTempsDir: chatTempsDirIn(workspace.machineDir), workspaceDir: workspace.path }
+    made = { key, rule: userDataViewRule({ userDataDir, ...own }) }
+  }
   return made.rule
 }

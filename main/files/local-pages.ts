@@ -1,6 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { runProgram } from '../base/run-program.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 import { knownFolders } from './places/known-folders.ts'
@@ -21,10 +22,11 @@ export type LocalPageServices = {
  * Where a file that a page may load really lies, by which it is to be read: its name may lead elsewhere a moment later. Nothing for all
  * others, and for what nothing can be said about.
  */
-export async function sitsBesidePage(requested: string, page: string, services: LocalPageServices): Promise<string | undefined> {
+export async function sitsBesidePage(asked: string, page: string, services: LocalPageServices): Promise<string | undefined> {
   const { disk, downloads = theseDownloads, viewRule } = services
   const rule = viewRule()
   const folder = path.dirname(page)
+  const requested = isIn(folder, asked) ? asked : asWritten(asked, page, rule)
   const dropped = await downloads()
   const isDropped = (at: string) => dropped.some((each) => isAtOrIn(each, at))
   const isPage = requested === page
@@ -35,6 +37,16 @@ export async function sitsBesidePage(requested: string, page: string, services: 
   if (realFile === undefined || realFolder === undefined || isRefusedByName(realFile, rule)) return undefined
   const isBeside = isIn(realFolder, realFile) && !realDropped.some((each) => each !== undefined && isAtOrIn(each, realFolder))
   return isPage || isBeside ? realFile : undefined
+}
+
+/** In a chat's temporary folder, a page names files as the agent does that wrote it. */
+function asWritten(asked: string, page: string, { temps = [] }: ViewRule): string {
+  const name = TEMP_NAMES.find((each) => isAtOrIn(each, asked))
+  const folders = temps.flatMap((folder) => {
+    const [, chat] = hostPathWithin(folder, page)?.split('/') ?? []
+    return chat ? [path.join(folder, chat)] : []
+  })
+  return name && folders[0] ? path.join(folders[0], path.relative(name, asked)) : asked
 }
 
 /** Whether a page reaches nothing but itself, as all do that lie where browsers drop things. */

@@ -17,19 +17,28 @@ export type ViewRule = {
   viewable: readonly string[]
   /** The chats' work folders: they lie below a folder that is named like a workspace's records. */
   work: readonly string[]
+  /** Hold a folder for each chat, which its agents know as `/tmp`. */
+  temps?: readonly string[]
 }
 
-type Folders = { userDataDir: string; workspaceDir?: string; home?: string }
+type Folders = {
+  userDataDir: string
+  workspaceDir?: string
+  /** The chats' temporary folders, in which agents put what they show the person. */
+  chatTempsDir?: string
+  home?: string
+}
 
 /** The rule for this computer's folders, each as written and as where it really is. */
-export function userDataViewRule({ userDataDir, workspaceDir, home = dataHome() }: Folders): ViewRule {
+export function userDataViewRule({ chatTempsDir, userDataDir, workspaceDir, home = dataHome() }: Folders): ViewRule {
   const { dataDir, workDir } = homeDataLayout(home)
   const everyPlace = (folders: (string | undefined)[]) =>
     folders.flatMap((folder) => (folder === undefined ? [] : [...new Set([folder, canonicalizeThroughMissing(folder) ?? folder])]))
   return {
     refused: everyPlace([userDataDir, dataDir]),
-    viewable: everyPlace([path.join(userDataDir, 'workspaces'), workspaceDir, workDir]),
+    viewable: everyPlace([path.join(userDataDir, 'workspaces'), workspaceDir, workDir, chatTempsDir]),
     work: everyPlace([workDir]),
+    temps: everyPlace([chatTempsDir]),
   }
 }
 

@@ -28,6 +28,8 @@ export type Layout = {
   folders: Mount[]
   skills: Mount[]
   temp: Mount[]
+  /** The chat's own temporary folder on this computer, where one stands for `/tmp`. */
+  ownTemp?: string
   rules: RuleSet
   keepsMemory?: true
 }

@@ -1,3 +1,4 @@
+import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { CallScope, Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
@@ -43,12 +44,20 @@ export const createAgentBrowserCommand =
       if (kind.kind === 'headless') {
         // Nothing there holds a local page to the folder rules.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
-        return resultOf(await onCopies(withSideDoorClosed(sessionId, alone()), inFolders)(prepared.args, given))
+        const run = onCopies(withSideDoorClosed(sessionId, alone()), inFolders)
+        return asAgentSpells(layout, resultOf(await run(prepared.args, given)))
       }
       const bridge = await services.bridgeAddress(scope)
       const run = onCopies(withSideDoorClosed(sessionId, createProgramRunner({ bridge, layout, sessionId })), inFolders)
-      return drive(services, scope, { args, given, run, words: prepared.args })
+      return asAgentSpells(layout, await drive(services, scope, { args, given, run, words: prepared.args }))
     })
+
+/** The program tells where it put a file on this computer, which the chat's own `/tmp` has other names for. */
+function asAgentSpells({ ownTemp }: Layout, result: ShellCommandResult): ShellCommandResult {
+  if (ownTemp === undefined) return result
+  const spelled = (text: string) => text.replaceAll(ownTemp, TEMP_NAMES[0])
+  return { ...result, stdout: spelled(result.stdout), stderr: spelled(result.stderr) }
+}
 
 const failed = (stderr: string): ShellCommandResult => ({ exitCode: 1, stdout: '', stderr })
 const resultOf = ({ exitCode = 1, stderr, stdout }: ProgramResult): ShellCommandResult => ({ exitCode, stdout, stderr })

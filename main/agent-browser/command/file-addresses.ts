@@ -2,9 +2,9 @@ import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { fileUrlOfHostPath } from '../../shell/paths/file-addresses.ts'
-import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { hostPathIn, resolveHostPath } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
-import { hostPathOf, normalizePath, shellPath } from '../../shell/paths/spelling.ts'
+import { normalizePath, shellPath } from '../../shell/paths/spelling.ts'
 import { parseAgentBrowserArgs, type Operand } from './invocation.ts'
 import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
@@ -28,7 +28,7 @@ export function rewriteNavigationArgToFileUrl(args: readonly string[], layout: L
     const plain = value.replace(VIEW_SOURCE, '')
     if (BROWSERS_OWN.test(plain))
       return { error: `${value}: this page belongs to the browser and is not open to you. Sites and your own files are.\n` }
-    const target = parseSandboxTarget(plain, shell)
+    const target = parseSandboxTarget(plain, shell, layout)
     if (!target) {
       if (/^file:/i.test(plain)) return { error: unreachableFileMessage(value) }
       continue
@@ -60,7 +60,7 @@ function addressOperands(args: readonly string[]): Operand[] {
 }
 
 /** Reads an address word as a file, or answers nothing for a site's. A bare word is a file only where there is one. */
-export function parseSandboxTarget(word: string, { cwd, fs }: InShell): SandboxTarget | undefined {
+export function parseSandboxTarget(word: string, { cwd, fs }: InShell, layout: Layout): SandboxTarget | undefined {
   if (/^file:/i.test(word)) {
     const url = URL.parse(word)
     const path = url && (!url.hostname || url.hostname === 'localhost') ? hostPathOfFileUrl(word) : undefined
@@ -70,7 +70,7 @@ export function parseSandboxTarget(word: string, { cwd, fs }: InShell): SandboxT
   if (word.startsWith('//') || (path === word && SCHEME_PATTERN.test(word))) return undefined
   if (path.startsWith('/')) return { isFileUrl: false, path: normalizePath(path), suffix: '' }
   const beside = fs.resolvePath(cwd, path)
-  return word && statsAt(hostPathOf(beside)) ? { isFileUrl: false, path: beside, suffix: '' } : undefined
+  return word && statsAt(hostPathIn(layout, beside)) ? { isFileUrl: false, path: beside, suffix: '' } : undefined
 }
 
 const unreachableFileMessage = (word: string) =>

@@ -1,9 +1,9 @@
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { hostPathArgs } from '../../shell/launch/host-path-args.ts'
-import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { hostPathIn } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
-import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
 import { flagName, parseAgentBrowserArgs, type Operand, type ParsedInvocation } from './invocation.ts'
 import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
@@ -55,7 +55,7 @@ export function resolveAgentBrowserPathArgs(
     const path = fs.resolvePath(cwd, shellPath(named))
     const refused = unsandboxedOperandRefusal(layout, path, op)
     if (refused !== undefined) return { error: `${named}: Permission denied\n${refused}\n` }
-    const hostPath = resolveHostPath(layout, path)?.hostPath ?? hostPathOf(path)
+    const hostPath = hostPathIn(layout, path)
     const isScript = scripts.some((script) => script.index === index)
     if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
       return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }

@@ -6,7 +6,7 @@ import { matchScreen } from '../../../src/shared/screen-routes.ts'
 import { defineCapability, type Capability, type Where } from '../../agent-tools/capabilities/capability.ts'
 import { outcomesText, renderOutcomes } from '../../agent-tools/command-program/outcomes.ts'
 import type { CallContext } from '../../shell/contracts.ts'
-import { shellPath } from '../../shell/paths/spelling.ts'
+import { shellPathIn } from '../../shell/paths/layout.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
 import { inWindow, replace, showOne, WINDOW_COMMAND, type Shown } from './show.ts'
 import { waitInPage, type Waiting } from './wait.ts'
@@ -67,7 +67,7 @@ function placeOf({ kind, url }: ListedTab, { layout }: Pick<CallContext, 'layout
   if (kind === 'page') return layout ? agentSpellingOfFileUrls(url, layout) : url
   const screen = matchScreen(url)
   if (screen.kind !== 'computer') return url
-  const spelled = (path: string) => shellPath(expandHomePath(path, os.homedir()))
+  const spelled = (path: string) => shellPathIn(layout ?? {}, expandHomePath(path, os.homedir()))
   const { file, path, root, version = file } = screen
   return version === undefined ? `${spelled(path ? `${root}/${path}` : root).replace(/\/$/, '')}/` : spelled(version)
 }

@@ -4,6 +4,8 @@ import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-st
 import { answerableElsewhere, isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision, QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { AskDriver } from './ask-driver.ts'
 import type { ChatAsks } from './chat-asks.ts'
 import { computerName, isOf } from './drawn-asks.ts'
@@ -52,6 +54,7 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
     throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
   const given = await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
   if (state.ask.device !== asks.device) return
+  await keepNamedInTemp(chatId, JSON.stringify(answer.replies), 'person').catch(captureFor('answer-asks'))
   await driver.driveAsks(chatId)
   await throwIfFailed(asks, chatId, askId, given)
 }

@@ -25,7 +25,6 @@ import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { ampersandUse } from './ampersand-use.ts'
 import { bashDescription } from './bash-description.ts'
@@ -101,8 +100,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     filedProjectFolder(chatId),
     bashServices().lastLoadedSkillDir?.(call),
   ])
-  const mayRead = (hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow'
-  const watch = await watchChatFolders(chatId, command, mayRead)
+  const watch = await watchChatFolders(chatId, command, layout)
   const keepOriginal = bashServices().keepOriginal?.(call)
   const ahead = await holdOriginals(command, watch, { keep: keepOriginal, layout, sessionId, signal })
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })

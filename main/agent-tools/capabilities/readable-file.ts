@@ -6,9 +6,9 @@ import { pipeline } from 'node:stream/promises'
 import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { atPlace } from '../../shell/file-system/held-folder.ts'
-import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { hostPathIn, meantIn } from '../../shell/paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
-import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
 import { CapabilityFailure } from './capability.ts'
 
 export type CallingShell = Pick<ShellCommandContext, 'cwd' | 'fs' | 'signal'>
@@ -30,10 +30,10 @@ export async function readableFile(
   }
   refuse(unsandboxedOperandRefusal(layout, wanted, 'read'))
 
-  const hostPath = resolveHostPath(layout, wanted)?.hostPath ?? hostPathOf(wanted)
+  const hostPath = hostPathIn(layout, wanted)
   const judge = (real: string) => refuse(pathRefusal(layout, shellPath(real), 'read'))
   try {
-    return await atPlace(hostPath, { follow: true, judge }, async (place) => {
+    return await atPlace(hostPath, { follow: true, judge, meant: meantIn(layout) }, async (place) => {
       const handle = await open(place.at, READ_FLAGS | NO_FOLLOW)
       try {
         await place.folder.confirm(place.name, handle)

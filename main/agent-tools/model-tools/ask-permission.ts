@@ -9,9 +9,11 @@ import {
   type AskPermissionOutput,
 } from '@tesselwick/workspace/lib/agent-tools/tools/ask-permission.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionRole } from '../../shell/contracts.ts'
 import { MAX_PATH_LENGTH } from '../../shell/file-system/file-error.ts'
+import { meantIn, shellPathIn } from '../../shell/paths/layout.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
@@ -20,6 +22,7 @@ import { askedApps, macAccess } from '../asks/neighbours.ts'
 import type { PermissionAsker } from '../asks/raise-asks.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
+import { statsAt } from '../../permissions/places/host-paths.ts'
 import { folderAsk } from '../../permissions/rules/folder-refusals.ts'
 import { withoutDataVolume } from '../../permissions/rules/reach.ts'
 import { modelTool } from './model-tool.ts'
@@ -84,15 +87,28 @@ async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
   const spelled = expanded === given ? hostPathOf(given) : expanded
   if (!path.isAbsolute(spelled))
     return { state: 'refused', message: `${JSON.stringify(given)} is not a full path. Ask for the folder by its full path.` }
-  const hostPath = withoutDataVolume(path.resolve(spelled), process.platform)
-  const { rules } = await sessionLayout({ chatId })
-  const asked = folderAsk({ hostPath, rules, shown: (shown) => JSON.stringify(shellPath(shown)) })
+  const named = withoutDataVolume(path.resolve(spelled), process.platform)
+  const layout = await sessionLayout({ chatId })
+  const own = meantIn(layout)?.(named) ?? named
+  // With a temporary folder of its own, a chat can ask for one in the computer's, but not for all of that.
+  const isComputers = own !== named && !statsAt(own) && statsAt(named) !== undefined
+  if (isComputers && !statsAt(named)?.isDirectory() && TEMP_NAMES.some((name) => path.dirname(named) === name))
+    return {
+      state: 'refused',
+      message: `${JSON.stringify(named)} lies among the computer's own temporary files. Have the user attach it, or name it in a message.`,
+    }
+  const hostPath = isComputers ? named : own
+  const asked = folderAsk({ hostPath, rules: layout.rules, shown: (shown) => JSON.stringify(shellPathIn(layout, shown)) })
   if ('refusal' in asked) {
     const { inSettings, refusal, why } = asked
     return { state: 'refused', message: refusal, ...(inSettings && { inSettings }), ...(why !== undefined && { why }) }
   }
   if (!asked.allowed) return { state: 'ask', target: asked.folder }
-  return { state: 'allowed', target: shellPath(hostPath), ...(macAccess() && { macos: (asker) => macosFolderCard(asker, hostPath) }) }
+  return {
+    state: 'allowed',
+    target: shellPathIn(layout, hostPath),
+    ...(macAccess() && { macos: (asker) => macosFolderCard(asker, hostPath) }),
+  }
 }
 
 /** The app that a card asks for, or why none can. */

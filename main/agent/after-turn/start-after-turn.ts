@@ -1,12 +1,19 @@
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 import { startRatingCards } from './rating-cards.ts'
 import { startNextMessageSuggestions, type SuggestionOptions } from './suggestions/next-message.ts'
+import { startKeepingTempFolders } from './temp-folders.ts'
 import { startTitles } from './titles/titles.ts'
 import { startReapingWorkFolders } from './work-folders.ts'
 
 /** Begins all that is done beside the agent once a chat has settled. Answers what ends it. */
 export function startAfterTurn({ workspaceRef, ...suggesting }: SuggestionOptions & { workspaceRef: WorkspaceActorRef }): () => void {
-  const stops = [startTitles(), startNextMessageSuggestions(suggesting), startRatingCards(), startReapingWorkFolders({ workspaceRef })]
+  const stops = [
+    startTitles(),
+    startNextMessageSuggestions(suggesting),
+    startRatingCards(),
+    startReapingWorkFolders({ workspaceRef }),
+    startKeepingTempFolders({ workspaceRef }),
+  ]
   return () => {
     for (const stop of stops) stop()
   }

@@ -13,6 +13,7 @@ import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/type
 import type { NotePart } from '../../agent-tools/asks/neighbours.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../projects/uploads/uploads.ts'
+import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn, OfSession } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
@@ -61,6 +62,9 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   }
   // Before the agent is told of its folders.
   await openSent(chatId, { files: inPlace(files), folders: inPlace(folders) }).catch((error: unknown) => capture(error, { chatId }))
+
+  const named = [prompt, JSON.stringify({ asks, viewing })].join('\n')
+  await keepNamedInTemp(chatId, named, 'person').catch((error: unknown) => capture(error, { chatId }))
 
   const turn: NewTurn = { ...given, createdAt, history: history.value }
   const context = await contextPartsOf(turn, given.contextParts ?? CONTEXT_PARTS)

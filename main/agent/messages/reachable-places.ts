@@ -2,8 +2,8 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
+import { shellPathIn } from '../../shell/paths/layout.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
-import { shellPath } from '../../shell/paths/spelling.ts'
 
 // How the chat's agent reaches what a message names, by the rules of this moment. A window does not know them.
 
@@ -11,8 +11,8 @@ type Asks = DataParts['asks']['asks']
 type MountOf = (hostPath: string) => { mount?: string }
 
 async function mountsIn(chatId: ChatId): Promise<MountOf> {
-  const { rules } = await sessionLayout({ chatId })
-  return (path) => (reachOf(rules, path, 'read').level === 'allow' ? { mount: shellPath(path) } : {})
+  const layout = await sessionLayout({ chatId })
+  return (path) => (reachOf(layout.rules, path, 'read').level === 'allow' ? { mount: shellPathIn(layout, path) } : {})
 }
 
 export async function reachableAsks(asks: Asks, chatId: ChatId): Promise<Asks> {

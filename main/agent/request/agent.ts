@@ -9,7 +9,7 @@ import { TOOLS_BY_NAME } from '../../agent-tools/model-tools/tool-set.ts'
 import { folderVariables } from '../../shell/paths/folder-variables.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import type { Agent, OfSession } from '../contracts.ts'
-import { VARIABLE_FOLDERS } from '../notes/texts/computer.ts'
+import { OWN_TEMP, VARIABLE_FOLDERS } from '../notes/texts/computer.ts'
 import { runningModelText } from '../notes/texts/running-model.ts'
 import { currentChatApps, currentSkills, grantedFolders } from './recorded-values.ts'
 import { setupSources } from './setup-sources.ts'
@@ -91,6 +91,7 @@ export async function currentEnvironment({ chatId, model, sessionId }: OfSession
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     homeFolder: os.homedir(),
     ...Object.fromEntries(folders),
+    ...(layout.ownTemp !== undefined && OWN_TEMP),
     ...(commandsText !== undefined && { commands: commandsText }),
     ...(imageText !== undefined && { imageOptions: imageText }),
   }

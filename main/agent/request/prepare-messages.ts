@@ -5,7 +5,7 @@ import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolSet } from 'ai'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
-import { shellPath } from '../../shell/paths/spelling.ts'
+import { spellingOf } from '../../shell/paths/session-layout.ts'
 import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
@@ -54,7 +54,8 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     )
     const tools = toolsOf.get(agent) ?? toolsForOutput(agent)
     toolsOf.set(agent, tools)
-    const convert = (part: readonly SessionMessage[]) => toModelMessages([...baseline.value, ...part], { shellPath, tools })
+    const convert = (part: readonly SessionMessage[]) =>
+      toModelMessages([...baseline.value, ...part], { shellPath: spellingOf(chatId), tools })
     const past = read.value.filter((message) => !isContext(message))
     const given = { boundary: past.find(({ id }) => id === boundary), chatId, convert, history, model, past, readOnly, sessionId, signal }
     const fitted = fitting

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
-import { contextDateKey, dayInWords, folderLines, platformGuidance } from '../notes/texts/computer.ts'
+import { contextDateKey, dayInWords, folderLines, platformGuidance, temporaryFilesLine } from '../notes/texts/computer.ts'
 import { line } from '../notes/system-note.ts'
 
 /** What the agent's calls reach of the network; the sandbox holds files, not connections. */
@@ -27,6 +27,7 @@ export function getSystemInfoText({
     `Your shell: an emulated POSIX shell with GNU coreutils spellings, whatever the computer is: \`stat -c\`, \`date -d\` and \`sed -i\` without a backup suffix. The BSD forms (\`stat -f\`, \`date -r\`, \`sed -i ''\`) do not exist in it. ${network}`,
     homeFolder && `The user's home folder: \`${line(homeFolder)}\``,
     folders.length > 0 && ['Folders that your shell names by variables:', ...folders].join('\n'),
+    temporaryFilesLine(environment),
     commands !== undefined &&
       (commands ? `Commands beyond the bash tool's list:\n${commands}` : 'Your shell has only the commands the bash tool lists.'),
     imageOptions !== undefined && `For \`generate_image\`: ${imageOptions}`,

@@ -7,7 +7,7 @@ import { toldEnvironments } from '../../agent/context/computer.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import type { Layout } from '../../shell/contracts.ts'
-import { resolveHostPath } from '../../shell/paths/layout.ts'
+import { hostPathIn } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
@@ -28,7 +28,7 @@ export function chatPathServices(): ChatPathServices {
       layout ??= sessionLayout({ chatId: chatId ?? WINDOW_ID })
       const folders = await layout
       if (unsandboxedOperandRefusal(folders, given, 'read')) return undefined
-      return resolveHostPath(folders, given)?.hostPath ?? hostPathOf(given)
+      return hostPathIn(folders, given)
     },
   }
 }

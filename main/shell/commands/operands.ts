@@ -1,22 +1,18 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { resolveHostPath } from '../paths/layout.ts'
+import { canonicalIn, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
-import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
+import { shellPath } from '../paths/spelling.ts'
 import { heldPlaces } from '../sandbox/held-places.ts'
 
 // Paths that the agent names to commands which look at the disk themselves.
 
-export const hostPathIn = (layout: Layout, shellPathGiven: string): string =>
-  resolveHostPath(layout, shellPathGiven)?.hostPath ?? hostPathOf(normalizePath(shellPathGiven))
-
 /** Where a path really is but for its last name, which stays a link if it is one; null where that can't be told. */
-export function whereItIs(hostPath: string): string | null {
-  const folder = canonicalizeThroughMissing(path.dirname(hostPath))
+export function whereItIs(layout: Layout, hostPath: string): string | null {
+  const folder = canonicalIn(layout, path.dirname(hostPath))
   return folder === null ? null : path.join(folder, path.basename(hostPath))
 }
 
@@ -25,7 +21,7 @@ export function operandRefusal(layout: Layout, shellPathGiven: string, { follow 
   const asNamed = pathRefusal(layout, shellPathGiven, 'read')
   if (asNamed !== undefined) return asNamed
   const hostPath = hostPathIn(layout, shellPathGiven)
-  const real = follow ? canonicalizeThroughMissing(hostPath) : whereItIs(hostPath)
+  const real = follow ? canonicalIn(layout, hostPath) : whereItIs(layout, hostPath)
   if (real === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
   return real === hostPath ? undefined : pathRefusal(layout, shellPath(real), 'read')
 }

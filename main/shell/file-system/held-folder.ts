@@ -2,6 +2,7 @@ import { closeSync, constants, existsSync, openSync, readlinkSync, type Stats } 
 import { lstat, mkdir, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fileError } from './file-error.ts'
 
 /**
@@ -115,29 +116,51 @@ export const placeIn = (folder: HeldFolder, name: string): Place => ({
   at: folder.at(name),
 })
 
+export type Following = {
+  follow: boolean
+  judge: (real: string) => void
+  /** Where a place that a link leads to lies for its writer, who may know another folder by the same name. */
+  meant?: ((place: string) => string) | undefined
+}
+
 /**
  * Runs `work` on the place that a path names. Links on the way are followed; one in the last step only with
  * `follow`, and each place that they lead to goes through `judge` first, which throws what is not allowed.
  */
 export async function atPlace<Answer>(
   hostPath: string,
-  { follow, judge }: { follow: boolean; judge: (real: string) => void },
+  { follow, judge, meant }: Following,
   work: (place: Place) => Promise<Answer>,
 ): Promise<Answer> {
   let wanted = path.resolve(hostPath)
   for (let links = 0; links <= MAX_LINKS; links++) {
-    const folder = await holdFolder(path.dirname(wanted))
+    const folder = await (meant ? holdMeant(path.dirname(wanted), meant) : holdFolder(path.dirname(wanted)))
     try {
       const place = placeIn(folder, path.basename(wanted))
       judge(place.real)
       const found = follow ? await lookAt(place.at) : undefined
       if (!found?.isSymbolicLink()) return await work({ ...place, found })
-      wanted = path.resolve(folder.real, await readlink(place.at))
+      const target = path.resolve(folder.real, await readlink(place.at))
+      wanted = meant?.(target) ?? target
     } finally {
       folder.release()
     }
   }
   throw fileError('ELOOP', 'open', hostPath)
+}
+
+async function holdMeant(folder: string, meant: (place: string) => string, links = MAX_LINKS): Promise<HeldFolder> {
+  const held = await holdFolder(folder).catch((error: unknown) => {
+    // What a link leads to may be there only for its writer.
+    if (codeOf(error) !== 'ENOENT') throw error
+    return undefined
+  })
+  const real = held?.real ?? canonicalizeThroughMissing(folder)
+  const place = real === null ? null : meant(real)
+  if (held && place === real) return held
+  held?.release()
+  if (place === null || place === real || links === 0) throw fileError('ENOENT', 'open', folder)
+  return holdMeant(place, meant, links - 1)
 }
 
 async function lookAt(at: string): Promise<Stats | undefined> {

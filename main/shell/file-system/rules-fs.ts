@@ -8,7 +8,7 @@ import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'jus
 import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
-import { resolveHostPath } from '../paths/layout.ts'
+import { hostPathIn, meantIn, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, toldAs } from './file-error.ts'
@@ -162,7 +162,7 @@ export class RulesFs implements ShellFileSystem {
   realpath(given: string): Promise<string> {
     return this.#at(given, 'realpath', { op: 'look' }, true, async ({ at, real }) => {
       await lstat(at)
-      return shellPath(real)
+      return this.#spelled(real)
     })
   }
 
@@ -207,7 +207,7 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async #remove(place: Place, recursive: boolean): Promise<void> {
-    this.#judge(place.real, { shown: shellPath(place.real), op: 'write' })
+    this.#judge(place.real, { shown: this.#spelled(place.real), op: 'write' })
     const stats = await lstat(place.at)
     if (stats.isSymbolicLink()) this.#judgeHeld(place.real)
     if (!stats.isDirectory()) return unlink(place.at)
@@ -225,8 +225,8 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async #copy(source: Place, target: Place, recursive: boolean): Promise<void> {
-    this.#judge(source.real, { shown: shellPath(source.real), op: 'read' })
-    this.#judge(target.real, { shown: shellPath(target.real), op: 'write' })
+    this.#judge(source.real, { shown: this.#spelled(source.real), op: 'read' })
+    this.#judge(target.real, { shown: this.#spelled(target.real), op: 'write' })
     const stats = await lstat(source.at)
     if (stats.isSymbolicLink()) {
       this.#judgeLink(target.real)
@@ -234,7 +234,7 @@ export class RulesFs implements ShellFileSystem {
       return symlink(await readlink(source.at), target.at)
     }
     if (!stats.isDirectory()) return copyFile(source, target, stats)
-    if (!recursive) throw fileError('EISDIR', 'cp', shellPath(source.real))
+    if (!recursive) throw fileError('EISDIR', 'cp', this.#spelled(source.real))
     await mkdir(target.at, { mode: stats.mode }).catch((error: unknown) => {
       if (codeOf(error) !== 'EEXIST') throw error
     })
@@ -265,7 +265,7 @@ export class RulesFs implements ShellFileSystem {
   /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
   async #judgeBelow(source: Place, from: string) {
     for (const { at, place } of heldBelow(this.#options.layout.rules, from)) {
-      if (await mayHold(source.at, path.relative(from, at))) this.#judge(place, { shown: shellPath(place), op: 'write' })
+      if (await mayHold(source.at, path.relative(from, at))) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
     }
   }
 
@@ -319,18 +319,23 @@ export class RulesFs implements ShellFileSystem {
     if (given.includes('\0')) throw fileError('ENOENT', operation, given)
     if (given.length > MAX_PATH_LENGTH) throw fileError('ENAMETOOLONG', operation, `${startOfText(given, 200)}…`)
     const held = resolveHostPath(layout, given)
-    const hostPath = held?.hostPath ?? hostPathOf(normalizePath(given))
+    const hostPath = hostPathIn(layout, given)
     if (held?.mount.readOnly && judged.op === 'write') throw fileError('EROFS', operation, given)
     const judge = (real: string) => this.#judge(real, { ...judged, shown: given })
     judge(hostPath)
     const looked = followLook(layout, hostPath)
     try {
-      return await atPlace(hostPath, { follow, judge: (real) => (real === hostPath ? undefined : judge(real)) }, work)
+      const following = { follow, judge: (real: string) => (real === hostPath ? undefined : judge(real)) }
+      return await atPlace(hostPath, { ...following, meant: meantIn(layout) }, work)
     } catch (error) {
       throw toldAs(error, operation, given)
     } finally {
       looked?.()
     }
+  }
+
+  #spelled(hostPath: string) {
+    return shellPathIn(this.#options.layout, hostPath)
   }
 
   #judge(hostPath: string, { op, options, shown }: Judged) {
@@ -347,7 +352,7 @@ export class RulesFs implements ShellFileSystem {
    * to change as well: to be given one folder is no leave to put another in its stead.
    */
   #judgeEntry(real: string) {
-    this.#judge(path.dirname(real), { shown: shellPath(real), op: 'write', options: { isDirectory: true } })
+    this.#judge(path.dirname(real), { shown: this.#spelled(real), op: 'write', options: { isDirectory: true } })
   }
 
   #judgeLink(real: string) {
@@ -360,7 +365,7 @@ export class RulesFs implements ShellFileSystem {
    * a closer rule below it, none comes or goes.
    */
   #judgeHeld(link: string) {
-    for (const { place } of heldBelow(this.#options.layout.rules, link)) this.#judge(place, { shown: shellPath(place), op: 'write' })
+    for (const { place } of heldBelow(this.#options.layout.rules, link)) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
   }
 }
 

@@ -1,6 +1,6 @@
 import { hostPathWithin } from '../../permissions/places/host-paths.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
-import { resolveHostPath } from '../paths/layout.ts'
+import { hostPathIn, resolveHostPath } from '../paths/layout.ts'
 import { linkedFs, mountRoots } from '../paths/mount-roots.ts'
 import { outsideFolderRefusal } from '../paths/refusals.ts'
 import { hostPathOf, shellPath } from '../paths/spelling.ts'
@@ -60,14 +60,12 @@ export async function buildBashFs(
       if (note) onRefusal(note)
     },
   })
-  const kept = keep
-    ? originalKeepingFs({ delegate: disk, keep, hostPathOf: (path) => resolveHostPath(roots, path)?.hostPath ?? hostPathOf(path) })
-    : disk
+  const kept = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf: (path) => hostPathIn(layout, path) }) : disk
   const mounted = mountedOver(base, kept, (path) => isMounted(layout, roots, path))
   const home = layout.rules.home
   const isOutsideWalk = (folder: string) => {
-    const hostPath = resolveHostPath(layout, folder)?.hostPath ?? hostPathOf(folder)
-    const worksIn = [layout.chat, ...layout.folders].some(
+    const hostPath = hostPathIn(layout, folder)
+    const worksIn = [layout.chat, ...layout.folders, ...layout.temp].some(
       ({ hostRoot }) => hostRoot !== home && hostPathWithin(hostRoot, hostPath) !== null,
     )
     return worksIn || hostPathWithin(home, hostPath) === null

@@ -3,9 +3,9 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
-import { resolveHostPath, shellPathWithin } from '../paths/layout.ts'
+import { hostPathIn, shellPathWithin } from '../paths/layout.ts'
 import { sessionLayout, type Session } from '../paths/session-layout.ts'
-import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
+import { normalizePath, shellPath } from '../paths/spelling.ts'
 import { errnoMessage } from './errno-message.ts'
 import { MAX_PATH_LENGTH } from './file-error.ts'
 import type { KeepOriginal } from './original-keeping-fs.ts'
@@ -77,7 +77,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
       return found ?? resolved
     },
     inWorkFolder: (resolved) => shellPathWithin(work, normalizePath(resolved)) !== null,
-    hostPath: async (resolved) => hostPathOf(await fs.realpath(resolved)),
+    hostPath: async (resolved) => hostPathIn(layout, await fs.realpath(resolved)),
     async list(resolved, limit) {
       listings.count = 0
       const names = (await fs.readdir(resolved)).toSorted((one, other) => one.localeCompare(other))
@@ -107,7 +107,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
         refusals.clear()
         return fail(new Error(notes))
       }
-      const protection = await protectionNote?.(resolveHostPath(layout, resolved)?.hostPath ?? hostPathOf(resolved))
+      const protection = await protectionNote?.(hostPathIn(layout, resolved))
       return fail(new Error([errnoMessage(error, shown(resolved)), protection].filter(Boolean).join('\n')))
     },
   }

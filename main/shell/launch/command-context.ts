@@ -11,6 +11,7 @@ import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { ShellCommandContext } from '../contracts.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { SHELL_PATH_DIRS } from '../paths/refusals.ts'
+import { pathInSandbox, pathOutOfSandbox } from '../paths/sandbox-paths.ts'
 import { hostPathOf } from '../paths/spelling.ts'
 
 export type HostCommandContext = { hostCwd: string; env: Record<string, string | undefined> }
@@ -21,10 +22,11 @@ export async function resolveCommandContext(
   { cwd, env: exported, fs }: Pick<ShellCommandContext, 'cwd' | 'env' | 'fs'>,
   platform: NodeJS.Platform = process.platform,
 ): Promise<HostCommandContext> {
-  const hostCwd = hostPathOf(await fs.realpath(cwd).catch(() => cwd))
+  const hostCwd = pathOutOfSandbox(hostPathOf(await fs.realpath(cwd).catch(() => cwd)))
   if (!path.isAbsolute(hostCwd)) throw new Error(`${cwd} is no folder of this computer`)
   const own = Object.fromEntries(exported)
-  const virtualEnv = nearestVenv(chatId, hostCwd)
+  const ownEnv = nearestVenv(chatId, hostCwd)
+  const virtualEnv = ownEnv && pathInSandbox(ownEnv)
   const env: Record<string, string | undefined> = {
     // What it keeps there runs before commits, and the person's is closed to changes.
     PRE_COMMIT_HOME: path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).caches, 'pre-commit'),

@@ -4,8 +4,7 @@ import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '../file-system/held-folder.ts'
-import { resolveHostPath } from '../paths/layout.ts'
-import { hostPathOf } from '../paths/spelling.ts'
+import { hostPathIn, meantIn } from '../paths/layout.ts'
 
 export type FileUse = 'read' | 'write' | 'append'
 /** Opens a file that a command's input comes from or its output goes to. */
@@ -21,7 +20,7 @@ const FLAGS: Record<FileUse, number> = {
 export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
   return async (given, use) => {
     const operation = use === 'read' ? 'read' : 'write'
-    const hostPath = resolveHostPath(layout, given)?.hostPath ?? hostPathOf(given)
+    const hostPath = hostPathIn(layout, given)
     const isOpen = (real: string) => reachOf(layout.rules, real, operation).level === 'allow'
     // The disk of the shell makes the file, keeps what it held, and tells why the rules refuse it.
     if (use !== 'read') await fs.appendFile(given, '')
@@ -30,7 +29,7 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
       if (!isOpen(real)) throw fileError('EACCES', 'open', given)
     }
     judge(hostPath)
-    return atPlace(hostPath, { follow: true, judge }, async ({ at }) => {
+    return atPlace(hostPath, { follow: true, judge, meant: meantIn(layout) }, async ({ at }) => {
       const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
       if (fstatSync(descriptor).isFile()) return descriptor
       closeSync(descriptor)

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { canonicalizeThroughMissing, isAtOrIn } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -13,14 +14,19 @@ import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import { chosenTempFolders } from './spelling.ts'
 
-type OfChat = { chatHostRoot: string; notesFile: string | undefined; recordHostRoot: string | undefined }
+type OfChat = {
+  chatHostRoot: string
+  notesFile: string | undefined
+  ownTemp: string | undefined
+  recordHostRoot: string | undefined
+}
 
 /**
  * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'
  * records are only ever read: whoever could write there could answer the person's cards, and so grant
  * itself anything. For the same reason no grant or setting opens anything inside this data but work folders.
  */
-export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, recordHostRoot }: OfChat): RuleSet {
+export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, ownTemp, recordHostRoot }: OfChat): RuleSet {
   const { chatsDir, runtimeDir } = getWorkspaceConfig()
   const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
   const runtime = runtimeLayout(runtimeDir)
@@ -34,10 +40,12 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
   const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
   return {
     ...set,
+    // Others put links there too, which open nothing.
+    ...(ownTemp !== undefined && { changeable: [...(set.changeable ?? []), ...TEMP_NAMES] }),
     rules: [
       ...set.rules.filter((each) => !opensOwnData(each)),
       // A temporary folder is open like a folder the chat was given: the person can still close it.
-      ...chosenTempFolders().folders.map((folder) => rule('allow', folder, { source: 'grant' })),
+      ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
       rule('never', userDataDir, { appData: true }),
       rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
       rule('never', homeDataDir, { appData: true }),
@@ -46,6 +54,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
       // A developer hands an agent the path of a picture in it.
       rule('readOnly', capturesFolderIn(userDataDir)),
       rule('allow', chatHostRoot),
+      ...(ownTemp === undefined ? [] : [rule('allow', ownTemp)]),
       ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
       rule('allow', projectsDir(), { source: 'grant' }),
       ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),

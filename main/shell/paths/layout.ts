@@ -1,10 +1,12 @@
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { canonicalizeThroughMissing, hostPathWithin } from '../../permissions/places/host-paths.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout, Mount } from '../contracts.ts'
 import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
+import { keptInTemp } from './chat-temp.ts'
 import { layoutRules } from './layout-rules.ts'
 import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
@@ -18,6 +20,8 @@ export type LayoutFrom = {
   recordHostRoot?: string
   /** The one file among them that the session may write. */
   notesFile?: string
+  /** The chat's one temporary folder, where it has one of its own. */
+  ownTemp?: string | undefined
   keepsMemory?: boolean
 }
 
@@ -27,16 +31,19 @@ export function buildWorkspaceFsLayout({
   folders,
   keepsMemory = false,
   notesFile,
+  ownTemp,
   recordHostRoot,
-  rules,
+  rules: given,
 }: LayoutFrom): Layout {
+  const rules = layoutRules(given, { chatHostRoot, notesFile, ownTemp, recordHostRoot })
   return {
     chat: mountAt(chatHostRoot),
     ...(recordHostRoot && { chats: mountAt(getWorkspaceConfig().chatsDir), record: mountAt(recordHostRoot) }),
     folders: Object.values(folders).map((folder) => mountAt(folder.path)),
     skills: buildSkillMounts(),
-    temp: tempMounts(),
-    rules: layoutRules(rules, { chatHostRoot, notesFile, recordHostRoot }),
+    temp: ownTemp === undefined ? tempMounts() : ownTempMounts(ownTemp, keptInTemp(rules, ownTemp)),
+    ...(ownTemp !== undefined && { ownTemp }),
+    rules,
     ...(keepsMemory && { keepsMemory }),
   }
 }
@@ -44,6 +51,12 @@ export function buildWorkspaceFsLayout({
 const mountAt = (hostRoot: string, readOnly = false): Mount => ({ hostRoot, shellRoot: shellPath(hostRoot), readOnly })
 
 export const buildSkillMounts = (): Mount[] => skillSourceRoots().map(({ dir, readOnly }) => mountAt(dir, readOnly))
+
+/** A chat's own temporary folder by its names, and what of the computer's own stays at its path. */
+export const ownTempMounts = (ownTemp: string, kept: readonly string[]): Mount[] => [
+  ...TEMP_NAMES.map((shellRoot) => ({ hostRoot: ownTemp, shellRoot, readOnly: false })),
+  ...kept.map((place) => mountAt(place)),
+]
 
 function tempMounts(): Mount[] {
   const { areChosen, folders } = chosenTempFolders()
@@ -75,8 +88,38 @@ export function resolveHostPath(layout: Layout | Mount[], givenPath: string): { 
     const below = shellPathWithin(mount.shellRoot, wanted)
     if (below !== null) found = { mount, below }
   }
-  return found ? { hostPath: path.join(found.mount.hostRoot, found.below), mount: found.mount } : null
+  if (!found) return null
+  const { below, mount } = found
+  return { hostPath: below === '/' ? mount.hostRoot : path.join(mount.hostRoot, below), mount }
 }
+
+/** Where a path of a chat's shell lies on this computer; a path that names that place already stays as it is. */
+export const hostPathIn = (layout: Layout, shellPathGiven: string): string =>
+  resolveHostPath(layout, shellPathGiven)?.hostPath ?? hostPathOf(normalizePath(shellPathGiven))
+
+/** A path of this computer as a chat's shell spells it. */
+export function shellPathIn({ ownTemp }: Pick<Layout, 'ownTemp'>, hostPath: string): string {
+  const below = ownTemp === undefined ? null : hostPathWithin(ownTemp, hostPath)
+  return below === null ? shellPath(hostPath) : normalizePath(TEMP_NAMES[0] + below)
+}
+
+/** Where a place lies that one of the chat's links names, if that can be elsewhere than for the computer. */
+export const meantIn = (layout: Layout): ((place: string) => string) | undefined =>
+  layout.ownTemp === undefined ? undefined : (place) => hostPathIn(layout, place)
+
+/**
+ * Where a path really is for a chat, as `canonicalizeThroughMissing` tells it for the computer: a link into `/tmp` leads into the chat's
+ * own folder.
+ */
+export function canonicalIn(layout: Layout, hostPath: string): string | null {
+  let place = canonicalizeThroughMissing(hostPath)
+  const meant = meantIn(layout)
+  for (let links = 0; meant && place !== null && meant(place) !== place; links++)
+    place = links < MAX_LINKS ? canonicalizeThroughMissing(meant(place)) : null
+  return place
+}
+/** As many in a row as systems follow. */
+const MAX_LINKS = 40
 
 /** The part of a normalised shell path below a root, "/" for the root itself; null outside it. */
 export function shellPathWithin(root: string, shellPathGiven: string): string | null {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '../../permissions/places/host-paths.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
 import { wrapCalls } from '../file-system/wrap-calls.ts'
+import { keepListed } from './chat-temp.ts'
 import { isAliased, mountsOf, shellPathWithin } from './layout.ts'
 import { normalizePath, shellPath } from './spelling.ts'
 
@@ -17,6 +18,7 @@ type Present = { mount: Mount; real: string }
  * are missing; what else is missing is left out.
  */
 export async function mountRoots(layout: Layout): Promise<{ roots: Mount[]; links: MountLink[] }> {
+  await keepListed(layout)
   const present = await presentMounts(layout)
   const named = present.filter(({ mount }) => !isAliased(mount))
   const leadsElsewhere = ({ mount, real }: Present) =>

@@ -1,10 +1,10 @@
 import path from 'node:path'
 import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../../permissions/places/host-paths.ts'
+import { isAtOrIn, statsAt } from '../../permissions/places/host-paths.ts'
 import { ruleRefusal } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { mountsOf, resolveHostPath, shellPathWithin } from './layout.ts'
+import { canonicalIn, hostPathIn, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
 import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
 export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
@@ -14,10 +14,10 @@ export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
  * follows links out of the folder they sit in, so where the path leads is judged too.
  */
 export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation): string | undefined {
-  const hostPath = resolveHostPath(layout, shellPathGiven)?.hostPath ?? hostPathOf(shellPathGiven)
+  const hostPath = hostPathIn(layout, shellPathGiven)
   const asNamed = pathRefusal(layout, shellPathGiven, op)
   if (asNamed) return asNamed
-  const canonical = canonicalizeThroughMissing(hostPath)
+  const canonical = canonicalIn(layout, hostPath)
   if (canonical === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
   return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op)
 }
@@ -27,7 +27,8 @@ export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOp
   const held = resolveHostPath(layout, shellPathGiven)
   if (!held) return outsideFolderRefusal(layout, shellPathGiven, op, options)
   const isDirectory = statsAt(held.hostPath)?.isDirectory() ?? false
-  return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell: shellPath, isDirectory, ...options })
+  const spell = (hostPath: string) => shellPathIn(layout, hostPath)
+  return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell, isDirectory, ...options })
 }
 
 /** The folders of the system's programs, which every program has to read. */

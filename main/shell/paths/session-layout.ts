@@ -9,7 +9,8 @@ import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/call-context.ts'
-import { buildWorkspaceFsLayout } from './layout.ts'
+import { ownTempOf } from './chat-temp.ts'
+import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
 
 export type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
 
@@ -18,7 +19,14 @@ export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: S
   const folders = await folderReach(chatId)
   const rules = chatRules({ chatId, folders, ...asker })
   const records = chatId !== WINDOW_ID && { notesFile: handoffNotesOf(chatId, asker.sessionId), recordHostRoot: chatDir(chatId) }
-  return buildWorkspaceFsLayout({ chatHostRoot: workDir(chatId), folders, keepsMemory, rules, ...records })
+  const own = { chatHostRoot: workDir(chatId), ownTemp: ownTempOf(chatId) }
+  return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...records })
+}
+
+/** How a chat's agent spells the paths of this computer. */
+export function spellingOf(chatId: Session['chatId']): (hostPath: string) => string {
+  const ownTemp = ownTempOf(chatId)
+  return (hostPath) => shellPathIn(ownTemp === undefined ? {} : { ownTemp }, hostPath)
 }
 
 /** What a chat's programs are held to, or nothing where programs run without a sandbox. */

@@ -5,8 +5,11 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../../runtimes/python/overlay.ts'
 import { PNPM_SCRIPT } from '../../runtimes/node/pnpm-script.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
+import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { Layout } from '../contracts.ts'
-import type { NativeReach } from '../../base/call-context.ts'
+import type { ChatTemp, NativeReach } from '../../base/call-context.ts'
+import { makeOwnTemp, placesInTemp } from '../paths/chat-temp.ts'
+import { mountsOf } from '../paths/layout.ts'
 
 /**
  * What the programs of a shell are held to, besides its rules: the parts of the app that they run on. No folder belongs here in whose
@@ -15,22 +18,31 @@ import type { NativeReach } from '../../base/call-context.ts'
 export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const uv = uvProgram()
-  return {
-    readOnly: [
-      ...ownBundle(),
-      ...toolBinFolders(runtime.bin),
-      ...(PNPM_SCRIPT ? [path.dirname(path.dirname(PNPM_SCRIPT))] : []),
-      ...(uv ? [uv] : []),
-      runtime.python,
-      runtime.environments,
-      runtime.preload,
-      runtime.pythonBase,
-      runtime.office,
-      runtime.installCaches,
-    ],
-    readWrite: [layout.chat.hostRoot, runtime.caches, runtime.config],
-    rules,
-  }
+  const readOnly = [
+    ...ownBundle(),
+    ...toolBinFolders(runtime.bin),
+    ...(PNPM_SCRIPT ? [path.dirname(path.dirname(PNPM_SCRIPT))] : []),
+    ...(uv ? [uv] : []),
+    runtime.python,
+    runtime.environments,
+    runtime.preload,
+    runtime.pythonBase,
+    runtime.office,
+    runtime.installCaches,
+  ]
+  const readWrite = [layout.chat.hostRoot, runtime.caches, runtime.config]
+  const temp = ownTemp(layout, [...readOnly, ...readWrite])
+  return { readOnly, readWrite, rules, ...(temp && { temp }) }
+}
+
+function ownTemp(layout: Layout, places: readonly string[]): ChatTemp | undefined {
+  const { ownTemp: folder } = layout
+  if (folder === undefined) return undefined
+  makeOwnTemp(folder)
+  const { uutilsDir } = getWorkspaceConfig()
+  const programs = [process.execPath, ...[RG_DISK_PATH, uutilsDir].filter((place) => place !== undefined)]
+  const mounted = mountsOf(layout).map(({ hostRoot }) => hostRoot)
+  return { folder, kept: placesInTemp([...mounted, ...places, ...programs]) }
 }
 
 /** On a Mac the app is a folder that programs started by it may have to read. */

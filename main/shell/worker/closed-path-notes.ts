@@ -1,10 +1,10 @@
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isThere } from '../commands/operands.ts'
 import type { Layout } from '../contracts.ts'
+import { canonicalIn, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
-import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
+import { normalizePath, shellPath } from '../paths/spelling.ts'
 
 const MAX_NOTES = 3
 /** Of so many, the first ones are told that the person can do something about. */
@@ -30,9 +30,9 @@ export function closedPathNotes(layout: Layout, written: string, cwd: string): s
     // The program names itself first, and what it was refused right before the reason.
     const names = [...line.matchAll(NAMED_PATH)].map(([, ...each]) => shellPath(each.find((name) => name !== undefined) ?? ''))
     const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
-    const name = names.findLast((each) => each.includes('/') || isThere(hostPathOf(placeOf(each))))
+    const name = names.findLast((each) => each.includes('/') || isThere(hostPathIn(layout, placeOf(each))))
     const note = name && (pathRefusal(layout, placeOf(name), operation) ?? refusalBehindLinks(layout, placeOf(name), operation))
-    const isOwnData = name && ownData.includes(hostPathOf(placeOf(name)))
+    const isOwnData = name && ownData.includes(hostPathIn(layout, placeOf(name)))
     if (note) notes.set(note, note.includes(TOOL_NAMES.askPermission) ? 0 : isOwnData ? LAST : 1)
     if (notes.size === MAX_FOUND) break
   }
@@ -42,6 +42,6 @@ export function closedPathNotes(layout: Layout, written: string, cwd: string): s
 }
 
 function refusalBehindLinks(layout: Layout, place: string, operation: 'read' | 'write') {
-  const real = canonicalizeThroughMissing(hostPathOf(place))
+  const real = canonicalIn(layout, hostPathIn(layout, place))
   return real === null ? undefined : pathRefusal(layout, shellPath(real), operation)
 }

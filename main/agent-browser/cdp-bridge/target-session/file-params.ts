@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { Layout } from '../../../shell/contracts.ts'
+import { meantIn } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
@@ -17,8 +18,11 @@ export async function withFiles(method: string, params: CdpParams, given: Given)
   if (method === 'DOM.setFileInputFiles') return { ...params, files: await copiesOf(files, given) }
   if (method === 'Input.dispatchDragEvent' && data?.files) return { ...params, data: { ...data, files: await copiesOf(data.files, given) } }
   if (method.endsWith('.setDownloadBehavior') && downloadPath !== undefined && !isAmongCopies(downloadPath)) {
-    const refused = unsandboxedOperandRefusal(await layoutOf(given), shellPath(wholePath(downloadPath)), 'write')
+    const layout = await layoutOf(given)
+    const folder = wholePath(downloadPath)
+    const refused = unsandboxedOperandRefusal(layout, shellPath(folder), 'write')
     if (refused !== undefined) throw new CdpRefusal(refused)
+    return { ...params, downloadPath: meantIn(layout)?.(folder) ?? folder }
   }
   return params
 }

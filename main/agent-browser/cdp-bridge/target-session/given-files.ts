@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, open, readlink, realpath, rm, utimes } from 'node:fs/pr
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Layout } from '../../../shell/contracts.ts'
+import { meantIn } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { agentBrowserSocketDir } from '../../program/places.ts'
@@ -15,17 +16,18 @@ const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given
  * Gives a page a copy of an agent's file. A page reads its files whenever it likes, as the person: by the file's own path, the agent could
  * have it read any other file, to which it leads the path once it has been looked at.
  */
-export async function giveFile(targetId: string, file: string, layout: Layout): Promise<string> {
+export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
+  const file = meantIn(layout)?.(named) ?? named
   // A pipe in its place would hold the reader for ever.
   const source = await open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(() => undefined)
-  if (!source) throw new CdpRefusal(`${shellPath(file)} can't be read.`)
+  if (!source) throw new CdpRefusal(`${shellPath(named)} can't be read.`)
   try {
     // What is open now stays what it is. Only Linux tells where that lies.
     const place = process.platform === 'linux' ? await readlink(`/proc/self/fd/${source.fd}`) : await realpath(file)
     const refused = unsandboxedOperandRefusal(layout, shellPath(place), 'read')
     if (refused !== undefined) throw new CdpRefusal(refused)
     const info = await source.stat()
-    if (!info.isFile()) throw new CdpRefusal(`${shellPath(file)} is not a file. Name the files that the page is to get.`)
+    if (!info.isFile()) throw new CdpRefusal(`${shellPath(named)} is not a file. Name the files that the page is to get.`)
     const folder = folderOf(targetId)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const copy = path.join(await mkdtemp(`${folder}/`), path.basename(file))

@@ -1,5 +1,6 @@
 import os from 'node:os'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -7,10 +8,12 @@ import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-p
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { filedProjectFolder } from '../../../permissions/grants/project-folders.ts'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { filesFolderPath } from '../../../permissions/places/output-folder.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
 import { memoryFolder } from '../../../projects/memories/memories.ts'
 import { workspaceSkillsDir } from '../../../runtimes/skills/skill-sources.ts'
+import type { Layout } from '../../../shell/contracts.ts'
+import { meantIn } from '../../../shell/paths/layout.ts'
 import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
@@ -32,7 +35,7 @@ export type Watch = NamingFrom & {
 }
 
 /** Looks at the chat's folders before a command runs in them. */
-export async function watchChatFolders(chatId: ChatId, command: string, mayRead?: MayRead): Promise<Watch> {
+export async function watchChatFolders(chatId: ChatId, command: string, layout?: Layout): Promise<Watch> {
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
   const skills = workspaceSkillsDir(getWorkspaceConfig())
   const variables = {
@@ -43,7 +46,11 @@ export async function watchChatFolders(chatId: ChatId, command: string, mayRead?
     ...(project && { [FOLDER_VARIABLES.project]: project }),
   }
   const shared = [files, memoryFolder(), skills, ...(project ? [project] : [])]
-  return watchCall(command, { home: os.homedir(), shared, variables, work, mayRead })
+  const byRules = layout && {
+    meant: meantIn(layout),
+    mayRead: (hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow',
+  }
+  return watchCall(command, { home: os.homedir(), shared, variables, work, ...byRules })
 }
 
 export async function watchCall(

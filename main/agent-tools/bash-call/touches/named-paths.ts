@@ -43,7 +43,7 @@ export function pathsNamedIn(text: string): string[] {
 /** The places that a word can mean: one for each folder that it may be relative to. */
 export function placesOf(
   word: string,
-  { bases, home, variables }: { bases: readonly string[]; home: string; variables: Variables },
+  { bases, home, meant, variables }: Omit<NamingFrom, 'work'> & { bases: readonly string[] },
 ): string[] {
   const named = word.replace(
     /^\$(?:\{(\w+)\}|(\w+))/,
@@ -52,20 +52,27 @@ export function placesOf(
   if (named === '' || named.startsWith('$')) return []
   if (named === '~' || named.startsWith('~/')) return [path.join(home, named.slice(1))]
   const hostPath = hostPathOf(named)
-  return path.isAbsolute(hostPath) ? [path.resolve(hostPath)] : bases.map((base) => path.resolve(base, hostPath))
+  const places = path.isAbsolute(hostPath) ? [path.resolve(hostPath)] : bases.map((base) => path.resolve(base, hostPath))
+  return meant ? places.map(meant) : places
 }
 
-export type NamingFrom = { home: string; variables: Variables; work: string }
+export type NamingFrom = {
+  home: string
+  variables: Variables
+  work: string
+  /** Where a place lies that the chat knows by the name of another one. */
+  meant?: ((place: string) => string) | undefined
+}
 
 /** The folders that a command moves into, one after another. */
-export async function foldersEntered(command: string, { home, variables, work }: NamingFrom): Promise<string[]> {
+export async function foldersEntered(command: string, from: NamingFrom): Promise<string[]> {
   const entered: string[] = []
   const parse = await shellParser()
   try {
     forEachCommandName(parse(command), (name, { args }) => {
       if (name !== 'cd' && name !== 'pushd') return
       const word = args.map((arg) => wordText(arg)).find((text) => !text?.startsWith('-'))
-      if (word !== undefined) entered.push(...placesOf(word, { bases: [work, ...entered].slice(-2), home, variables }))
+      if (word !== undefined) entered.push(...placesOf(word, { ...from, bases: [from.work, ...entered].slice(-2) }))
     })
   } catch {
     // It does not parse, and so goes nowhere.
@@ -75,10 +82,10 @@ export async function foldersEntered(command: string, { home, variables, work }:
 
 /** What the command names in folders that it shares with others, where a change counts as its own only then. */
 export async function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): Promise<string[]> {
-  const { home, shared, variables, work } = from
+  const { shared, variables, work } = from
   const entered = await foldersEntered(command, from)
   const alone = Array.from(command.matchAll(LONE_VARIABLE), ([, braced, bare]) => variables[braced ?? bare ?? ''])
-  const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { bases: [work, ...entered], home, variables }))
+  const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { ...from, bases: [work, ...entered] }))
   const places = [...entered, ...alone.filter((folder) => folder !== undefined), ...named]
     .map((place) => path.resolve(place))
     .filter((place) => !isAtOrIn(work, place) && shared.some((folder) => isAtOrIn(folder, place)) && isTheWork(place))

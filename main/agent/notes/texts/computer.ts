@@ -17,6 +17,13 @@ export const VARIABLE_FOLDERS = [
 export const folderLines = (facts: DataParts['environmentChange']): string[] =>
   VARIABLE_FOLDERS.flatMap(({ fact, name, variable }) => (facts[fact] ? [`- ${name} (\`$${variable}\`): \`${line(facts[fact])}\``] : []))
 
+/** The fact that the chat has a temporary folder of its own, and what the agent has to know of it. */
+export const OWN_TEMP = { temporaryFiles: 'own' }
+export const temporaryFilesLine = ({ temporaryFiles }: DataParts['environmentChange']): string | undefined =>
+  temporaryFiles === OWN_TEMP.temporaryFiles
+    ? "`/tmp`, also called `/var/tmp`, is a folder of this chat and its tasks alone. Your shell, programs, file tools and pages, and links in your replies, all know it by that name; it is emptied once the chat has rested for 30 days. Of the computer's own `/tmp` you find only what the user gave you or names, at its path."
+    : undefined
+
 /** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */
 export function platformGuidance(platform: string | undefined): string | undefined {
   if (platform === 'darwin') {
@@ -38,11 +45,13 @@ const WINDOWS = [
 export function environmentChangeModelNote(change: DataParts['environmentChange']): string | undefined {
   const { commands, computer, homeFolder, imageOptions, platform, timeZone } = change
   const folders = folderLines(change)
+  const temporary = temporaryFilesLine(change)
   const facts = [
     computer && `- The computer: ${line(computer)}`,
     timeZone && `- Time zone: ${line(timeZone)}`,
     homeFolder && `- The user's home folder: \`${line(homeFolder)}\``,
     ...folders,
+    temporary && `- ${temporary}`,
     commands !== undefined &&
       (commands ? `- Commands beyond the bash tool's list:\n${commands}` : '- Your shell has only the commands the bash tool lists.'),
     imageOptions !== undefined && `- For \`generate_image\`: ${imageOptions}`,

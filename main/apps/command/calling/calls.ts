@@ -14,6 +14,7 @@ import { credentialFor, redactValue, refusalHint, serverFailure } from './failur
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
 import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
+import { namedForChat, namedForServer } from './temporary-files.ts'
 import { notedServerGuidance, noteServerGuidance, REQUEST_TIMEOUT_MS, requestLimit } from './server-guidance.ts'
 
 /** Some tools work for minutes; what runs longer is a task of its own. */
@@ -141,7 +142,7 @@ export const appCall = defineCapability({
   async run({ app: slug, args, tool }, context) {
     const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
     const macApp = macAppOf((await requireServer(slug, context.role)).manifest)
-    const handedOver = macApp ? await withReadableFiles(macApp, tool, args, context.readableFile) : args
+    const handedOver = macApp ? await withReadableFiles(macApp, tool, args, context.readableFile) : namedForServer(args, context)
     const { redact, value } = await onServer(
       slug,
       context,
@@ -154,9 +155,11 @@ export const appCall = defineCapability({
     const { problem, result } = value
     const card = macApp && (await macosRefusalCard({ app: macApp, asker: context.asker, isError: result.isError, meta: result.meta }))
     if (card) throw new CapabilityFailure(card.message, { kind: 'card', askId: card.askId })
-    const text = redact(result.text)
+    const text = await namedForChat(redact(result.text), context)
     if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
-    return { text, ...(result.structured && { structured: z.json().parse(redactValue(result.structured, redact)) }) }
+    if (!result.structured) return { text }
+    const structured = await namedForChat(JSON.stringify(redactValue(result.structured, redact)), context)
+    return { text, structured: z.json().parse(JSON.parse(structured)) }
   },
   text: ({ text }) => text,
   surfaces: {

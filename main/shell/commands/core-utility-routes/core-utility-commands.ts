@@ -17,6 +17,7 @@ import {
   type UnsandboxedRun,
 } from '../../launch/outside-sandbox/core-utilities.ts'
 import { inputOf, runNative } from '../../launch/run-native.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { withProgramOpen } from '../app-programs.ts'
 import { findNamingItsPrograms, quietRefusedFolders, startedByFind } from './find.ts'
@@ -75,7 +76,8 @@ function coreUtilityCommand(
     return withProgramOpen(program, () =>
       runNative(context, program, [...utility, ...given], options, (finished) => {
         const result = commandResult(finished, name)
-        const isClosed = (folder: string) => reachOf(layout.rules, path.resolve(hostCwd, folder), 'list').level !== 'allow'
+        const isClosed = (folder: string) =>
+          reachOf(layout.rules, pathOutOfSandbox(path.resolve(hostCwd, folder)), 'list').level !== 'allow'
         if (binary === 'find') return { ...result, stderr: quietRefusedFolders({ stderr: result.stderr, isClosed, spell: shellPath }) }
         return outside ? withFixup(result, outside) : result
       }),

@@ -1,9 +1,10 @@
 import type { Layout } from '../../contracts.ts'
 import type { CoreUtilityRoute } from '../../launch/outside-sandbox/core-utilities.ts'
 import type { ResolveShellPath } from '../../launch/outside-sandbox/operand-file.ts'
+import { hostPathIn } from '../../paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
-import { hostPathIn, isThere } from '../operands.ts'
+import { isThere } from '../operands.ts'
 
 /** `at`: the place in the arguments, followed by the written paths. */
 export type OperandRefusal = { at: number; message: string }

@@ -1,11 +1,12 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { inputOf, runNative } from '../../launch/run-native.ts'
 import { collapseProgress, filterShellOutput } from '../../output/filter-shell-output.ts'
+import { canonicalIn } from '../../paths/layout.ts'
 import { pathRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { gitBinaryPath, noProgram, programCommand } from '../app-programs.ts'
@@ -56,7 +57,7 @@ function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | u
   const unreadable = readRefusal(layout, { folder, values: source })
   if (unreadable) return unreadable
   for (const { hostPath, isFolder } of judged) {
-    const real = canonicalizeThroughMissing(hostPath)
+    const real = canonicalIn(layout, hostPath)
     for (const place of new Set([hostPath, real ?? hostPath])) {
       const refusal = pathRefusal(layout, shellPath(place), 'write', { isDirectory: isFolder })
       if (refusal) return `git may only read here (log, show, diff, blame, status, and the other commands that write nothing). ${refusal}`

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { findSubcommand } from './subcommand.ts'
 
 /** Options whose value is a path. */
@@ -33,7 +34,8 @@ export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: 
   const values: PathValue[] = []
   let folder = hostCwd
   let [isPathspec, hasWord] = [false, false]
-  const add = (value: string, isFolder = false) => values.push({ value, hostPath: path.resolve(folder, value), isFolder })
+  const placeOf = (value: string) => pathOutOfSandbox(path.resolve(folder, value))
+  const add = (value: string, isFolder = false) => values.push({ value, hostPath: placeOf(value), isFolder })
 
   for (let index = 0; index < args.length; index++) {
     const arg = args[index]
@@ -42,7 +44,7 @@ export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: 
     else if (isBefore && arg === '-C') {
       const value = args[++index]
       if (value) {
-        folder = path.resolve(folder, value)
+        folder = placeOf(value)
         values.push({ value, hostPath: folder, isFolder: true })
       }
     } else if (!isPathspec && arg.startsWith('-')) {
@@ -57,11 +59,11 @@ export function pathValuesOf(args: readonly string[], hostCwd: string, isThere: 
       const isPattern = subcommand === 'grep' && isFirst
       hasWord = true
       if (subcommand === 'clone' && isFirst) {
-        values.push({ value: arg, hostPath: path.resolve(folder, arg), isFolder: true, isSource: true })
+        values.push({ value: arg, hostPath: placeOf(arg), isFolder: true, isSource: true })
         continue
       }
       // What is neither made nor there is the name of a branch or the like.
-      if (makes || (!isPattern && isThere(path.resolve(folder, arg)))) add(arg, makes)
+      if (makes || (!isPattern && isThere(placeOf(arg)))) add(arg, makes)
     }
   }
   return { folder, values }

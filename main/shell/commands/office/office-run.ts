@@ -12,6 +12,7 @@ import { withRoute } from '../../launch/program-route.ts'
 import { execShim } from '../../launch/run-native.ts'
 import type { FinishedProgram } from '../../launch/shim-notes.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { pathInSandbox, pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { hostPathOf, shellPath } from '../../paths/spelling.ts'
 import { provideOffice } from '../soffice/provide-office.ts'
 import { UsageError } from './usage.ts'
@@ -42,7 +43,7 @@ export class OfficeRun {
 
   static async open(chatId: ChatId, context: ShellCommandContext): Promise<OfficeRun> {
     const { env, hostCwd } = await resolveCommandContext(chatId, context)
-    const tempRoot = env['TMPDIR'] || hostPathOf('/tmp')
+    const tempRoot = pathOutOfSandbox(env['TMPDIR'] || hostPathOf('/tmp'))
     return new OfficeRun(context, { cwd: hostCwd, env: { ...getWorkspaceConfig().nodeExecEnv, ...env }, tempRoot })
   }
 
@@ -84,7 +85,7 @@ export class OfficeRun {
   ): Promise<Answer> {
     const office = await this.#office()
     const [ending] = target.split(':')
-    const folder = path.posix.join(shellPath(this.#host.tempRoot), `office-${randomUUID()}`)
+    const folder = path.posix.join(shellPath(pathInSandbox(this.#host.tempRoot)), `office-${randomUUID()}`)
     // This also refuses a temporary folder that is closed to the agent, before the run's profile is made there.
     await this.fs.mkdir(folder)
     try {
@@ -103,7 +104,7 @@ export class OfficeRun {
       }
     } finally {
       // The shell's own file system answers no longer once the command was stopped.
-      await removeTree(hostPathOf(folder)).catch(() => {}) // It lies among the agent's own temporary files.
+      await removeTree(pathOutOfSandbox(hostPathOf(folder))).catch(() => {}) // It lies among the agent's own temporary files.
     }
   }
 

@@ -12,6 +12,7 @@ import { skillPythonToRun, type LayeredPython } from '../../../runtimes/skills/e
 import type { ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { hostPathOf, shellPath } from '../../paths/spelling.ts'
 import { programCommand } from '../app-programs.ts'
 import { createPipCommandNamed, createUvCommand, createUvxCommand } from './uv.ts'
@@ -44,7 +45,7 @@ const createPythonCommand = (name: string, chatId: ChatId, parts: ProgramCommand
       chatId,
       folder,
       lastSkillDir: lastSkillDir && hostPathOf(lastSkillDir),
-      script: script && path.resolve(folder, hostPathOf(script)),
+      script: script && pathOutOfSandbox(path.resolve(folder, hostPathOf(script))),
       signal,
     })
     if (skill?.error) return failed(skill.error)

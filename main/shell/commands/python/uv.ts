@@ -13,6 +13,7 @@ import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { inputOf, runNative } from '../../launch/run-native.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { hostPathOf } from '../../paths/spelling.ts'
 import { programCommand } from '../app-programs.ts'
 
@@ -65,7 +66,7 @@ async function skillProjectEnvironment(
   folder: string,
 ): Promise<LayeredPython | undefined> {
   const project = args[0] === 'run' ? projectArg(args) : undefined
-  const skillDir = project === undefined ? undefined : await skillWithPython(path.resolve(folder, hostPathOf(project)))
+  const skillDir = project === undefined ? undefined : await skillWithPython(pathOutOfSandbox(path.resolve(folder, hostPathOf(project))))
   if (!skillDir) return undefined
   const { error, venv } = await ensurePythonEnvironment(chatId, signal, skillDir)
   const layer = nearestVenv(chatId, folder)

@@ -1,6 +1,7 @@
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
 export type Search = {
   /** The chat's folders, where they really are. */
@@ -18,11 +19,12 @@ export type Search = {
  */
 export function withFoldersPastClosedOnes(args: readonly string[], { folders, hostCwd, isClosed, readsStdin }: Search): string[] {
   const words = wordsOf(args)
-  const onDisk = words.filter((word) => word !== '' && existsSync(path.resolve(hostCwd, word)))
+  const placeOf = (word: string) => pathOutOfSandbox(path.resolve(hostCwd, word))
+  const onDisk = words.filter((word) => word !== '' && existsSync(placeOf(word)))
   // It may well be what is searched for, and a path beside it would end the search of the working folder.
   if (onDisk.length === 1 && onDisk[0] === words[0]) return [...args]
   if (onDisk.length === 0 && readsStdin) return [...args]
-  const walks = onDisk.length === 0 ? [realPath(hostCwd) ?? hostCwd] : onDisk.flatMap((word) => walkAt(path.resolve(hostCwd, word)))
+  const walks = onDisk.length === 0 ? [realPath(hostCwd) ?? hostCwd] : onDisk.flatMap((word) => walkAt(placeOf(word)))
   const missed = new Set(walks.flatMap((walk) => folders.filter((folder) => isPastClosed(walk, folder, isClosed))))
   return missed.size === 0 ? [...args] : [...args, ...(onDisk.length === 0 ? ['.'] : []), ...missed]
 }

@@ -7,6 +7,7 @@ import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { unsandboxedOperandRefusal } from '../../paths/refusals.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { hostPathOf, shellPath } from '../../paths/spelling.ts'
 import { provideOffice } from './provide-office.ts'
 
@@ -19,7 +20,7 @@ export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellComma
     const office = await provideOffice()
     if ('reason' in office) return failure(officeUnavailable(office.reason).replace(/^office:/, `${SOFFICE_COMMAND}:`))
     const { env, hostCwd } = await resolveCommandContext(chatId, context)
-    const tempRoot = env['TMPDIR'] || hostPathOf('/tmp')
+    const tempRoot = pathOutOfSandbox(env['TMPDIR'] || hostPathOf('/tmp'))
     // The profile is made there outside the sandbox.
     const refusal = unsandboxedOperandRefusal(layout, shellPath(tempRoot), 'write')
     if (refusal) return failure(`${SOFFICE_COMMAND}: ${refusal}`)

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { access, open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { pathsOf } from '../../../permissions/places/host-paths.ts'
+import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
 /** What Windows takes for programs where nothing else is said. */
 const DEFAULT_PATH_EXT = '.COM;.EXE;.BAT;.CMD'
@@ -27,7 +28,7 @@ export async function programsOnPath(
   for (const folder of searchPath.split(paths.delimiter)) {
     if (!paths.isAbsolute(folder)) continue
     for (const candidate of names) {
-      const hostPath = paths.join(folder, candidate)
+      const hostPath = pathOutOfSandbox(paths.join(folder, candidate))
       if (!found.has(hostPath) && (await isProgram(hostPath))) found.add(hostPath)
     }
   }

@@ -1,4 +1,5 @@
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
+import { pathInSandbox } from '../../paths/sandbox-paths.ts'
 import { shellPath } from '../../paths/spelling.ts'
 
 export type WhichLookups = {
@@ -16,7 +17,10 @@ export function createWhichCommand({ isShells, programs }: WhichLookups): ShellC
     const all = args.includes('-a')
     let [stdout, stderr] = ['', '']
     for (const name of names) {
-      const found = [...(isShells(name) ? [name] : []), ...(await programs(name, context)).map((program) => shellPath(program))]
+      const found = [
+        ...(isShells(name) ? [name] : []),
+        ...(await programs(name, context)).map((program) => shellPath(pathInSandbox(program))),
+      ]
       if (found.length === 0) stderr += `which: no ${name} among the shell's commands or on PATH\n`
       for (const match of all ? found : found.slice(0, 1)) stdout += `${match}\n`
     }

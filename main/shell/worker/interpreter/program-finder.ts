@@ -6,8 +6,8 @@ import { virtualEnvOf } from '../../../runtimes/python/virtual-env.ts'
 import { programSearchPath } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
 import { programsOnPath, runsNatively } from '../../launch/path-programs/search.ts'
+import { hostPathIn } from '../../paths/layout.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
-import { hostPathOf } from '../../paths/spelling.ts'
 import { isShells } from './command-kinds.ts'
 
 type Place = Pick<ShellCommandContext, 'cwd' | 'env'>
@@ -34,13 +34,13 @@ export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: 
   // The interpreter keeps the environment from whatever looks something up for it.
   const pathExt = process.env['PATHEXT']
   const searchPath = ({ cwd, env }: Place) =>
-    programSearchPath({ exportedPath: env.get('PATH'), virtualEnv: virtualEnvOf(hostPathOf(cwd), layout.chat.hostRoot) })
+    programSearchPath({ exportedPath: env.get('PATH'), virtualEnv: virtualEnvOf(hostPathIn(layout, cwd), layout.chat.hostRoot) })
   const startPath = searchPath({ cwd: layout.chat.shellRoot, env: new Map() })
   const programCommand = (name: string, program: string) => recorded(createPathProgramCommand(chatId, name, program, parts), 'path')
 
   async function programs(name: string, place: Place) {
     if (!name.includes('/')) return programsOnPath(name, { path: searchPath(place), pathExt })
-    const hostPath = hostPathOf(fs.resolvePath(place.cwd, name))
+    const hostPath = hostPathIn(layout, fs.resolvePath(place.cwd, name))
     return (await runsNatively(hostPath)) ? [hostPath] : []
   }
 

@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type SimpleCommandNode } from 'just-bash'
-import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
-import { hostPathIn, isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
+import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
+import { canonicalIn, hostPathIn } from '../../paths/layout.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
 import { namedWords, type NamedWord } from './named-words.ts'
 import { literalOf, namesAny, visit } from './syntax.ts'
@@ -91,7 +91,7 @@ function mayLeadToClosed(
   const { closed } = walkBounds(layout)
   return words.some(({ isWhole, text }) => {
     const named = hostPathIn(layout, placeOf(text))
-    const place = canonicalizeThroughMissing(named) ?? named
+    const place = canonicalIn(layout, named) ?? named
     // In most scripts a slash is only a sign.
     if (place === '/' && !STARTS_AT_ROOT.test(script)) return false
     const start = isWhole || text.endsWith('/') ? `${place}/`.replace('//', '/') : place

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { DeviceId } from '../ids/device-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { CHAT_FOLDER_NAMES, workspaceLayout } from './workspace-layout.ts'
+import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from './workspace-layout.ts'
 
 // Places of the workspace that this process has open; each throws while none is.
 
@@ -21,6 +21,11 @@ export const chatAttachmentsDir = (recordFolder: string) => path.join(recordFold
 
 /** The folder on this computer in which a chat's programs run; it may not exist yet. */
 export const workDir = (chatId: string) => path.join(getWorkspaceConfig().workFoldersDir, folderNameOf(chatId))
+
+/** A chat's own temporary folder, which all that works for it knows by these names where it has one; it may not exist. */
+export const TEMP_NAMES = ['/tmp', '/var/tmp'] as const
+export const chatTempDir = (chatId: string) => path.join(chatTempsDirIn(getWorkspaceConfig().workspaceMachineDir), folderNameOf(chatId))
+export const chatTempsDirIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatTemp)
 
 /** Ids arrive from agents and windows too: none may name a folder outside the one that holds them all. */
 function folderNameOf(chatId: string) {

@@ -40,6 +40,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   moveLock: 'move.lock',
   skillFolders: 'skill-folders.json',
   turnOriginals: 'turn-originals',
+  chatTemp: 'temp',
 } as const
 
 /**

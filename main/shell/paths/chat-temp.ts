@@ -1,0 +1,100 @@
+import { constants, lstatSync, mkdirSync, statSync, utimesSync } from 'node:fs'
+import { lstat, mkdir, open, unlink } from 'node:fs/promises'
+import path from 'node:path'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { chatTempDir, TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../../permissions/places/host-paths.ts'
+import type { Layout } from '../contracts.ts'
+import { holdWithin, placeIn, type Place } from '../file-system/held-folder.ts'
+import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
+
+// On Linux, in the sandbox, each chat has one temporary folder of its own. All that works for the chat knows it by the names below; of
+// the computer's own folders of these names it sees only what the chat was given there.
+
+/** The folder that stands for `/tmp` in a chat, or nothing where that is the computer's own. */
+export function ownTempOf(chatId: string): string | undefined {
+  const { nativeSandbox, tempFolders } = getWorkspaceConfig()
+  if (process.platform !== 'linux' || chatId === WINDOW_ID || tempFolders || !nativeSandbox) return undefined
+  if (bubblewrapState() !== 'works') return undefined
+  const folder = chatTempDir(chatId)
+  return canonicalizeThroughMissing(folder) ?? folder
+}
+
+/** What of the computer's temporary folders stays at its path for a chat: what its rules open, and programs that are started by name. */
+export function keptInTemp({ rules }: RuleSet, ownTemp: string): string[] {
+  const ruled = rules.flatMap((rule) => (rule.level === 'never' || rule.dotEntries ? [] : rule.path))
+  const kept = placesInTemp([...ruled, ...(process.env['PATH'] ?? '').split(path.delimiter)])
+  return kept.filter((place) => !leadsInto(ownTemp, place))
+}
+
+/** Whether a place is a link by which the person finds what lies in the chat's own folder. */
+export function leadsInto(ownTemp: string, place: string): boolean {
+  const isLink = lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()
+  const leadsTo = isLink ? canonicalizeThroughMissing(place) : null
+  return leadsTo !== null && isAtOrIn(canonicalizeThroughMissing(ownTemp) ?? ownTemp, leadsTo)
+}
+
+/** Those of some places that are in the computer's temporary folders now, without what lies in another one of them. */
+export function placesInTemp(places: readonly string[]): string[] {
+  const there = [...new Set(places)].filter((place) => isInComputersTemp(place) && statsAt(place))
+  return there.filter((place) => !there.some((outer) => outer !== place && isAtOrIn(outer, place)))
+}
+
+const isInComputersTemp = (hostPath: string) => TEMP_NAMES.some((name) => path.resolve(hostPath).startsWith(`${name}/`))
+
+const DAY_MS = 24 * 60 * 60_000
+
+/** Makes the folder, whose time tells when it was last used. */
+export function makeOwnTemp(ownTemp: string): void {
+  mkdirSync(ownTemp, { recursive: true, mode: 0o700 })
+  const now = new Date()
+  if (now.getTime() - statSync(ownTemp).mtimeMs > DAY_MS) utimesSync(ownTemp, now, now)
+}
+
+/** Where a place of the computer's temporary folders would lie in the chat's own. */
+export function placeInOwnTemp(ownTemp: string, place: string): string {
+  const name = TEMP_NAMES.find((each) => isAtOrIn(each, place)) ?? '/'
+  return path.join(ownTemp, path.relative(name, path.resolve(place)))
+}
+
+/**
+ * Gives each place that stays at its path an entry in the chat's temporary folder, so that it is listed there, and the sandbox has
+ * something to put it over. With a file, its entry goes.
+ */
+export async function keepListed({ ownTemp, rules, temp }: Layout): Promise<void> {
+  if (ownTemp === undefined) return
+  makeOwnTemp(ownTemp)
+  const kept = temp.flatMap(({ hostRoot }) => (hostRoot === ownTemp ? [] : hostRoot))
+  const gone = rules.rules.flatMap((rule) => (rule.file && isInComputersTemp(rule.path) && !statsAt(rule.path) ? rule.path : []))
+  for (const place of kept) await atEntry(ownTemp, place, (entry) => makeStandIn(entry, place)).catch(ignoreAgents)
+  for (const place of gone) await atEntry(ownTemp, place, removeStandIn).catch(ignoreAgents)
+}
+
+/** What the agent itself has put there stays as it is. */
+function ignoreAgents() {}
+
+async function atEntry(ownTemp: string, place: string, work: (entry: Place) => Promise<void>) {
+  const entry = placeInOwnTemp(ownTemp, place)
+  const folder = await holdWithin(ownTemp, path.dirname(entry), { make: true })
+  try {
+    await work(placeIn(folder, path.basename(entry)))
+  } finally {
+    folder.release()
+  }
+}
+
+/** No agent makes an empty file that it can't write to; bubblewrap makes its own stand-ins this way too. */
+const STAND_IN_MODE = 0o444
+
+async function makeStandIn({ at }: Place, place: string) {
+  if (statsAt(place)?.isDirectory()) return mkdir(at)
+  await (await open(at, constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, STAND_IN_MODE)).close()
+}
+
+async function removeStandIn({ at }: Place) {
+  const found = await lstat(at)
+  if (found.isFile() && !found.size && (found.mode & 0o777) === STAND_IN_MODE) await unlink(at)
+}

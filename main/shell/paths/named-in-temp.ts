@@ -1,0 +1,100 @@
+import { lstatSync, symlinkSync, unlinkSync } from 'node:fs'
+import path from 'node:path'
+import { chatTempDir, TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { addGrants, chatGrants } from '../../permissions/grants/chat-grants.ts'
+import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../../permissions/places/host-paths.ts'
+import { accountCanWrite } from '../../permissions/rules/folder-to-ask-for.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
+import type { Layout } from '../contracts.ts'
+import { leadsInto, ownTempOf, placeInOwnTemp } from './chat-temp.ts'
+import { mountsOf, resolveHostPath } from './layout.ts'
+import { sessionLayout } from './session-layout.ts'
+
+// Where a chat has a temporary folder of its own, it sees nothing of the computer's. What the person names there, or an app's server
+// in its answer, the agent has to find all the same.
+
+/** Of a long log, the first are enough. */
+const MOST_NAMED = 50
+const LONGEST_NAME = 500
+const NAMED = /(?<![\w.~/-])(?:file:\/\/)?(?=\/(?:var\/)?tmp\/[^\s/])/g
+/** What can stand after a name, and also in one. */
+const MAY_END_NAME = /(?=[\s"'`<>()[\]{},;:!?*|])/
+const CLOSING_SIGNS = /[\s"'`<>()[\]{},;:!?*|.]+$/
+
+/** Has what a text names in the computer's own temporary folders stay at its path for a chat. */
+export async function keepNamedInTemp(chatId: ChatId, text: string, by: 'app' | 'person'): Promise<void> {
+  if (!text.includes('/tmp/') || ownTempOf(chatId) === undefined) return
+  const layout = await sessionLayout({ chatId })
+  const places = new Set(placesNamed(text).flatMap((place) => placeToKeep(place, layout, by) ?? []))
+  const grants = [...places].map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
+  if (grants.length) await addGrants(chatId, grants)
+}
+
+const SOURCE = 'named'
+const namedBefore = (chatId: ChatId) => chatGrants(chatId).flatMap((grant) => (grant.source === SOURCE ? grant.path : []))
+
+/**
+ * Who has something saved to `/tmp/report.pdf` looks for it there. It lies in the chat's own folder, if nothing of the name was there
+ * before, and a link leads to it.
+ */
+export function showNamedInTemp(chatId: ChatId): void {
+  const ownTemp = ownTempOf(chatId)
+  if (ownTemp === undefined) return
+  for (const place of namedBefore(chatId)) {
+    const own = placeInOwnTemp(ownTemp, place)
+    if (lstatSync(place, { throwIfNoEntry: false }) || !statsAt(own)) continue
+    try {
+      symlinkSync(own, place)
+    } catch {
+      // Somebody else has put something there in this moment.
+    }
+  }
+}
+
+/** Takes these links away again. */
+export function hideNamedInTemp(chatId: ChatId): void {
+  const ownTemp = chatTempDir(chatId)
+  for (const place of namedBefore(chatId)) if (leadsInto(ownTemp, place)) unlinkSync(place)
+}
+
+/** A name may hold blanks and signs, so the longest that is there counts; else the shortest. */
+export function placesNamed(text: string): string[] {
+  return Array.from(text.matchAll(NAMED).take(MOST_NAMED), ({ 0: scheme, index }) => {
+    const start = index + scheme.length
+    const parts = (text.slice(start, start + LONGEST_NAME).split('\n', 1)[0] ?? '').split(MAY_END_NAME)
+    const names = parts.map((_part, last) => nameIn(parts.slice(0, last + 1).join(''), scheme !== ''))
+    return names.findLast((name) => statsAt(name)) ?? names[0] ?? ''
+  }).filter(isInTemp)
+}
+
+function nameIn(text: string, isAddress: boolean): string {
+  const name = text.replace(CLOSING_SIGNS, '')
+  try {
+    return path.resolve(isAddress ? decodeURIComponent(name) : name)
+  } catch {
+    return path.resolve(name)
+  }
+}
+
+const isInTemp = (place: string) => TEMP_NAMES.some((name) => place !== name && isAtOrIn(name, place))
+const isFolder = (place: string) => statsAt(place)?.isDirectory() ?? false
+
+/**
+ * The place that a chat gets for one that was named, or nothing. A person who names a file means the work around it: its folder comes
+ * along, from the first one on that is their own. An app's server works for all chats, and what it names is all that this one gets.
+ */
+function placeToKeep(named: string, layout: Layout, by: 'app' | 'person'): string | undefined {
+  const held = resolveHostPath(layout, named)?.mount
+  const { level, rule } = reachOf(layout.rules, named, 'write')
+  if (held?.hostRoot !== layout.ownTemp || level !== 'ask' || rule || canonicalizeThroughMissing(named) !== named) return undefined
+  const name = TEMP_NAMES.find((each) => isAtOrIn(each, named)) ?? ''
+  const steps = path.relative(name, named).split(path.sep)
+  const way = steps.map((_step, last) => path.join(name, ...steps.slice(0, last + 1)))
+  const others = [...mountsOf(layout).map(({ hostRoot }) => hostRoot), ...layout.rules.rules.map((each) => each.path)]
+  const holdsOthers = (place: string) => others.some((other) => isAtOrIn(place, other))
+  const own = by === 'person' ? way.find((place) => !statsAt(place) || (accountCanWrite(place) && !holdsOthers(place))) : undefined
+  const found = own ?? (holdsOthers(named) ? undefined : named)
+  const stats = found === undefined ? undefined : statsAt(found)
+  return stats ? (stats.isFile() || stats.isDirectory() ? found : undefined) : own
+}

@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -8,7 +9,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { answerAsk } from '../../agent-tools/asks/answer-asks.ts'
@@ -26,6 +27,10 @@ import { tellUntoldEnds } from './reports/untold-ends.ts'
 import { endTasksOf } from './start-tasks.ts'
 import { taskStatus } from './status/task-status.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
+
+/** This account may change it, and an agent once the person allows it: on Linux what lies below `/tmp` is each chat's own. */
+const folder = mkdtempSync(path.join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'asked-'))
+afterAll(() => rmSync(folder, { recursive: true }))
 
 let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
 beforeEach(async () => {
@@ -126,7 +131,6 @@ test('a task at work hears its chat at once where it is to, and may not start or
 
 test('a task that waits on a card tells so; stopped there, neither it nor the chat begins a turn', async () => {
   const { actor, chatId, provider } = chat
-  const folder = '/srv'
   provider.answer(
     { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] },
     'It waits for you.',
@@ -150,12 +154,12 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
 
 test('a chat that never heard how a task ended hears of the card on which it waits', async () => {
   const { chatId, provider, sessionId } = chat
-  provider.answer({ parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: '/srv' } }] })
+  provider.answer({ parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] })
   await startTask('Read the folder')
   chat.stopFollowing()
   await atRest()
   await tellUntoldEnds().begins?.({ chatId, sessionId })
-  expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining('folder: /srv, on the card')] })]])
+  expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining(`folder: ${folder}, on the card`)] })]])
 })
 
 test('a task that needs something from the person says so while its chat asks them, whatever its work came to', () => {
@@ -173,7 +177,7 @@ test('the answer to a task’s card wakes the task, and the chat hears what came
   const { actor, chatId, provider } = chat
   const driver = startAskDriver(actor, { wakes: askWakes })
   provider.answer(
-    { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: '/srv' } }] },
+    { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] },
     'It waits for you.',
   )
   await startTask('Read the folder')

@@ -13,13 +13,15 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
+import { removeTree } from '../finder-placing/trees.ts'
 import type { FileActionServices } from './services.ts'
 import { createActionsIn } from './actions-in.fixture.ts'
 
 export function temporaryFolder(parent = tmpdir()): string {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'files-')))
   onTestFinished(() => {
-    rmSync(folder, { recursive: true, force: true })
+    // A test may leave folders that may not be changed.
+    removeTree({ at: folder })
     emptyTrashOf(folder)
   })
   return folder
@@ -32,7 +34,7 @@ function emptyTrashOf(folder: string) {
   for (const name of readdirSync(path.join(trash, 'info'))) {
     const record = path.join(trash, 'info', name)
     if (!readFileSync(record, 'utf8').includes(`\nPath=${path.basename(folder)}/`)) continue
-    rmSync(path.join(trash, 'files', name.replace(/\.trashinfo$/, '')), { recursive: true, force: true })
+    removeTree({ at: path.join(trash, 'files', name.replace(/\.trashinfo$/, '')) })
     rmSync(record)
   }
 }

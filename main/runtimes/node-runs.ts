@@ -26,7 +26,7 @@ export function runNodeForChat(
   { env = {}, ...options }: NodeRunOptions = {},
   cwd: string = workDir(chatId),
   reach?: NativeReach,
-): StartedProgram {
+): Promise<StartedProgram> {
   return launchNative({
     stdout: 'read',
     stderr: 'read',
@@ -125,8 +125,8 @@ export async function runPnpmOutsideSandbox(args: readonly string[], cwd: string
 }
 
 /** Waits for a run of pnpm and all that it started. */
-export async function pnpmResult(args: readonly string[], started: StartedProgram): Promise<PnpmResult> {
-  const { end, stderr, stdout } = await readToEnd(started)
+export async function pnpmResult(args: readonly string[], started: Promise<StartedProgram>): Promise<PnpmResult> {
+  const { end, stderr, stdout } = await readToEnd(await started)
   return {
     command: ['pnpm', ...args].join(' '),
     exitCode: end.exitCode ?? 1,

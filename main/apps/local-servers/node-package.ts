@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
@@ -13,7 +14,6 @@ import { apartFromCalls } from '../../runtimes/python/run-uv.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { withoutVersion } from '../connections/credentials.ts'
-import { untilAborted } from '../oauth/until-aborted.ts'
 import { forgetWritten, keepWritten, packageFiles, packageHome, returnWritten, WRITTEN_FOLDER } from './written-files.ts'
 
 const INSTALL_TIMEOUT_MS = 5 * 60_000

@@ -18,13 +18,14 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
 } {
   const buffer = new ReadBuffer({ maxBufferSize: MAX_ANSWER_BYTES })
   const ending = new AbortController()
+  let starting: Promise<StartedProgram> | undefined
   let server: StartedProgram | undefined
   let closing: Promise<void> | undefined
   let words = ''
 
   const transport: ReturnType<typeof createLocalTransport> = {
     async start() {
-      server = launchNative({
+      starting = launchNative({
         program: command,
         args,
         cwd,
@@ -35,6 +36,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
         stdout: 'read',
         stderr: 'read',
       })
+      server = await starting
       const { exited, stderr, stdin, stdout } = server
       stdin?.on('error', () => {}) // It has ended, which `exited` tells.
       stdout?.on('data', (chunk: Buffer) => read(chunk))
@@ -76,6 +78,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
   }
 
   async function end() {
+    await starting?.catch(() => {}) // Whoever started it hears of it.
     if (server) {
       server.stdin?.end()
       const hasEnded = await Promise.race([server.exited.then(() => true), sleep(GRACEFUL_END_MS, false, { ref: false })])

@@ -14,7 +14,7 @@ export async function runHeld({ args, folder, program, timeoutMs }: HeldRun): Pr
   try {
     // It makes the pipe by which a second start finds the first in /tmp, whatever TMPDIR says.
     const reach = appNativeReach([folder, ...(process.platform === 'linux' ? ['/tmp'] : [])])
-    const started = launchNative({
+    const started = await launchNative({
       program,
       args,
       cwd: folder,

@@ -44,9 +44,11 @@ export async function runToEnd(program: string, { args, cwd, env, input, reach, 
   let combined = ''
   try {
     const { end, stdout } = await apartFromCalls(() =>
-      withinCall({ outputSink: (text) => void (combined += text) }, () => {
+      withinCall({ outputSink: (text) => void (combined += text) }, async () => {
         const stdin = input === undefined ? undefined : Buffer.from(input)
-        return readToEnd(launchNative({ program, args, cwd, env, reach: reach ?? null, signal, stdin, stdout: 'read', stderr: 'read' }))
+        return readToEnd(
+          await launchNative({ program, args, cwd, env, reach: reach ?? null, signal, stdin, stdout: 'read', stderr: 'read' }),
+        )
       }),
     )
     const told = combined || end.shortMessage || (end.exitCode === 0 ? '' : NO_OUTPUT)

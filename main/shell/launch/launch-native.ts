@@ -1,17 +1,23 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { closeSync, statSync } from 'node:fs'
+import { closeSync, readFileSync, statSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Readable, Writable } from 'node:stream'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../base/call-context.ts'
+import { logger } from '../../base/logger.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { watchSubprocessTree } from '../processes/process-trees.ts'
 import { unnamedFile } from '../sandbox/unnamed-file.ts'
 import { removeOnceRead } from '../sandbox/mxc/launch.ts'
-import { wrapNativeCommand } from '../sandbox/wrap.ts'
+import { PlaceMovedError } from '../sandbox/bubblewrap/arguments.ts'
+import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
+import { wrapNativeCommand, type WrappedCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
+
+const log = logger.scope('sandbox')
 
 export type ProgramStart = {
   program: string
@@ -47,6 +53,8 @@ export type StartedProgram = {
   program: string
   pid: number | undefined
   reach: NativeReach | undefined
+  /** Folders of which it gets less than its rules give. */
+  narrowed?: readonly Narrowed[]
   /** Can go once the program has spoken to the app; it goes by itself later. */
   requestFile?: string
   /** Where it was asked for. */
@@ -59,90 +67,170 @@ export type StartedProgram = {
   settle: () => Promise<void>
 }
 
-/** Starts a program of the computer in a group of its own, held to its reach. */
-export function launchNative(start: ProgramStart): StartedProgram {
-  const { args, program, signal, stdin } = start
-  const ours: number[] = []
-  const theirs: number[] = typeof stdin === 'number' ? [stdin] : []
-  if (typeof start.stdout === 'number') theirs.push(start.stdout)
-  const pipe = () => {
-    const made = openPipe()
-    ours.push(made.read)
-    theirs.push(made.write)
-    return made
-  }
-  const never = (reason: string): StartedProgram => {
-    ours.forEach((descriptor) => closeSync(descriptor))
-    return {
-      program,
-      pid: undefined,
-      reach: undefined,
-      stdout: undefined,
-      stderr: undefined,
-      exited: Promise.resolve({ shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${reason}` }),
-      settle: async () => {},
-    }
-  }
+/** So long a sandbox is tried for one program, and at least so often on a busy computer. */
+const TRIED_FOR_MS = 2000
+const MIN_TRIES = 20
+
+/**
+ * Starts a program of the computer in a group of its own, held to its reach. A sandbox is made from what lies on the disk, and something of
+ * that may go, or be swapped, before it stands. The program has not begun then, and another one is made for it.
+ */
+export async function launchNative(start: ProgramStart): Promise<StartedProgram> {
+  const ours = [start.stdin, start.stdout].filter((stream) => typeof stream === 'number')
+  let reason = ''
   try {
     const missing = whyItCannotStart(start)
-    if (missing) return never(missing)
-    const env = definedOnly({ ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env })
-    const wrapped = wrapNativeCommand(program, args, start.mayRunOutside?.() ? null : start.reach, {
-      cwd: start.cwd,
-      env,
-      input: typeof stdin === 'number' ? stdin : undefined,
-      isVerbatim: start.windowsVerbatimArguments,
-    })
-    const requestFile = wrapped.kind === 'sandboxed' ? wrapped.requestFile : undefined
-    if (wrapped.kind === 'sandboxed') theirs.push(...wrapped.descriptors)
-    const [out, err] = [start.stdout === 'read' && hasPipes ? pipe() : undefined, start.stderr === 'read' && hasPipes ? pipe() : undefined]
-    const stdout = out?.write ?? (start.stdout === 'read' ? 'pipe' : start.stdout)
-    if (stdin instanceof Uint8Array && hasPipes) theirs.push(unnamedFile(stdin))
-    const input = stdin instanceof Uint8Array && hasPipes ? theirs.at(-1) : undefined
-    const isOpenedInside = wrapped.kind === 'sandboxed' && wrapped.opensInput
+    if (missing) return neverStarted(start, missing)
+    const input = start.stdin instanceof Uint8Array && hasPipes ? unnamedFile(start.stdin) : undefined
+    if (input !== undefined) ours.push(input)
+    const until = performance.now() + TRIED_FOR_MS
+    let before: WrappedCommand | undefined
+    for (let tries = 0; tries < MIN_TRIES || performance.now() < until; tries++) {
+      try {
+        const attempt = begin(start, input, before)
+        before = attempt.wrapped
+        if ((await attempt.stands) || start.signal?.aborted) return attempt.started()
+        reason = await attempt.failure()
+      } catch (error) {
+        if (!(error instanceof PlaceMovedError)) throw error
+        reason = error.message
+        await sleep(1)
+      }
+    }
+  } catch (error) {
+    // A command line can be longer than the system takes.
+    if (codeOf(error) === undefined) throw error
+    return neverStarted(start, error instanceof Error ? error.message : String(error))
+  } finally {
+    for (const descriptor of new Set(ours)) closeSync(descriptor)
+  }
+  // The launcher speaks of the app's own files, which would send an agent there.
+  log.warn(`No sandbox came to stand for ${start.program}: ${reason}`)
+  return neverStarted(start, 'Its sandbox could not be set up, so nothing of it ran. Try again.')
+}
+
+function neverStarted({ args, program }: ProgramStart, reason: string): StartedProgram {
+  return {
+    program,
+    pid: undefined,
+    reach: undefined,
+    stdout: undefined,
+    stderr: undefined,
+    exited: Promise.resolve({ shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${reason}` }),
+    settle: async () => {},
+  }
+}
+
+type Attempt = {
+  wrapped: WrappedCommand
+  /** Whether its sandbox came to stand; yes at once where none is made for it. */
+  stands: Promise<boolean>
+  started: () => StartedProgram
+  /** For a sandbox that did not: what its launcher said. */
+  failure: () => Promise<string>
+}
+
+function begin(start: ProgramStart, input: number | undefined, before: WrappedCommand | undefined): Attempt {
+  const { args, program, signal, stdin } = start
+  const env = definedOnly({ ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env })
+  const wrapped = wrapNativeCommand(program, args, start.mayRunOutside?.() ? null : start.reach, {
+    before,
+    cwd: start.cwd,
+    env,
+    input: typeof stdin === 'number' ? stdin : undefined,
+    isAwaited: true,
+    isVerbatim: start.windowsVerbatimArguments,
+    // What another program or a file gets must hold no word of the launcher.
+    joinsErrors: start.stderr === 'with-stdout' && typeof start.stdout === 'number',
+  })
+  const sandbox = wrapped.kind === 'sandboxed' ? wrapped : undefined
+  const reads = { stdout: start.stdout === 'read', stderr: start.stderr === 'read' || sandbox?.joinsErrors === true }
+  const [theirs, ours] = [[...(sandbox?.descriptors ?? [])], new Map<'stderr' | 'stdout', number>()]
+  const writing = (which: 'stderr' | 'stdout') => {
+    if (!hasPipes) return 'pipe'
+    const { read, write } = openPipe()
+    ours.set(which, read)
+    theirs.push(write)
+    return write
+  }
+  const closeOurs = () => ours.forEach((descriptor) => closeSync(descriptor))
+  try {
+    const stdout = reads.stdout ? writing('stdout') : (start.stdout as number | 'ignore')
+    const stderr = reads.stderr ? writing('stderr') : start.stderr === 'with-stdout' ? stdout : 'ignore'
     const child = spawn(wrapped.file, wrapped.args, {
       cwd: start.cwd,
-      env: { ...(wrapped.kind === 'sandboxed' ? wrapped.env : env), ...programVariable() },
+      env: { ...(sandbox ? sandbox.env : env), ...programVariable() },
       detached: process.platform !== 'win32',
       stdio: [
-        input ?? (stdin instanceof Uint8Array || stdin === 'write' ? 'pipe' : isOpenedInside ? 'ignore' : (stdin ?? 'ignore')),
+        input ?? (sandbox?.opensInput ? 'ignore' : stdin instanceof Uint8Array || stdin === 'write' ? 'pipe' : (stdin ?? 'ignore')),
         stdout,
-        start.stderr === 'with-stdout' ? stdout : (err?.write ?? (start.stderr === 'read' ? 'pipe' : 'ignore')),
+        stderr,
         start.tokenLine === undefined ? 'ignore' : 'pipe',
         // From FIRST_SANDBOX_DESCRIPTOR on, as the sandbox's arguments name them.
-        ...(wrapped.kind === 'sandboxed' ? wrapped.descriptors : []),
+        ...(sandbox?.descriptors ?? []),
+        ...(sandbox?.made ? ['pipe' as const] : []),
       ],
       windowsHide: true,
       // The program's own arguments are in the request of the sandbox that has one.
       windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
     })
     const exited = endOf(child, program, args)
+    const requestFile = sandbox?.requestFile
     if (requestFile !== undefined) removeOnceRead(requestFile, exited)
     if (child.pid !== undefined) void exited.then(noteProgram(child.pid))
     const settle = watchSubprocessTree({ ...(child.pid !== undefined && { pid: child.pid }), ...(signal && { signal }) })
     if (stdin instanceof Uint8Array && input === undefined) give(child.stdin, stdin)
     if (start.tokenLine !== undefined) give(child.stdio[3] as Socket, `${start.tokenLine}\n`)
-    const reading = (descriptor: number | undefined, otherwise: Readable | null) =>
-      descriptor === undefined ? (otherwise ?? undefined) : new Socket({ fd: descriptor, readable: true, writable: false })
+    const made = sandbox?.made
+    const isStanding = made && child.pid !== undefined ? comesToStand(child.stdio.at(-1) as Socket) : Promise.resolve(true)
+    const reading = (which: 'stderr' | 'stdout') => {
+      const descriptor = ours.get(which)
+      return descriptor === undefined ? (child[which] ?? undefined) : new Socket({ fd: descriptor, readable: true, writable: false })
+    }
     return {
-      program,
-      pid: child.pid,
-      reach: wrapped.kind === 'sandboxed' ? wrapped.reach : undefined,
-      ...(requestFile !== undefined && { requestFile }),
-      ...(stdin === 'write' && child.stdin && { stdin: child.stdin }),
-      stdout: reading(out?.read, child.stdout),
-      stderr: reading(err?.read, child.stderr),
-      exited,
-      settle,
+      wrapped,
+      stands: made ? isStanding.finally(made.clearUp) : isStanding,
+      started: () => ({
+        program,
+        pid: child.pid,
+        reach: sandbox?.reach,
+        ...(made && { narrowed: made.narrowed }),
+        ...(requestFile !== undefined && { requestFile }),
+        ...(stdin === 'write' && child.stdin && { stdin: child.stdin }),
+        stdout: reading('stdout'),
+        stderr: reading('stderr'),
+        exited,
+        settle,
+      }),
+      async failure() {
+        await exited
+        await settle()
+        const words = ours.get('stderr') ?? ours.get('stdout')
+        const said = words === undefined ? '' : readFileSync(words, 'utf8')
+        closeOurs()
+        return said.trim()
+      },
     }
   } catch (error) {
-    // A command line can be longer than the system takes.
-    if (codeOf(error) !== undefined) return never(error instanceof Error ? error.message : String(error))
-    ours.forEach((descriptor) => closeSync(descriptor))
+    closeOurs()
     throw error
   } finally {
-    for (const descriptor of new Set(theirs)) closeSync(descriptor)
+    theirs.forEach((descriptor) => closeSync(descriptor))
   }
+}
+
+/**
+ * Whether a sandbox stands, by the byte that its launcher takes once all is in place. One that ends before leaves it, which the system
+ * tells as an error.
+ */
+function comesToStand(gate: Socket): Promise<boolean> {
+  return new Promise((resolve) => {
+    gate.on('end', () => resolve(true))
+    gate.on('error', () => resolve(false))
+    gate.on('close', () => resolve(false))
+    gate.resume()
+    gate.write('\n')
+  })
 }
 
 const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>

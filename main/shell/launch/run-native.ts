@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, constants, createReadStream, fstatSync, openSync, readFileSync, readlinkSync } from 'node:fs'
+import { closeSync, createReadStream } from 'node:fs'
 import type { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import type { PipeHandoff, ShellCommandContext, ShellCommandResult } from '../contracts.ts'
@@ -87,9 +87,6 @@ export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'i
   return !isElsewhere && (context.stdin.length > 0 || currentRoute().stdin === 'fed') ? { input: context.stdin } : { stdin: 'ignore' }
 }
 
-/** As often as a program is started anew because a place of its sandbox was gone by the time it was held. */
-const MAX_STARTS = 10
-
 /** Runs one program to its end; its standard output is kept unless another program gets it. */
 export async function execShim(
   program: string,
@@ -98,71 +95,13 @@ export async function execShim(
   handed?: number,
   handTo?: number,
 ): Promise<FinishedProgram> {
-  const { scriptChannel } = options
-  let [from, to] = [handed ?? options.stdinFd ?? takeFile('input'), handTo ?? takeFile('output')]
+  const [from, to] = [handed ?? options.stdinFd ?? takeFile('input'), handTo ?? takeFile('output')]
   try {
-    for (let left = MAX_STARTS - 1; ; left--) {
-      const again = left > 0 ? keepOpen(from, to) : undefined
-      const finished = await runOnce(program, args, options, from, to).catch((error: unknown) => {
-        again?.take()?.forEach(close)
-        throw error
-      })
-      const kept = again?.take()
-      if (!finished.hasMovedPlaces || !kept) {
-        kept?.forEach(close)
-        return finished
-      }
-      ;[from, to] = kept
-    }
+    return await runOnce(program, args, options, from, to)
   } finally {
-    scriptChannel?.close()
+    options.scriptChannel?.close()
   }
 }
-
-/** Its sandbox stands by then, or has failed, also on a busy computer. */
-const SANDBOX_STANDS_AFTER_MS = 10_000
-
-/**
- * Opens what a program reads from and writes to a second time, for its next start. Pipes are let go of before it ends: its neighbours wait
- * for their ends to close.
- */
-function keepOpen(from: number | undefined, to: number | undefined) {
-  let kept: (number | undefined)[] | undefined = []
-  try {
-    kept.push(openAgain(from, constants.O_RDONLY))
-    kept.push(openAgain(to, constants.O_WRONLY))
-  } catch {
-    // It has the one start.
-    kept.forEach(close)
-    return undefined
-  }
-  const hasPipe = kept.some((descriptor) => descriptor !== undefined && !fstatSync(descriptor).isFile())
-  const timer = hasPipe ? setTimeout(() => take()?.forEach(close), SANDBOX_STANDS_AFTER_MS) : undefined
-  function take() {
-    clearTimeout(timer)
-    const taken = kept
-    kept = undefined
-    return taken
-  }
-  return { take }
-}
-
-function openAgain(descriptor: number | undefined, flags: number): number | undefined {
-  if (descriptor === undefined) return undefined
-  const place = `/proc/self/fd/${descriptor}`
-  if (fstatSync(descriptor).isFile()) {
-    const [, at, how] = /^pos:\s*(\d+)\nflags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${descriptor}`, 'utf8')) ?? []
-    const appends = Number.parseInt(how, 8) & constants.O_APPEND
-    // Anew, it begins at its start.
-    if (!appends && at !== '0') throw new Error('Not at the start of its file')
-    return openSync(place, flags | appends)
-  }
-  // One that had a name would wait for its other end.
-  if (!readlinkSync(place).startsWith('pipe:')) throw new Error('Not a pipe that can be opened again')
-  return openSync(place, flags)
-}
-
-const close = (descriptor: number | undefined) => descriptor !== undefined && closeSync(descriptor)
 
 async function runOnce(
   program: string,
@@ -178,11 +117,11 @@ async function runOnce(
     stdin,
     windowsVerbatimArguments,
   }: NativeRunOptions,
-  from?: number,
-  to?: number,
-): Promise<FinishedProgram & { hasMovedPlaces?: boolean }> {
+  from: number | undefined,
+  to: number | undefined,
+): Promise<FinishedProgram> {
   const route = currentRoute()
-  const started = launchNative({
+  const started = await launchNative({
     program,
     args,
     cwd,
@@ -206,12 +145,12 @@ async function runOnce(
       stderr: '',
       isMaxBuffer: false,
       shortMessage: `Command failed\n${failure}`,
-      hasMovedPlaces: !/^(?:execvp|Can't chdir)/.test(failure),
     }
   const noted = withShimNotes({
     exitCode: end.exitCode,
     file: program,
     reach: started.reach,
+    narrowed: started.narrowed,
     stderr,
     stdout: stdout.bytes.length < NOTED_STDOUT_BYTES ? stdout.bytes.toString('latin1') : '',
   })
@@ -248,22 +187,11 @@ export async function readToEnd(
   return { end, stdout: out.collected(), stderr: err.toString() }
 }
 
-/**
- * The sandbox's launcher speaks, in one line of its own, for a program that never ran. Only one that a program started
- * inside another sandbox has no namespaces: what came before it must not be done again.
- */
+/** The sandbox's launcher speaks, in one line of its own, for a program that could not begin in it. */
 const launcherFailure = (stdout: Buffer, stderr: string) =>
-  stdout.length + stderr.length < 4096 ? /^bwrap: (?!.*namespace)(.+)\n$/.exec(`${stdout.toString()}${stderr}`)?.[1] : undefined
+  stdout.length + stderr.length < 4096 ? /^bwrap: ((?:execvp|Can't chdir).+)\n$/.exec(`${stdout.toString()}${stderr}`)?.[1] : undefined
 
 function liveLines(): LineForwarder | undefined {
   const sink = currentShellOutputSink()
-  if (!sink) return undefined
-  let isFirst = true
-  return new LineForwarder((text) => {
-    // The launcher's own line is not the program's, which may yet start.
-    const isLaunchers = isFirst && text.startsWith('bwrap: ')
-    isFirst = false
-    const programs = isLaunchers ? text.slice(text.indexOf('\n') + 1) : text
-    return programs ? sink(programs) : undefined
-  })
+  return sink && new LineForwarder(sink)
 }

@@ -1,5 +1,7 @@
 import path from 'node:path'
 import type { NativeReach } from '../../base/call-context.ts'
+import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
+import { narrowedNotes } from '../sandbox/bubblewrap/narrowed-notes.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import { isSetuidProgram, PROCESS_LISTER_ADVICE } from './setuid-programs.ts'
 import type { ProgramEnd } from './launch-native.ts'
@@ -17,6 +19,7 @@ export type FinishedProgram = ProgramEnd & {
 export type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
   stdout: string
   reach?: NativeReach | undefined
+  narrowed?: readonly Narrowed[] | undefined
   /** The command by which the agent shows the person something. */
   windowCommand?: string
   platform?: NodeJS.Platform
@@ -45,6 +48,7 @@ const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
 function notesFor({
   exitCode,
   file,
+  narrowed = [],
   platform = process.platform,
   reach,
   stderr,
@@ -54,7 +58,9 @@ function notesFor({
   const name = path.basename(file)
   const output = `${stderr}\n${stdout}`
   const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
-  if (exitCode === 0) return developerNote ? [developerNote] : []
+  // A script goes on past what it may not change, and may end well.
+  const held = narrowedNotes(narrowed, output)
+  if (exitCode === 0) return [...held, ...(developerNote ? [developerNote] : [])]
 
   const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')
   const advice = PROCESS_LISTER_ADVICE[name]
@@ -76,7 +82,9 @@ function notesFor({
     !sandboxNote && cannotOpen
       ? `\`${name}\` can't start apps from here. To show the person a file, folder or page, use \`${windowCommand} show <path or url>\`.`
       : undefined
-  return [packageScopeNote(output), setuidNote, signalNote, sandboxNote, openerNote, developerNote].filter((note) => note !== undefined)
+  return [...held, packageScopeNote(output), setuidNote, signalNote, sandboxNote, openerNote, developerNote].filter(
+    (note) => note !== undefined,
+  )
 }
 
 /** The words of what stands in for a missing tool lead nobody to it. */

@@ -1,30 +1,42 @@
-import { closeSync, constants, lstatSync, mkdirSync, openSync, rmSync } from 'node:fs'
+import { closeSync, constants, lstatSync, mkdirSync, openSync, rmSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../runtimes/runtime-layout.ts'
 
 /** An empty file that nobody may open, which stands in for each file that a program's reach closes. */
-export function unreadableFile(): string {
-  const file = path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'closed-file')
-  const found = lstatSync(file, { throwIfNoEntry: false })
-  if (found?.isFile() && found.size === 0 && (found.mode & 0o777) === 0) return file
-  if (found) rmSync(file, { recursive: true, force: true })
-  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
+export const unreadableFile = (): string =>
+  standIn(
+    'closed-file',
+    (found) => found.isFile() && found.size === 0 && (found.mode & 0o777) === 0,
+    (file) => closeSync(openSync(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0)),
+  )
+
+/** A folder that nobody may look into, for each closed folder that holds nothing open. */
+export const unreadableFolder = (): string => emptyFolderOf('closed-folder', 0)
+
+/** An empty folder, which stands in for one that holds other programs' sockets. */
+export const emptyFolder = (): string => emptyFolderOf('empty-folder', 0o500)
+
+const emptyFolderOf = (name: string, mode: number) =>
+  standIn(
+    name,
+    (found) => found.isDirectory() && (found.mode & 0o777) === mode,
+    (folder) => mkdirSync(folder, { mode }),
+  )
+
+/** No sandboxed program may change the folder in which these lie. One that is not as it was made is made anew. */
+function standIn(name: string, isWhole: (found: Stats) => boolean, make: (place: string) => void): string {
+  const place = path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, name)
+  const found = lstatSync(place, { throwIfNoEntry: false })
+  if (found && isWhole(found)) return place
+  if (found) rmSync(place, { recursive: true, force: true })
+  mkdirSync(path.dirname(place), { recursive: true, mode: 0o700 })
   try {
-    closeSync(openSync(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0))
+    make(place)
   } catch (error) {
     // Another thread has just made it.
     if (codeOf(error) !== 'EEXIST') throw error
   }
-  return file
-}
-
-/** An empty folder, which stands in for one that holds other programs' sockets. */
-export function emptyFolder(): string {
-  const folder = path.join(path.dirname(unreadableFile()), 'empty-folder')
-  const found = lstatSync(folder, { throwIfNoEntry: false })
-  if (found && !found.isDirectory()) rmSync(folder)
-  mkdirSync(folder, { recursive: true, mode: 0o500 })
-  return folder
+  return place
 }

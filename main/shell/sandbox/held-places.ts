@@ -9,12 +9,11 @@ export type Access = 'closed' | 'read' | 'write'
 export type HeldPlace = {
   path: string
   access: Access
-  /** Nothing may come to lie here either: it would run when the person logs in. */
-  staysMissing?: true
-  /** A link by which a rule finds what it closes: with another one in its place, or none, that would be open. */
-  isLink?: true
-  /** Another program's, which may be gone at any moment. */
-  mayVanish?: true
+  /**
+   * What has to stay as it is, though nothing can stand in for it. `missing`: nothing may come to lie here, since it would run when the
+   * person logs in. `link`: by it a rule finds what it closes, and with another one in its place, or none, that would be open.
+   */
+  stays?: 'missing' | 'link'
 }
 
 /** Where the places are looked up. */
@@ -44,9 +43,9 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
       if (places.has(place)) continue
       const access = accessBy(rules, place, disk.system)
       const staysMissing = rule.source === 'system' && rule.level === 'never' && !rule.appData && access !== 'write'
-      places.set(place, { path: place, access, ...(staysMissing && { staysMissing }) })
+      places.set(place, { path: place, access, ...(staysMissing && { stays: 'missing' }) })
     }
-  for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', isLink: true })
+  for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', stays: 'link' })
   if (disk === THIS_DISK) knownPlaces.set(rules, [...places.values()])
   return [...places.values()]
 }

@@ -5,7 +5,7 @@ import { wrapNativeCommand } from './wrap.ts'
 
 /** Runs a script of the system's own shell, held to a reach, and answers all that it wrote. */
 export function runHeld(reach: NativeReach, script: string, cwd = '/'): string {
-  const wrapped = wrapNativeCommand('/bin/bash', ['-c', script], reach)
+  const wrapped = wrapNativeCommand('/bin/bash', ['-c', script], reach, { cwd })
   if (wrapped.kind !== 'sandboxed') throw new Error('No sandbox works here')
   const { args, descriptors, file } = wrapped
   const { stderr, stdout } = spawnSync(file, args, {

@@ -1,11 +1,24 @@
 import { spawn } from 'node:child_process'
-import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
-import { sessionPlaces } from './bubblewrap/outside-sockets.ts'
+import { bubblewrapStart } from './bubblewrap/arguments.ts'
+import { lookAround } from './bubblewrap/look.ts'
+import { bubblewrapFeatures } from './bubblewrap/state.ts'
 import { keepAnswer, probeSandbox } from './probe.ts'
 import { runHeld } from './run-held.fixture.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
@@ -114,8 +127,9 @@ test('what runs at log-in cannot be made, also where the whole home folder is op
 test('the person’s tmux is closed to programs also where its variable is there and empty', async () => {
   createChatDisk()
   const reach = await chatNativeReach({ chatId: CHAT })
-  const places = sessionPlaces(reach!, { TMUX_TMPDIR: '' }).map((place) => place.path)
-  expect(places).toContain(path.join(realpathSync('/tmp'), `tmux-${process.getuid?.()}`))
+  expect(lookAround(reach!, [], { TMUX_TMPDIR: '' }).others.folders).toContain(
+    path.join(realpathSync('/tmp'), `tmux-${process.getuid?.()}`),
+  )
 })
 
 test("a program reaches none of the person's other programs", async () => {
@@ -158,9 +172,11 @@ test("a program reaches none of the person's other programs", async () => {
       expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)
 
     // As the sandbox's launcher leaves it where a socket goes while it closes it.
+    const { clearUp, descriptors } = bubblewrapStart((await chatNativeReach({ chatId: CHAT }))!, bubblewrapFeatures())
+    descriptors.forEach((descriptor) => closeSync(descriptor))
     await new Promise((resolve) => servers[0].close(resolve))
     writeFileSync(agent, '', { mode: 0o444 })
-    run('true')
+    clearUp()
     expect(existsSync(agent)).toBe(false)
   } finally {
     vi.unstubAllEnvs()

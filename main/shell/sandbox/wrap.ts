@@ -5,11 +5,13 @@ import { recordProgramStart } from '../command-runs.ts'
 import { placePaths } from '../../permissions/places/places.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { currentCall, type NativeReach } from '../../base/call-context.ts'
-import { bubblewrapArgs, type ProgramServices } from './bubblewrap/arguments.ts'
-import { OPENING_INPUT, readOnlyFile } from './bubblewrap/input.ts'
+import { bubblewrapStart, type SandboxServices, type SandboxStart } from './bubblewrap/arguments.ts'
+import { readOnlyFile, startingInside } from './bubblewrap/input.ts'
+import { stillListening } from './bubblewrap/listening-sockets.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { CHANNEL_TOKEN_VARIABLE } from '../launch/script-channel/open-channel.ts'
 import { inheritedEnv } from '../launch/inherited-env.ts'
+import { holds } from './held-places.ts'
 import { mxcLaunch } from './mxc/launch.ts'
 import { mxcPolicyFor } from './mxc/policy.ts'
 import { mxcRequestsDir, mxcState } from './mxc/state.ts'
@@ -27,8 +29,12 @@ export type WrappedCommand =
       env: Record<string, string>
       /** Open descriptors for the sandbox, from `FIRST_SANDBOX_DESCRIPTOR` on; whoever starts the program closes them. */
       descriptors: number[]
+      /** Of a sandbox that is made anew for each program, from what lies on the disk in that moment. */
+      made?: Pick<SandboxStart, 'clearUp' | 'listening' | 'narrowed'>
       /** The sandbox opens the program's input by its name: the descriptor must not come in. */
       opensInput?: true
+      /** The program's errors go where its output goes, whatever it is started with. */
+      joinsErrors?: true
       /** Holds the program's environment until the sandbox has read it; whoever starts the program deletes it. */
       requestFile?: string
     }
@@ -45,9 +51,13 @@ export class NativeSandboxUnavailableError extends Error {
   }
 }
 
-type WrapServices = ProgramServices & {
+type WrapServices = Pick<SandboxServices, 'cwd' | 'env' | 'isAwaited'> & {
+  /** The same program's last try, whose sandbox did not come to stand. */
+  before?: WrappedCommand | undefined
   /** An open descriptor that it is to read. */
   input?: number | undefined
+  /** Its errors go where its output goes, and the sandbox's own do not. */
+  joinsErrors?: boolean | undefined
   /** On Windows: the arguments are quoted as the program wants them. */
   isVerbatim?: boolean | undefined
 }
@@ -65,7 +75,7 @@ export function wrapNativeCommand(
   // The app's own program may lie in a folder that is closed to the agent.
   const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
   const wrapped: WrappedCommand = held ? wrap(program, args, held, services) : { kind: 'unwrapped', file: program, args: [...args] }
-  recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
+  if (!services.before) recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))
   return wrapped
 }
 
@@ -79,7 +89,7 @@ function wrap(
   program: string,
   args: readonly string[],
   reach: NativeReach,
-  { input, isVerbatim, ...inside }: WrapServices,
+  { before, input, isAwaited, isVerbatim, joinsErrors, ...inside }: WrapServices,
 ): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works') {
@@ -99,16 +109,27 @@ function wrap(
   const bubblewrap = bubblewrapState()
   if (bubblewrap === 'works') {
     const readOnly = input === undefined ? undefined : readOnlyFile(input, reach)
-    const opening = readOnly === undefined ? [] : [...OPENING_INPUT, readOnly]
-    const held = bubblewrapArgs(reach, bubblewrapFeatures(), inside)
+    const made = before?.kind === 'sandboxed' ? before.made : undefined
+    const {
+      args: held,
+      descriptors,
+      ...rest
+    } = bubblewrapStart(reach, bubblewrapFeatures(), {
+      ...inside,
+      ...(inside.cwd !== undefined && { cwd: pathInside(reach, inside.cwd) }),
+      isAwaited,
+      listening: made && stillListening(made.listening),
+    })
     return {
       kind: 'sandboxed',
       file: BUBBLEWRAP,
-      args: [...held.args, '--', ...opening, program, ...args],
+      args: [...held, '--', ...startingInside({ input: readOnly, joinsErrors }), pathInside(reach, program), ...args],
       reach,
       env: {},
-      descriptors: held.descriptors,
+      descriptors,
+      made: rest,
       ...(readOnly !== undefined && { opensInput: true }),
+      ...(joinsErrors && { joinsErrors }),
     }
   }
   const hasFailed = [seatbelt, mxc, bubblewrap].includes('failed')
@@ -116,6 +137,10 @@ function wrap(
   if (!mayRunUnheld) throw new NativeSandboxUnavailableError(program)
   return { kind: 'unwrapped', file: program, args: [...args], unheld: reach }
 }
+
+/** The chat's own temporary folder has another name inside. */
+const pathInside = ({ temp }: NativeReach, hostPath: string) =>
+  temp && holds(temp.folder, hostPath) ? `/tmp${hostPath.slice(temp.folder.length)}` : hostPath
 
 export type SandboxOff = 'did-not-start' | 'no-seatbelt' | 'user-namespaces-closed' | 'no-bubblewrap' | 'windows'
 

@@ -187,9 +187,9 @@ test('one refused file ends no script, and the agent is told why', async () => {
 test('what is watched while it runs is the program’s own, and many refusals are told in a few lines', async () => {
   const { disk, run } = await openShell()
   const shown: string[] = []
-  const pieces = `import sys, time\nfor text in ("bwrap: ", "gone\\n", "mine\\n", "bwrap: too\\n"): print(text, end="", file=sys.stderr, flush=True); time.sleep(0.2)`
+  const pieces = `import sys, time\nfor text in ("mi", "ne\\n", "too\\n"): print(text, end="", file=sys.stderr, flush=True); time.sleep(0.2)`
   await withinCall({ outputSink: async (text) => void shown.push(text) }, () => run(`python3 -c '${pieces}'`))
-  expect(shown.join('')).toBe('mine\nbwrap: too\n')
+  expect(shown.join('')).toBe('mine\ntoo\n')
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
   const { stderr } = await run(`for i in $(seq 40); do echo x > ${disk.at('Closed')}/$i; done 2>/dev/null`)
   expect(stderr.match(/is closed in Settings/g)).toHaveLength(12)

@@ -7,7 +7,7 @@ const [userDataDir, seconds] = process.argv.slice(2)
 setWorkspaceConfig({ userDataDir } as WorkspaceConfig)
 
 function start(script: string) {
-  launchNative({ program: '/bin/sh', args: ['-c', script], cwd: '/', env: {}, reach: null, stdout: 'ignore', stderr: 'ignore' })
+  void launchNative({ program: '/bin/sh', args: ['-c', script], cwd: '/', env: {}, reach: null, stdout: 'ignore', stderr: 'ignore' })
 }
 
 // Has forgotten who started it.

@@ -1,12 +1,12 @@
-import { closeSync, existsSync, openSync, readlinkSync } from 'node:fs'
+import { closeSync, constants, existsSync, lstatSync, mkdirSync, openSync, readlinkSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
-import { unreadableFile, emptyFolder } from '../closed-file.ts'
-import { accessAt, heldPlaces } from '../held-places.ts'
+import { emptyFolder, unreadableFile, unreadableFolder } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
-import { planMounts, type Mount } from './mounts.ts'
-import { sessionPlaces } from './outside-sockets.ts'
+import { listeningSockets, type ListeningSocket } from './listening-sockets.ts'
+import { lookAround } from './look.ts'
+import { planMounts, type Mount, type MountPlan, type Narrowed } from './plan.ts'
 import { refusedCalls } from './refused-calls.ts'
 
 /** What an installed bubblewrap can do beyond what all of them can. */
@@ -21,44 +21,55 @@ export const FIRST_SANDBOX_DESCRIPTOR = 4
  */
 export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--cap-drop', 'ALL']
 
-/** How the program inside begins. */
-export type ProgramServices = { cwd?: string | undefined; env?: Record<string, string> | undefined }
-
-type HeldStart = { args: string[]; descriptors: number[] }
-
-/** As often as the places are looked up again because one was gone by the time it was opened. */
-const MAX_LOOKS = 10
-
-/**
- * The arguments that hold a program to a reach, and the open descriptors that they name, which whoever starts the
- * program hands over in this order and then closes. Most of them lie in a file, since everybody on the computer can
- * read a command line, and the environment has secrets.
- */
-export function bubblewrapArgs(reach: NativeReach, features: BubblewrapFeatures, services: ProgramServices = {}): HeldStart {
-  for (let look = 1; ; look++) {
-    try {
-      return argsNow(reach, features, services)
-    } catch (error) {
-      // Around other programs' sockets lie their own folders, which go with them at any moment.
-      if (codeOf(error) !== 'ENOENT' || look === MAX_LOOKS) throw error
-    }
-  }
+export type SandboxStart = {
+  args: string[]
+  /** Open descriptors that the arguments name; whoever starts the program hands them over in this order and then closes them. */
+  descriptors: number[]
+  narrowed: Narrowed[]
+  /** The sockets over which it was planned. */
+  listening: ListeningSocket[]
+  /** Removes what the launcher leaves on the disk where a socket went while it closed it; for once the sandbox stands, or failed to. */
+  clearUp: () => void
 }
 
-function argsNow(reach: NativeReach, features: BubblewrapFeatures, { cwd, env = {} }: ProgramServices): HeldStart {
+/** A place was there when the sandbox was planned, and another one, or none, when it was to be held. */
+export class PlaceMovedError extends Error {
+  override readonly name = 'PlaceMovedError'
+}
+
+export type SandboxServices = {
+  /** How the program inside begins. */
+  cwd?: string | undefined
+  env?: Record<string, string> | undefined
+  listening?: ListeningSocket[] | undefined
+  /** Whoever starts it hears when the sandbox stands, on one more descriptor after the others. */
+  isAwaited?: boolean | undefined
+}
+
+/**
+ * The arguments that hold a program to a reach. Most of them lie in a file, since everybody on the computer can read a command line, and
+ * the environment has secrets.
+ */
+export function bubblewrapStart(
+  reach: NativeReach,
+  features: BubblewrapFeatures,
+  { cwd, env = {}, isAwaited = false, listening = listeningSockets() }: SandboxServices = {},
+): SandboxStart {
+  const plan = planMounts(
+    lookAround(
+      reach,
+      listening.map((socket) => socket.path),
+    ),
+  )
   const descriptors: number[] = []
   const passed = (descriptor: number) => String(FIRST_SANDBOX_DESCRIPTOR + descriptors.push(descriptor) - 1)
   try {
-    const places = byDepth([...sessionPlaces(reach), ...heldPlaces(reach)])
-    const wholeDisk = accessAt(places, '/', 'read')
-    if (wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
-    const mounts = planMounts(places, wholeDisk)
-    const binds = mounts.flatMap((mount) => mountArgs(mount, features, passed))
+    for (const point of plan.mountPoints) makeMountPoint(point)
     const filter = refusedCalls(process.env)
     const args = [
       ...ISOLATION,
       ...(features.endsNesting ? ['--disable-userns'] : []),
-      wholeDisk === 'write' ? '--bind' : '--ro-bind',
+      plan.wholeDisk === 'write' ? '--bind' : '--ro-bind',
       '/',
       '/',
       '--dev',
@@ -71,20 +82,20 @@ function argsNow(reach: NativeReach, features: BubblewrapFeatures, { cwd, env = 
       '--remount-ro',
       '/dev',
       ...kernelSettings(),
-      ...binds,
+      ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
       // Only now: the places inside had to be made first.
-      ...mounts.flatMap(({ access, isFolder, mayVanish, path: place }) =>
-        access === 'closed' && isFolder && !mayVanish ? ['--remount-ro', place] : [],
-      ),
+      ...plan.mounts.flatMap((mount) => (mount.access === 'closed' && mount.as === 'passage' ? ['--remount-ro', mount.at] : [])),
       ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
       // Without the folder's name it would go on in another one where this one is closed.
       ...(cwd === undefined ? [] : ['--chdir', cwd]),
       ...Object.entries(env).flatMap(([name, value]) => ['--setenv', name, value]),
     ]
-    return { args: ['--args', passed(unnamedFile(Buffer.from(args.map((arg) => `${arg}\0`).join(''))))], descriptors }
+    const listed = ['--args', passed(unnamedFile(Buffer.from(args.map((arg) => `${arg}\0`).join(''))))]
+    const gate = isAwaited ? ['--block-fd', String(FIRST_SANDBOX_DESCRIPTOR + descriptors.length)] : []
+    return { args: [...listed, ...gate], descriptors, narrowed: plan.narrowed, listening, clearUp: () => removeStandIns(plan) }
   } catch (error) {
     descriptors.forEach((descriptor) => closeSync(descriptor))
-    throw error
+    throw isMoved(error) ? new PlaceMovedError(error.message, { cause: error }) : error
   }
 }
 
@@ -96,28 +107,25 @@ function kernelSettings(): string[] {
   return KERNEL_SETTINGS.flatMap((place) => (existsSync(place) ? ['--ro-bind', place, place] : []))
 }
 
-function byDepth<Place extends { path: string }>(places: Place[]): Place[] {
-  // Of two that name one place, the later one holds: what the person opened in the session's folders is open.
-  const last = new Map(places.map((place) => [place.path, place]))
-  const depthOf = (place: string) => place.split(path.sep).filter(Boolean).length
-  return [...last.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path))
-}
-
 function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passed: (descriptor: number) => string): string[] {
-  const { access, couldBeSwapped, isFolder, isPassage, mayVanish, path: place } = mount
-  if (mayVanish)
-    return isFolder
-      ? ['--ro-bind-try', throughFolder(place, emptyFolder()), place]
-      : ['--ro-bind-try', throughFolder(path.dirname(place), unreadableFile()), place]
-  if (access === 'closed')
-    return isFolder ? ['--perms', isPassage ? '0111' : '0000', '--tmpfs', place] : ['--ro-bind', unreadableFile(), place]
-  const bind = access === 'write' ? '--bind' : '--ro-bind'
-  if (!couldBeSwapped || !bindsDescriptors) return [`${bind}-try`, place, place]
-  return [`${bind}-fd`, passed(openItself(place)), place]
+  const { at } = mount
+  if (mount.access !== 'closed') {
+    const bind = mount.access === 'write' ? '--bind' : '--ro-bind'
+    return bindsDescriptors ? [`${bind}-fd`, passed(openItself(mount.from)), at] : [bind, mount.from, at]
+  }
+  switch (mount.as) {
+    case 'file':
+    case 'socket':
+      return ['--ro-bind', unreadableFile(), at]
+    case 'folder':
+      return ['--ro-bind', unreadableFolder(), at]
+    case 'passage':
+      return ['--perms', '0111', '--tmpfs', at]
+    case 'empty':
+      // Named through the folder, which may go at any moment: without it the mount is left out.
+      return ['--ro-bind-try', `${at}/${path.relative(at, emptyFolder())}`, at]
+  }
 }
-
-/** A path that leads to a file only as long as the folder is there; without it the mount is left out. */
-const throughFolder = (folder: string, file: string) => `${folder}/${path.relative(folder, file)}`
 
 /** Opens a place only to name it. Node has no name for the flag. */
 const O_PATH = 0o10000000
@@ -127,5 +135,39 @@ function openItself(place: string): number {
   const descriptor = openSync(place, O_PATH | NO_FOLLOW)
   if (readlinkSync(`/proc/self/fd/${descriptor}`) === place) return descriptor
   closeSync(descriptor)
-  throw new Error(`${place} was changed while a program was being started; run it again.`)
+  throw new PlaceMovedError(`${place} is another place by now`)
+}
+
+const MOVED = ['EEXIST', 'ELOOP', 'ENOENT', 'ENOTDIR']
+const isMoved = (error: unknown): error is Error => error instanceof PlaceMovedError || MOVED.includes(codeOf(error) ?? '')
+
+function makeMountPoint({ isFolder, place }: MountPlan['mountPoints'][number]): void {
+  const folder = openItself(path.dirname(place))
+  const at = `/proc/self/fd/${folder}/${path.basename(place)}`
+  try {
+    if (isFolder) mkdirSync(at, { mode: 0o700 })
+    else closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, STAND_IN_MODE))
+  } catch (error) {
+    // Two places may need the same folder.
+    if (codeOf(error) !== 'EEXIST') throw error
+  } finally {
+    closeSync(folder)
+  }
+}
+
+/** Of the empty files that the launcher makes where it finds nothing to put its mount over. */
+const STAND_IN_MODE = 0o444
+
+/** The program that listened there could not start again. */
+function removeStandIns({ mounts }: MountPlan): void {
+  for (const mount of mounts) {
+    if (mount.access !== 'closed' || mount.as !== 'socket') continue
+    try {
+      const found = lstatSync(mount.at, { throwIfNoEntry: false })
+      const isStandIn = found?.isFile() && found.size === 0 && (found.mode & 0o777) === STAND_IN_MODE && found.uid === process.getuid?.()
+      if (isStandIn) rmSync(mount.at, { force: true })
+    } catch {
+      // Its folder has gone as well.
+    }
+  }
 }

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { keepAnswer, probeSandbox } from '../probe.ts'
 import { ISOLATION, type BubblewrapFeatures } from './arguments.ts'
 
@@ -14,7 +15,7 @@ export const BUBBLEWRAP =
 const PROBE = [...ISOLATION, '--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev', 'true']
 
 export const bubblewrapState = keepAnswer(() =>
-  process.platform === 'linux' ? probeSandbox(BUBBLEWRAP, PROBE, userNamespacesAreClosed) : 'unavailable',
+  process.platform === 'linux' ? probeSandbox(BUBBLEWRAP, PROBE, () => closedUserNamespaces() !== undefined) : 'unavailable',
 )
 
 let features: BubblewrapFeatures | undefined
@@ -28,21 +29,3 @@ export function bubblewrapFeatures(): BubblewrapFeatures {
 }
 
 export const isBubblewrapInstalled = (): boolean => spawnSync(BUBBLEWRAP, ['--version'], { stdio: 'ignore' }).status === 0
-
-/** Settings of the kernel, each with the value by which it lets no ordinary program make a namespace of its own. */
-const CLOSING_SETTINGS = {
-  '/proc/sys/user/max_user_namespaces': '0',
-  '/proc/sys/kernel/unprivileged_userns_clone': '0',
-  '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1',
-}
-
-function userNamespacesAreClosed(): boolean {
-  return Object.entries(CLOSING_SETTINGS).some(([setting, closed]) => {
-    try {
-      return readFileSync(setting, 'utf8').trim() === closed
-    } catch {
-      // Not every kernel has each of them.
-      return false
-    }
-  })
-}

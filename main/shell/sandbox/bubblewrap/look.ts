@@ -1,0 +1,111 @@
+import { lstatSync, mkdirSync, readdirSync, type Dirent, type Stats } from 'node:fs'
+import path from 'node:path'
+import type { NativeReach } from '../../../base/call-context.ts'
+import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
+import { accessAt, accessBy, heldPlaces, holds, type HeldPlace } from '../held-places.ts'
+import type { DiskView, PlaceKind, Told } from './plan.ts'
+
+/** Parts of the system that some distributions keep among what belongs to the session. */
+const SYSTEM_LINKS = ['/etc/resolv.conf', '/run/current-system', '/run/opengl-driver']
+/** The computer's own temporary folders, for which a chat may have one of its own. */
+const TEMPORARY = ['/tmp', '/var/tmp']
+
+/** What the sandbox of a reach is planned over: the disk as it is now, and the sockets on which other programs listen. */
+export function lookAround(reach: NativeReach, sockets: readonly string[], environment: NodeJS.ProcessEnv = process.env): Told {
+  const { readWrite, rules, temp } = reach
+  const { XAUTHORITY, XDG_RUNTIME_DIR } = environment
+  const session = ['/run', '/var/run', XDG_RUNTIME_DIR, XAUTHORITY, `${rules.home}/.Xauthority`, `${rules.home}/.ICEauthority`]
+  const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
+  const isHidden = (place: string) => standsFor.some((folder) => holds(folder, place))
+  const held = heldPlaces(reach)
+  return {
+    disk: diskOfPrograms(),
+    places: [
+      ...session.flatMap(realPath).map((place): HeldPlace => ({ path: place, access: 'closed' })),
+      ...SYSTEM_LINKS.flatMap(realPath).flatMap((place): HeldPlace[] =>
+        place.startsWith('/run/') ? [{ path: place, access: 'read' }] : [],
+      ),
+      // Leave to change all that is around the home folder is no leave to change that.
+      ...realPath(rules.home).map((place) => ({ path: place, access: accessBy(rules, place) })),
+      ...held,
+    ],
+    ...(temp && {
+      temp: {
+        folder: realPath(temp.folder)[0] ?? temp.folder,
+        standsFor,
+        kept: temp.kept
+          .flatMap(realPath)
+          .flatMap((place) => (isHidden(place) ? [{ path: place, access: accessAt(held, place, 'read') }] : [])),
+      },
+    }),
+    others: { sockets, folders: realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), own: readWrite },
+  }
+}
+
+function realPath(place: string | undefined): string[] {
+  const real = place ? canonicalizeThroughMissing(place) : null
+  return real === null ? [] : [real]
+}
+
+/** Where the person's tmux takes commands. */
+const tmuxFolder = ({ TMUX_TMPDIR }: NodeJS.ProcessEnv) => path.join(TMUX_TMPDIR || '/tmp', `tmux-${process.getuid?.()}`)
+
+/**
+ * Made before they start one: a program of an agent that was running by then would still reach what appears in a folder that was not
+ * closed to it, and type into their terminals.
+ */
+function isMade(folder: string): boolean {
+  try {
+    mkdirSync(folder, { mode: 0o700 })
+  } catch {
+    // Mostly it is there, and where it can't be made, no tmux makes it.
+  }
+  return true
+}
+
+/**
+ * The disk as a program in the sandbox comes to it. An ordinary account is told nothing else. The administrator is, whose rights a sandbox
+ * takes away: there it enters only what any other account could.
+ */
+function diskOfPrograms(): DiskView {
+  const entered = new Map<string, boolean>([['/', true]])
+  const enters = (folder: string): boolean => {
+    let can = entered.get(folder)
+    if (can === undefined) entered.set(folder, (can = enters(path.dirname(folder)) && opensWithoutRights(lstatSync(folder))))
+    return can
+  }
+  const isReached = process.getuid?.() === 0 ? enters : () => true
+  return {
+    kindAt(place) {
+      try {
+        const found = lstatSync(place, { throwIfNoEntry: false })
+        return found && isReached(path.dirname(place)) ? kindOf(found) : undefined
+      } catch {
+        // It may not be looked at, or has just gone.
+        return undefined
+      }
+    },
+    list(folder) {
+      try {
+        return isReached(folder)
+          ? readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, kind: kindOf(entry) }))
+          : []
+      } catch {
+        // It has gone, or may not be listed.
+        return []
+      }
+    },
+  }
+}
+
+function kindOf(entry: Dirent | Stats): PlaceKind {
+  if (entry.isDirectory()) return 'folder'
+  if (entry.isSymbolicLink()) return 'link'
+  return entry.isSocket() ? 'socket' : 'file'
+}
+
+/** Whoever owns a folder can open it to themselves. */
+function opensWithoutRights({ gid, mode, uid }: Stats): boolean {
+  if (uid === process.getuid?.()) return true
+  return (mode & (process.getgroups?.().includes(gid) ? 0o010 : 0o001)) !== 0
+}

@@ -1,8 +1,8 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Guest, GuestMenu } from '@tesselwick/desktop/types/guests.ts'
 import { wordAtCaret, type Correction } from '@tesselwick/desktop/page/word-at-caret.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import { publisher } from '../base/publisher.ts'
 import type { GuestRecord } from '../guests/registry.ts'
@@ -62,7 +62,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
 const PAGE_ANSWERS_MS = 200
 
 async function spellingIn(guest: Guest, menu: GuestMenu, spelling: Spelling): Promise<PageMenuSpelling | undefined> {
-  const word = await Promise.race([wordIn(guest, menu).catch(() => undefined), wait(PAGE_ANSWERS_MS, undefined, { ref: false })])
+  const word = await settledWithin(wordIn(guest, menu), PAGE_ANSWERS_MS)
   const corrections = word === undefined ? undefined : await spelling.correctionsOf(word)
   if (word === undefined || !corrections) return undefined
   return { corrections, correct: (by) => wordIn(guest, menu, { word, by }), addWord: () => spelling.addWord(word) }

@@ -1,4 +1,5 @@
 import { link } from '@tesselwick/desktop/page/live-link.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { createRoot, type Root } from 'react-dom/client'
 import { provideAppFilesBase } from '../shared/app-files.ts'
 import { currentOs } from '../shared/os-conventions.ts'
@@ -27,7 +28,7 @@ export async function start(): Promise<void> {
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
   provideToastServices({ logger, recordWindowAction })
-  if (isAppWindow && !api?.isUpgrading) await Promise.race([readAhead(), new Promise((resolve) => setTimeout(resolve, READ_AHEAD_MS))])
+  if (isAppWindow && !api?.isUpgrading) await withinTimeout(readAhead(), READ_AHEAD_MS)
   globalThis.__ostrelRoot ??= createRoot(element, {
     // Whoever catches an error captures it, which writes it to the console too.
     onCaughtError() {},

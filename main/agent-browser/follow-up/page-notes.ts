@@ -1,7 +1,7 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { currentCall } from '../../base/call-context.ts'
-import { withinTimeout } from '../../guests/commands/within-timeout.ts'
 import type { ChatTabs, OfSession } from '../chat-tabs/contracts.ts'
 import type { PageNotes } from '../services.ts'
 import { BrowserFollowUp } from './browser-follow-up.ts'

@@ -1,6 +1,6 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { ORPCError } from '@orpc/server'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
@@ -104,7 +104,7 @@ const START_PATIENCE_MS = 15_000
 
 /** The driver of the open workspace. It starts after the first window, whose cards the person may answer at once: then it is waited for. */
 export async function runningAskDriver(): Promise<AskDriver> {
-  const driver = running ?? (await Promise.race([started.promise, pause(START_PATIENCE_MS, undefined, { ref: false })]))
+  const driver = running ?? (await withinTimeout(started.promise, START_PATIENCE_MS))
   if (!driver) throw new ORPCError('BAD_REQUEST', { message: `${APP_NAME} is still reading your chats. Try again in a moment.` })
   return driver
 }

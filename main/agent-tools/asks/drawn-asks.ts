@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type {
   AskRecord,
   PermissionAskRecord,
@@ -59,11 +59,8 @@ async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<D
 const REAL_PLACE_WITHIN_MS = 1000
 
 async function realPlaceOf(folder: string): Promise<string | undefined> {
-  const place = await Promise.race([
-    // It may not be there yet.
-    realpath(folder).catch(() => folder),
-    setTimeout(REAL_PLACE_WITHIN_MS, folder, { ref: false }),
-  ])
+  // It may not be there yet.
+  const place = await settledWithin(realpath(folder), REAL_PLACE_WITHIN_MS)
   return place === path.resolve(folder) ? undefined : place
 }
 

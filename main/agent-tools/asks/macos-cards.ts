@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { bundledMacAppHere } from '../../apps/mac-apps/mac-apps.ts'
@@ -47,7 +47,7 @@ export async function macosFolderCard(asker: PermissionAsker, hostPath: string):
   const folder = isFile ? path.dirname(hostPath) : hostPath
   const asking = Promise.withResolvers<'asking'>()
   const look = mac.lookAsTheApp(folder, () => asking.resolve('asking'))
-  const found = await Promise.race([look, asking.promise, pause(LOOK_PATIENCE_MS, 'slow' as const, { ref: false })])
+  const found = await withinTimeout(Promise.race([look, asking.promise]), LOOK_PATIENCE_MS)
   // A look that goes on has nobody left to tell.
   look.catch(() => {})
   const status = found === 'system' ? mac.macosRefusalStatus(folder) : found === 'asking' ? 'macos-asking' : undefined

@@ -1,8 +1,9 @@
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { inTime, letGo, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { letGo, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
 import { pageTitle } from '../../files/text/page-title.ts'
@@ -115,7 +116,7 @@ async function guardedFetch(
   let isOutside = false
   for (let made = 0; made <= MAX_REDIRECTS; made++) {
     if (!current || !isWeb(current)) return fail(new Error('Refusing to follow a redirect to a non-http(s) URL.'))
-    const found = await inTime(resolveHost(current.hostname.replace(/^\[|\]$/g, '')), asked.signal)
+    const found = await untilAborted(resolveHost(current.hostname.replace(/^\[|\]$/g, '')), asked.signal)
     const near = found.filter((address) => !isPublicAddress(address))
     if (isOutside && near.length) return fail(new Error('Refusing to follow a redirect from the internet into the local network.'))
     isOutside = !near.length

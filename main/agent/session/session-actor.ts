@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { untilAborted, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -320,7 +321,6 @@ export class SessionActor {
     }
     const signal = this.#signal
     this.#calls = { runningToolCallActorIds: [], toolCallQueue: parts.filter(isToolPart).filter(isToRun) }
-    const aborted = abortedOrAfter(signal)
     while (this.#calls.toolCallQueue.length && !signal.aborted) {
       const batch = nextToolCallBatch(this.#calls.toolCallQueue, toolOf)
       this.#calls = { ...this.#calls, runningToolCallActorIds: batch.map(toolCallActorId) }
@@ -329,11 +329,11 @@ export class SessionActor {
         this.#calls = withoutFinishedToolCall(this.#calls, toolCallActorId(part))
       })
       const finished = Promise.all(calls)
-      await Promise.race([finished, aborted])
+      await untilAborted(finished, signal, () => {})
       if (!signal.aborted) continue
       await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
       finished.catch(this.#report)
-      await Promise.race([Promise.allSettled(calls), abortedOrAfter(undefined, CALLS_GRACE_MS)])
+      await withinTimeout(Promise.allSettled(calls), CALLS_GRACE_MS)
     }
     if (signal.aborted) await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
     await this.#hooks('callsEnd', this.#of)

@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { untilAborted, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -72,7 +73,7 @@ export async function runStep(given: StepGiven): Promise<SettledStep> {
     const failed = asked.catch((error: unknown) => {
       answer.error ??= error
     })
-    await Promise.race([failed, backstopOf(signal)])
+    await untilAborted(failed, signal, () => withinTimeout(failed, REQUEST_ABORT_BACKSTOP_MS))
     signal.removeEventListener('abort', onAbort)
   }
 
@@ -156,13 +157,6 @@ function measuresOf({ finish, firstPartAt }: Answer, model: AIGatewayModel, star
     ...(firstPartAt !== undefined && { msToFirstChunk: firstPartAt - startedAt }),
     ...(usage?.outputTokens && seconds > 0 && { completionTokensPerSecond: usage.outputTokens / seconds }),
   }
-}
-
-/** Settles a while after the signal aborts, and never without that. */
-function backstopOf(signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    signal.addEventListener('abort', () => void setTimeout(resolve, REQUEST_ABORT_BACKSTOP_MS).unref(), { once: true })
-  })
 }
 
 /** The reply's parts as they were stored. The calls of a failed reply never run, so they end here. */

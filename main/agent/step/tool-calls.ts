@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fail } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolContract, ToolExecute, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -50,7 +51,6 @@ type RunningCall = {
   signal: AbortSignal
 }
 
-const MAX_TIMER_MS = 2 ** 31 - 1
 /** Some errors of the system have no words, and providers refuse a chat with a failure that says nothing. */
 const NO_WORDS = 'The tool failed and did not say why.'
 
@@ -88,29 +88,18 @@ export async function runToolCall({ chatId, model, part, sessionId, signal, tool
   }
 
   const limit = timeLimitOf(tool, part)
-  let timer: NodeJS.Timeout | undefined
-  const expired = new Promise<void>((resolve, reject) => {
-    if (limit === undefined) return
-    timer = setTimeout(() => {
-      overdue.abort(new Error('The call took too long'))
-      if (signal.aborted) resolve()
-      else end(fail(new Error(`The call was stopped because it took longer than ${longDuration(limit)}.`))).then(resolve, reject)
-    }, limit)
+  await withinTimeout(run(), limit, async () => {
+    overdue.abort(new Error('The call took too long'))
+    if (!signal.aborted) await end(fail(new Error(`The call was stopped because it took longer than ${longDuration(limit)}.`)))
   })
-  try {
-    await Promise.race([run(), expired])
-  } finally {
-    clearTimeout(timer)
-  }
 }
 
-function timeLimitOf({ timeoutMs }: RunnableTool, { input }: ToolPart): number | undefined {
+function timeLimitOf({ timeoutMs }: RunnableTool, { input }: ToolPart): number {
   try {
-    const limit = timeoutMs({ input })
-    return limit <= MAX_TIMER_MS ? Math.max(0, limit) : undefined
+    return Math.max(0, timeoutMs({ input }))
   } catch {
     // An input of another build: the tool itself tells what is wrong with it.
-    return undefined
+    return Infinity
   }
 }
 

@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { takeRoleRefusals } from '../../agent-tools/capabilities/availability.ts'
@@ -30,7 +31,7 @@ export const startTasks: RunFollower = ({ workspaceRef }) => {
 /** What a chat's tasks leave outside its records, as the chat goes. Its sessions have been stopped by then. */
 export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; sessions: readonly SessionId[] }): Promise<void> {
   // An end that is being told of would write into the chat.
-  await Promise.race([endsHandled(), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  await withinTimeout(endsHandled(), QUIT_WAIT_MS)
   for (const sessionId of sessions) takeRoleRefusals(sessionId)
   const browser = taskBrowser()
   if (browser) await Promise.all(sessions.map((sessionId) => browser.endCommandsOf({ chatId, sessionId })))
@@ -48,9 +49,9 @@ export async function interruptTasksForQuit(workspaceRef: WorkspaceActorRef): Pr
   )
   for (const { chatId, sessionId } of inTurn)
     workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'app', wakesChat: false }, sessionId })
-  await Promise.race([endsHandled(), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  await withinTimeout(endsHandled(), QUIT_WAIT_MS)
   await writeWaitingWakes()
-  await Promise.race([ended(workspaceRef, inTurn), abortedOrAfter(undefined, QUIT_WAIT_MS)])
+  await withinTimeout(ended(workspaceRef, inTurn), QUIT_WAIT_MS)
   await noteTasksInterruptedByQuit(inTurn)
 }
 

@@ -5,10 +5,10 @@ import {
   type OAuthClientProvider,
   type Transport,
 } from '@modelcontextprotocol/client'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { metClosedSocket } from '../connections/kept-sockets.ts'
-import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { connectionError, McpFailure } from './failures.ts'
 import { fetchNamedBy, fetchSignedIn } from './fetch.ts'

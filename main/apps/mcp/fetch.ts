@@ -1,6 +1,6 @@
 import type { FetchLike, OAuthClientProvider } from '@modelcontextprotocol/client'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
-import { untilAborted } from '../oauth/until-aborted.ts'
 import { checkAppUrl } from './check-app-url.ts'
 import { describeMcpFailure } from './failures.ts'
 

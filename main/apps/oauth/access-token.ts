@@ -1,4 +1,5 @@
 import { OAuthError, OAuthErrorCode, refreshAuthorization } from '@modelcontextprotocol/client'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import type { AppTokens } from '../../base/apps-config.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
@@ -8,7 +9,6 @@ import { describeMcpFailure } from '../mcp/failures.ts'
 import { fetchForMcp } from '../mcp/fetch.ts'
 import { keptTokens, signInServer } from './api-sign-in-server.ts'
 import { RefreshFailedError, SignInNeededError } from './errors.ts'
-import { untilAborted } from './until-aborted.ts'
 
 /** A token that ends while the request is on its way is as good as none. */
 const EXPIRES_SOON_MS = 60_000

@@ -6,6 +6,7 @@ import {
   StreamableHTTPClientTransport,
   type OAuthClientProvider,
 } from '@modelcontextprotocol/client'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
@@ -22,7 +23,6 @@ import { redeemApiSignIn, startApiSignIn } from '../oauth/api-sign-in.ts'
 import { createMcpAuthProvider } from '../oauth/mcp-auth-provider.ts'
 import { mcpSignInClient } from '../oauth/mcp-sign-in-client.ts'
 import { withOwnTransient } from '../oauth/own-transient.ts'
-import { untilAborted } from '../oauth/until-aborted.ts'
 import { performSignedInRequest } from '../oauth/signed-in-request.ts'
 import { beginSignInOf, closeFlow, parkFlow, type ApiFlow, type McpFlow } from './pending-flows.ts'
 

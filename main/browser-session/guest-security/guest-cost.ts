@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
 import type { GuestCost } from '../../base/browser-view-manager.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { withinTimeout } from '../../guests/commands/within-timeout.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 
 /** Many tabs are asked about at once, and a program is not started for each. */

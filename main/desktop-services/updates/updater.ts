@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { InstallOutcome, UpdateStatus } from '../../../src/shared/updates.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -189,21 +190,18 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
   async function verifyLatestVersion(isQuiet: boolean): Promise<string | undefined> {
     if (!(await port.isActive())) return undefined
     phase.verifying = true
-    const { promise: late, reject } = Promise.withResolvers<never>()
-    const timer = setTimeout(() => reject(new Error(`No answer within ${verifyTimeoutMs} ms`)), verifyTimeoutMs)
     try {
       await port.configureFeed()
       if (!isQuiet) {
         notify = true
         publish({ type: 'checking', notifyUser: true })
       }
-      const result = await Promise.race([runCheck(), late])
+      const result = await withinTimeout(runCheck(), verifyTimeoutMs, () => new Error(`No answer within ${verifyTimeoutMs} ms`))
       return result?.isUpdateAvailable ? result.updateInfo.version : undefined
     } catch (error) {
       logger.warn('Pre-install update check failed, using the staged build:', error)
       return undefined
     } finally {
-      clearTimeout(timer)
       phase.verifying = false
     }
   }

@@ -1,6 +1,6 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { logger } from '../../base/logger.ts'
-import { withinTimeout } from '../../guests/commands/within-timeout.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 import { createCpuWatch, READ_MS, type CpuSample } from './cpu-watch.ts'
 

@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 /** Longer is not waited for one disk. */
 const DRIVE_ANSWER_MS = 1500
 export const UNANSWERED = Symbol('unanswered')
@@ -20,13 +21,5 @@ export async function inAMoment<Answer>(
     answer = look(hostPath).finally(() => underWay.delete(hostPath))
     underWay.set(hostPath, answer)
   }
-  let timer: NodeJS.Timeout | undefined
-  const over = new Promise<typeof UNANSWERED>((resolve) => {
-    timer = setTimeout(() => resolve(UNANSWERED), momentMs)
-  })
-  try {
-    return await Promise.race([answer, over])
-  } finally {
-    clearTimeout(timer)
-  }
+  return withinTimeout(answer, momentMs, (): typeof UNANSWERED => UNANSWERED)
 }

@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
 
@@ -90,14 +91,7 @@ export function createWindowsDriveNames(run: RunProgram, now: () => number = Dat
       askedAt = now()
       asking = askWindows()
     }
-    if (asking && roots.some((root) => !(root in known))) {
-      let timer: NodeJS.Timeout | undefined
-      const over = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, WAIT_FOR_NAMES_MS)
-      })
-      await Promise.race([asking, over])
-      clearTimeout(timer)
-    }
+    if (asking && roots.some((root) => !(root in known))) await withinTimeout(asking, WAIT_FOR_NAMES_MS)
     return known
   }
 }

@@ -1,5 +1,6 @@
 import { lookup } from 'node:dns/promises'
 import { isIP, type LookupFunction } from 'node:net'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
 
 /** How the internet is reached. */
@@ -35,7 +36,8 @@ export async function askSite(
   for (let redirects = 0; url && redirects <= MAX_REDIRECTS; redirects++) {
     const isTrusted = url.host === trustedHost
     if (!isTrusted && (!isPublicPage(url.href) || (url.protocol !== 'https:' && !plain))) return undefined
-    const addresses = await inTime(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
+    // A name's numbers can be long in coming, and nothing ends that.
+    const addresses = await untilAborted(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
     if (!addresses.length || !addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
     const answer = await fetch(url.href, { addresses, headers, signal })
     const next = sentOnTo(answer)
@@ -59,15 +61,6 @@ export const bodyOf = (answer: Response): AsyncIterable<Uint8Array> => answer.bo
 export function letGo({ body }: Response): void {
   // It may have failed by itself.
   body?.cancel().catch(() => {})
-}
-
-/** A name's numbers can be long in coming, and nothing ends that. */
-export function inTime<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  const late = Promise.withResolvers<never>()
-  const end = () => late.reject(signal.reason as Error)
-  if (signal.aborted) end()
-  signal.addEventListener('abort', end, { once: true })
-  return Promise.race([promise, late.promise]).finally(() => signal.removeEventListener('abort', end))
 }
 
 /** The internet as this computer reaches it. */

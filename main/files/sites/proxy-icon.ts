@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { letGo, type WebServices } from './ask-site.ts'
 import { FETCH_TIMEOUT_MS, fetchSvg, MAX_BITMAP_BYTES, mediaTypeOf, readIcon, type Icon } from './fetch-icon.ts'
 import { changingSvg, forgetSvg, keep, keepSvg, PROXY_ICON_SIZE, readBytes, readStored, writeStored, type IconStore } from './icon-store.ts'
@@ -67,7 +67,7 @@ async function fetchAndKeep(host: string, services: Services): Promise<Icon | 'n
   const { icon, origin } = answered
   await keep(host, icon, services, { readForSvg: false })
   const better = keepProxySvg(host, origin, icon, services)
-  await Promise.race([better, wait(BETTER_ICON_WAIT_MS, undefined, { ref: false })])
+  await withinTimeout(better, BETTER_ICON_WAIT_MS)
   return icon
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Drawing, DrawingWindow } from '@tesselwick/desktop/types/drawing.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { SVG_TYPE } from './fetch-icon.ts'
 import type { Theme } from './icon-store.ts'
 
@@ -67,7 +67,7 @@ export function createSvgLegibility({ drawing, shownTheme }: LegibilityServices)
       return typeof share === 'number' && share >= MIN_DISTINCT_SHARE
     })
     // Others may hold all windows for longer.
-    return Promise.race([measured, wait(MEASURE_TIMEOUT_MS, undefined, { ref: false })])
+    return withinTimeout(measured, MEASURE_TIMEOUT_MS)
   }
 }
 

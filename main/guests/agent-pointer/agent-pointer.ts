@@ -1,5 +1,5 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
-import { withinTimeout } from '../commands/within-timeout.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { actOf, type PointerAct } from './act-of.ts'
 import { pagePointer } from './page-pointer.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
-import { withinTimeout } from '../commands/within-timeout.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 
 const RETRY_MS = 100
 /** A page that nobody sees, in a minimised window say, draws nothing by itself. */
@@ -74,7 +74,10 @@ async function captureInTurn(
   }
   const asked = ask()
   asked.catch(() => {}) // Told below.
-  const early = await Promise.race([asked.then(() => true), wait(DRAWN_BY_ITSELF_MS, false, { ref: false })])
+  const early = await withinTimeout(
+    asked.then(() => true),
+    DRAWN_BY_ITSELF_MS,
+  )
   const inTime = () => withinTimeout(asked, Math.max(0, deadline - Date.now()), notDrawn)
   return early ? asked : window.whileDrawing(inTime)
 }

@@ -1,6 +1,6 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { CdpCommandTimeoutError } from '../commands/command-timeout.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
-import { withinTimeout } from '../commands/within-timeout.ts'
 
 /** A long page takes a while to lay out on paper. */
 const PRINTED_WITHIN_MS = 20_000

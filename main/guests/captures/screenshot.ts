@@ -1,8 +1,8 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import sharp from 'sharp'
 import { withoutPointer } from '../agent-pointer/agent-pointer.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
-import { withinTimeout } from '../commands/within-timeout.ts'
 import { captureFrame, FrameNotDrawnError } from './capture-frame.ts'
 import { drawPiece, MAX_SCREENSHOT_PIXELS, viewportPiecesOf, type Bitmap, type Clip } from './pieces.ts'
 

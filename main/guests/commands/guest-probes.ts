@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
-import { withinTimeout } from './within-timeout.ts'
 
 /** Longer than a page that still loads is busy at a stretch. */
 const GUEST_PROBE_TIMEOUT_MS = 5000

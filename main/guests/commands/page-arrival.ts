@@ -1,7 +1,7 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { isPageWork } from './page-work.ts'
-import { withinTimeout } from './within-timeout.ts'
 
 /** Most pages are read by then. One that comes slowly or goes on and on is looked at as it is, and holds up no further command. */
 const READ_WITHIN_MS = 1000

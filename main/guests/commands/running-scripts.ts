@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 
@@ -53,12 +53,8 @@ export async function runScript({ params, send, targetId, waitMs = SCRIPT_WAIT_M
   const kept = keptScriptOf(params, targetId)
   const startedAt = kept?.startedAt ?? Date.now()
   const answer = kept?.answer ?? send('Runtime.evaluate', params)
-  const isThere = (promise: Promise<unknown>, ms: number) => {
-    const given = new AbortController()
-    const late = wait(ms, false, { ref: false, signal: given.signal }).catch(() => false)
-    const there = () => true
-    return Promise.race([promise.then(there, there), late]).finally(() => given.abort())
-  }
+  const there = () => true
+  const isThere = (promise: Promise<unknown>, ms: number) => withinTimeout(promise.then(there, there), ms)
   if (await isThere(answer, waitMs)) return answer
   if (!(await isThere(send('Runtime.evaluate', { expression: '1' }), Math.min(EASY_ANSWER_MS, waitMs))))
     throw new CdpCommandTimeoutError(

@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { pageEdits } from '../../files/page-editor/edits.ts'
 import type { GuestEntry } from '../guest-entry.ts'
@@ -7,7 +8,6 @@ import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { guestIsRendering } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
 import { pageAsks } from './page-asks.ts'
-import { withinTimeout } from './within-timeout.ts'
 
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
 

@@ -1,5 +1,6 @@
 import type { Drawing } from '@tesselwick/desktop/types/drawing.ts'
 import type { GuestSession } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import { notifyEntriesChanged, type EntryTable } from '../entry-table.ts'
@@ -8,7 +9,6 @@ import { wakeGuest } from '../life/sleep.ts'
 import { isAgentDrivenCommand } from './agent-driven.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
-import { withinTimeout } from './within-timeout.ts'
 
 /** A server that doesn't answer at all; the browser itself waits for minutes. */
 const LOAD_TIMEOUT_MS = 30_000

@@ -1,6 +1,6 @@
 import type { Guest, GuestHistory } from '@tesselwick/desktop/types/guests.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
-import { withinTimeout } from '../commands/within-timeout.ts'
 
 /** A page that is too busy to answer by then comes back at its top, and the person does not wait for it. */
 const PAGE_SCROLL_WAIT_MS = 2000
@@ -16,12 +16,7 @@ export async function placeOf(guest: Guest): Promise<PagePlace> {
   return { ...(history?.entries.length && { history }), ...(scroll && { scroll }) }
 }
 /** What does not come in time, or fails, is done without. */
-const inTime = <Value>(asked: Promise<Value>) =>
-  withinTimeout<Value | undefined>(
-    asked.catch(() => undefined),
-    PAGE_SCROLL_WAIT_MS,
-    () => undefined,
-  )
+const inTime = <Value>(asked: Promise<Value>) => settledWithin(asked, PAGE_SCROLL_WAIT_MS)
 
 export async function pageScrollOf(guest: Guest): Promise<PagePlace['scroll']> {
   const asked = guest.command('Runtime.evaluate', { expression: '[scrollX, scrollY]', returnByValue: true })

@@ -15,7 +15,7 @@ import { diskModelCache } from '../model-lists/model-cache.ts'
 import { createAIGatewayApp } from '../proxy/gateway-app.ts'
 import { workspaceServerLogic } from '../server/workspace-server.ts'
 import { readAccountCheckFailure } from './account-check.ts'
-import { checkClaude, connectAccount, untilAborted } from './account-checks.ts'
+import { checkClaude, connectAccount } from './account-checks.ts'
 import { chatGPTAccountsStatus, chatGPTRegistrations } from './chatgpt/accounts.ts'
 import { registerClaudeAccountReads } from './claude-checks.ts'
 import { startIssuer } from './issuer.fixture.ts'
@@ -207,11 +207,3 @@ test.each([
   [refused('<html>', 401), { state: 'signed-out' }],
   ['odd', { state: 'unknown', message: 'odd' }],
 ])('a failed check reads as what the person can do about it: %#', (error, check) => expect(readAccountCheckFailure(error)).toEqual(check))
-
-test('a step whose caller has left is not waited for', async () => {
-  const leaving = new AbortController()
-  const waiting = untilAborted(new Promise(() => {}), leaving.signal)
-  leaving.abort(new Error('Left'))
-  await expect(waiting).rejects.toThrow('Left')
-  await expect(untilAborted(Promise.reject(new Error('Late')), leaving.signal)).rejects.toThrow('Left')
-})

@@ -1,5 +1,6 @@
 import type { ConnectOutcome, ConnectResult, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
@@ -33,21 +34,6 @@ export async function whileRunning<Value>(
     return await run(signal ? AbortSignal.any([own.signal, signal]) : own.signal)
   } finally {
     if (running.get(provider) === own) running.delete(provider)
-  }
-}
-
-/** Waits for a step that takes no signal; once the signal ends, its own answer is dropped. */
-export async function untilAborted<Value>(step: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  // Rejections that nobody waits for any more are no faults.
-  step.catch(() => {})
-  signal.throwIfAborted()
-  const { promise: ended, reject } = Promise.withResolvers<never>()
-  const end = () => reject(signal.reason as Error)
-  signal.addEventListener('abort', end, { once: true })
-  try {
-    return await Promise.race([step, ended])
-  } finally {
-    signal.removeEventListener('abort', end)
   }
 }
 

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { setTimeout as wait } from 'node:timers/promises'
 import {
   AI_GATEWAY_API_KEY_NOT_NEEDED,
   AIProviderConfigIdSchema,
@@ -8,6 +7,7 @@ import {
   type AIProviderConfig,
   type AIProviderConfigId,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
@@ -64,7 +64,7 @@ const KEYRING_ANSWERS_WITHIN_MS = 5_000
 /** Settles once saved connections can be told from none: at the app's start the keyring may answer later than a window asks. */
 export async function connectionsReadable(): Promise<void> {
   if (!existsSync(getProviderConfigsStore().file)) return
-  await Promise.race([keyProtector().answered?.(), wait(KEYRING_ANSWERS_WITHIN_MS, undefined, { ref: false })])
+  await withinTimeout(Promise.resolve(keyProtector().answered?.()), KEYRING_ANSWERS_WITHIN_MS)
 }
 
 /** What keeps a new key from being saved, in words for the person; nothing while it can be. Waits while the keyring asks them. */

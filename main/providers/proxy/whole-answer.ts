@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isRecord } from '../clients/json-body.ts'
 
 /** Refusals are a few lines. In place of one there may stand a page of whatever lies in between, of any length. */
@@ -53,7 +54,7 @@ function refusalOf(reader: Reader): NextPiece {
   const until = performance.now() + REFUSAL_PATIENCE_MS
   let room = MAX_REFUSAL_BYTES
   return async () => {
-    const bytes = (await within(reader.read(), until - performance.now()))?.value?.subarray(0, room)
+    const bytes = (await withinTimeout(reader.read(), until - performance.now()))?.value?.subarray(0, room)
     room -= bytes?.length ?? room
     if (room) return { bytes, isOver: false }
     letGo(reader)
@@ -66,7 +67,7 @@ function replyOf(reader: Reader, headers: Headers): NextPiece {
   const watch = /json/i.test(headers.get('content-type') ?? '') ? undefined : new ReplyWatch()
   let length = 0
   return async () => {
-    const next = await within(reader.read(), watch?.patience())
+    const next = await withinTimeout(reader.read(), watch?.patience() ?? Infinity)
     const bytes = next?.value
     length += bytes?.length ?? 0
     if (length > MAX_ANSWER_BYTES) throw new Error(TOO_LONG)
@@ -74,18 +75,6 @@ function replyOf(reader: Reader, headers: Headers): NextPiece {
     const isOver = !bytes || watch?.isOver === true
     if (isOver && !next?.done) letGo(reader, GOODBYE_MS)
     return { bytes, isOver }
-  }
-}
-
-/** The value, or nothing once it took too long. */
-async function within<Value>(value: Promise<Value>, ms: number | undefined): Promise<Value | undefined> {
-  if (ms === undefined) return value
-  const late = Promise.withResolvers<undefined>()
-  const timer = setTimeout(() => late.resolve(undefined), Math.max(0, ms)).unref()
-  try {
-    return await Promise.race([value, late.promise])
-  } finally {
-    clearTimeout(timer)
   }
 }
 

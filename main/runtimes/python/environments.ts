@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { failureFrom, type FailureRecord } from '../build-once.ts'
-import { untilAborted } from '../until-aborted.ts'
 import { linkPythonBase } from './base/link-base.ts'
 import { askForPythonBaseRefresh } from './base/refresh-base.ts'
 import { ensureManagedPython, managedPythonInterpreter } from './managed-python.ts'

@@ -13,24 +13,21 @@ type Bounds = {
 export async function withinTimeout<Value, Late = undefined>(
   work: PromiseLike<Value>,
   milliseconds: number,
-  onTimeout?: () => Late,
+  onTimeout?: () => Late | Promise<Late>,
   { ref = false }: Bounds = {},
 ): Promise<Value | Exclude<Late, Error>> {
-  const late = Promise.withResolvers<Exclude<Late, Error>>()
-  const end = () => {
-    try {
-      const answer = onTimeout?.()
-      if (answer instanceof Error) late.reject(answer)
-      else late.resolve(answer as Exclude<Late, Error>)
-    } catch (error) {
-      late.reject(error)
-    }
-  }
-  const timer = milliseconds > MAX_TIMER_MS ? undefined : setTimeout(end, milliseconds)
+  const over = Promise.withResolvers<void>()
+  const timer = milliseconds > MAX_TIMER_MS ? undefined : setTimeout(over.resolve, milliseconds)
   // In a page, a timer is a mere number.
   if (!ref && typeof timer === 'object') timer.unref()
+  const late = async () => {
+    await over.promise
+    const answer = await onTimeout?.()
+    if (answer instanceof Error) throw answer
+    return answer as Exclude<Late, Error>
+  }
   try {
-    return await Promise.race([work, late.promise])
+    return await Promise.race([work, late()])
   } finally {
     clearTimeout(timer)
   }
@@ -49,7 +46,7 @@ export const settledWithin = <Value>(work: PromiseLike<Value>, milliseconds: num
 export async function untilAborted<Value, Aborted = never>(
   work: PromiseLike<Value>,
   signal: AbortSignal | null | undefined,
-  onAbort?: () => Aborted,
+  onAbort?: () => Aborted | Promise<Aborted>,
 ): Promise<Value | Aborted> {
   if (!signal) return work
   const aborted = Promise.withResolvers<Aborted>()

@@ -1,7 +1,7 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { mountsOf } from '../../../shell/paths/layout.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
-import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'

@@ -1,6 +1,6 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
-import { withinTimeout } from '../../../guests/commands/within-timeout.ts'
 import type { GuestRecord } from '../../../guests/registry.ts'
 
 /** A page that does not answer may hold what the person typed. */

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { hasToken } from '../../../platform/session/session-store.ts'
 import { knownSignedInUser, readSignedInUser } from '../../../platform/session/signed-in-user.ts'
 import { chatGPTAccountPeople } from '../../../providers/accounts/chatgpt/accounts.ts'
@@ -24,7 +24,6 @@ export function knownSignedInPeople(): Person[] {
 /** The same after asking. With an account whose person nobody could tell, nothing may be sent unasked: it could name them. */
 export async function signedInPeople(withinMs = PEOPLE_WAIT_MS): Promise<{ people: Person[]; unknownAccount: boolean }> {
   const signal = AbortSignal.timeout(withinMs)
-  const within = (asked: Promise<unknown>) => Promise.race([asked.catch(() => {}), wait(withinMs, undefined, { ref: false })])
-  await Promise.all([within(hasToken() ? readSignedInUser(signal) : Promise.resolve()), within(claudeAccountStatusKnown())])
+  await Promise.all([hasToken() && settledWithin(readSignedInUser(signal), withinMs), settledWithin(claudeAccountStatusKnown(), withinMs)])
   return { people: knownSignedInPeople(), unknownAccount: hasToken() && !knownSignedInUser() }
 }

@@ -1,5 +1,6 @@
 import type { ChatGPTSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { ulid } from 'ulid'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
@@ -39,9 +40,6 @@ export async function signInWithChatGPT({ accountId, callbackPort, signal }: Sig
   const begun = chatGPTRegistrations.beginSignIn()
   const redirectUri = `http://127.0.0.1:${callbackPort}${AUTH_CALLBACK_PATHS.chatgpt}`
   const own = new AbortController()
-  const givenUp = new Promise<ChatGPTSignIn>((resolve) => {
-    own.signal.addEventListener('abort', () => resolve({ outcome: 'canceled' }), { once: true })
-  })
   const ended = loopback.start((received, state) => {
     // A sign-in that another one took the place of also ends before the browser is open.
     received.then((params) => params ?? own.abort()).catch(() => {})
@@ -60,7 +58,7 @@ export async function signInWithChatGPT({ accountId, callbackPort, signal }: Sig
   grant?.send({ type: 'signInStarted' })
   publisher.publish('chatgpt-account.updated', null)
   try {
-    return await Promise.race([ended, givenUp])
+    return await untilAborted(ended, own.signal, () => ({ outcome: 'canceled' }))
   } finally {
     signal?.removeEventListener('abort', current.cancel)
     grant?.send({ type: 'signInEnded' })

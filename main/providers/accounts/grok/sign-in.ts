@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { GrokAccountsStatus, GrokSignIn } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { ulid } from 'ulid'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
@@ -52,9 +53,6 @@ export async function signInToGrok(signal?: AbortSignal): Promise<GrokSignIn> {
   const current: Running = { cancel: () => own.abort() }
   running = current
   const begun = grokRegistrations.beginSignIn()
-  const givenUp = new Promise<GrokSignIn>((resolve) => {
-    own.signal.addEventListener('abort', () => resolve({ outcome: 'canceled' }), { once: true })
-  })
   signal?.addEventListener('abort', current.cancel, { once: true })
   if (signal?.aborted) own.abort()
   const show = (userCode: string) => {
@@ -62,10 +60,8 @@ export async function signInToGrok(signal?: AbortSignal): Promise<GrokSignIn> {
     publisher.publish('grok-account.updated', null)
   }
   try {
-    return await Promise.race([
-      signInSteps({ begun, own: own.signal, show }).catch((error: unknown) => failure(error, own.signal)),
-      givenUp,
-    ])
+    const ended = signInSteps({ begun, own: own.signal, show }).catch((error: unknown) => failure(error, own.signal))
+    return await untilAborted(ended, own.signal, () => ({ outcome: 'canceled' }))
   } finally {
     signal?.removeEventListener('abort', current.cancel)
     if (running === current) {

@@ -3,6 +3,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { canonicalizeAnthropicModelId, generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { reportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
@@ -79,10 +80,7 @@ export async function contextWindowsOf(
       }
     }
   }
-  const { promise: deadline, resolve } = Promise.withResolvers<void>()
-  const timer = setTimeout(resolve, deadlineMs).unref()
-  await Promise.race([readAll(), deadline])
+  await withinTimeout(readAll(), deadlineMs)
   isLate = true
-  clearTimeout(timer)
   return windows
 }

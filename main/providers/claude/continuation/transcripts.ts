@@ -1,7 +1,7 @@
 import { createReadStream, realpathSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { sessionFolder } from '../session/session-folder.ts'
@@ -89,7 +89,7 @@ export function noteTranscriptWriter(claudeSessionId: string, writer: Writer): v
 /** Answers once no process writes that transcript. One that waits for its next request writes nothing; one that ends does. */
 export async function transcriptSettled(claudeSessionId: string): Promise<void> {
   const writer = writers.get(claudeSessionId)
-  if (writer) await (writer.closed ? writer.exited : Promise.race([writer.exited, pause(WRITTEN_AFTER_MS)]))
+  if (writer) await (writer.closed ? writer.exited : withinTimeout(writer.exited, WRITTEN_AFTER_MS))
 }
 
 /** Removes a conversation that nothing will go on with, once its process has ended. */

@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 /** What a look at the disk came to within its time. */
 export type Look<Found> = { kind: 'found'; found: Found } | { kind: 'failed'; error: unknown } | { kind: 'late' }
 
@@ -13,13 +14,10 @@ export async function lookWithin<Found>(place: string, limitMs: number, look: ()
   if (known?.isLate) return { kind: 'late' }
   const mine = known ?? { answer: answerOf(place, look), isLate: false }
   if (!known) pending.set(place, mine)
-  const time = Promise.withResolvers<Look<Found>>()
-  const timer = setTimeout(() => {
+  return withinTimeout(mine.answer, limitMs, () => {
     mine.isLate = true
-    time.resolve({ kind: 'late' })
-  }, limitMs)
-  timer.unref()
-  return Promise.race([mine.answer, time.promise]).finally(() => clearTimeout(timer))
+    return { kind: 'late' }
+  })
 }
 
 async function answerOf<Found>(place: string, look: () => Promise<Found>): Promise<Look<Found>> {

@@ -24,6 +24,8 @@ export function environmentDir(isShipped: boolean, texts: readonly string[]): st
   return path.join(environmentsDir(), (isShipped ? SHIPPED_ENVIRONMENT_PREFIX : '') + hash.digest('hex').slice(0, NAME_LENGTH))
 }
 
+/** What is told to whoever stops waiting for an environment, which others may wait for. */
+export const CANCELLED: FailureRecord = { exitCode: 1, output: "Setting up the skill's packages was cancelled.\n" }
 const CHANGED: FailureRecord = { exitCode: 1, output: 'The skill was changed while its packages were set up. Try again.\n' }
 
 type Build = {

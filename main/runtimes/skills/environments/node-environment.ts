@@ -1,21 +1,21 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { programSearchPath } from '../../../shell/launch/command-context.ts'
 import { failureFrom, type FailureRecord } from '../../build-once.ts'
 import { runPnpmCommand } from '../../node-runs.ts'
-import { untilAborted } from '../../until-aborted.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { copySkillFiles } from './copy-skill-files.ts'
-import { BUILD_TIMEOUT_MS, buildEnvironment, environmentDir } from './environment.ts'
+import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir } from './environment.ts'
 import { shippedSkill } from './trusted-skill.ts'
 
 export type NodeEnvironment = { dir: string } | { error: FailureRecord }
 
 /** Answers a copy of the skill with its packages beside its scripts, where Node.js finds them. An abort ends only this wait. */
 export const ensureNodeEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<NodeEnvironment> =>
-  untilAborted(ensureHere(chatId, skillDir), signal, (error) => ({ error }))
+  untilAborted(ensureHere(chatId, skillDir), signal, () => ({ error: CANCELLED }))
 
 async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnvironment> {
   try {

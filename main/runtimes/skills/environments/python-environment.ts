@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import type { FailureRecord } from '../../build-once.ts'
@@ -7,9 +8,8 @@ import { ensureManagedPython } from '../../python/managed-python.ts'
 import { MANAGED_PYTHON_VERSION } from '../../python/overlay.ts'
 import { failureOf, runUvCommand, type UvCommandRun } from '../../python/run-uv.ts'
 import { hasUsableVenv, venvPython } from '../../python/virtual-env.ts'
-import { untilAborted } from '../../until-aborted.ts'
 import { startOfFile } from '../package/start-of-file.ts'
-import { BUILD_TIMEOUT_MS, buildEnvironment, environmentDir, environmentsDir } from './environment.ts'
+import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir, environmentsDir } from './environment.ts'
 import { ensureSiteLayer } from './site-layer.ts'
 import { shippedSkill } from './trusted-skill.ts'
 
@@ -36,7 +36,7 @@ function isReadable(file: string): boolean {
 
 /** Sets up the Python packages of a skill. An abort ends only this wait. */
 export const ensurePythonEnvironment = (chatId: ChatId, signal: AbortSignal | undefined, skillDir: string): Promise<PythonEnvironment> =>
-  untilAborted(ensurePythonEnvironmentHere(chatId, skillDir), signal, (error) => ({ error }))
+  untilAborted(ensurePythonEnvironmentHere(chatId, skillDir), signal, () => ({ error: CANCELLED }))
 
 async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Promise<PythonEnvironment> {
   const target = await pythonEnvironmentOf(skillDir)

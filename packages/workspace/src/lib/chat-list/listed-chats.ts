@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { chatActivity } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
 import { chatOfSession, listAllChatIds, sessionOfChat } from '../chats/chat-index.ts'
@@ -43,7 +44,7 @@ export async function listedChats(
     for (const chatId of waiting) {
       const sessionId = sessionOfChat(chatId)
       const reading = sessionId && chatDigest(chatId, sessionId)
-      const digest = patience && reading ? await within(patience.ms, reading) : await reading
+      const digest = patience && reading ? await withinTimeout(reading, patience.ms, (): typeof LATE => LATE) : await reading
       if (digest === LATE) patience?.onLate(chatId, reading!)
       else if (sessionId && digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
       if (performance.now() < pause) continue
@@ -56,16 +57,6 @@ export async function listedChats(
 }
 
 const LATE = Symbol('late')
-
-async function within<Value>(ms: number, value: Promise<Value>): Promise<Value | typeof LATE> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<typeof LATE>((resolve) => (timer = setTimeout(resolve, ms, LATE)))
-  try {
-    return await Promise.race([value, late])
-  } finally {
-    clearTimeout(timer)
-  }
-}
 
 const AT_REST: AtWork = { tasks: [] }
 

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -49,7 +50,7 @@ export async function loadChatIndex(root: string = getWorkspaceConfig().chatsDir
   for (const name of (await dirsIn(root)).toSorted().toReversed()) if (!withheld.has(name)) index.unread.add(name)
   current = index
   reading = readFolders(index)
-  await Promise.race([reading, wait(OPEN_AFTER_MS, undefined, { ref: false })])
+  await withinTimeout(reading, OPEN_AFTER_MS)
 }
 
 /** Settles once every chat is in the index. */

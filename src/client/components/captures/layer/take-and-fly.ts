@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Capture, CaptureContext } from '../../../../shared/captures.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -54,7 +55,4 @@ const pause = (milliseconds: number) => new Promise<void>((resolve) => void setT
 const PAINT_WITHIN_MS = 500
 /** What is drawn now is on the screen once the frame after it begins. */
 const nextPaint = () =>
-  Promise.race([
-    new Promise<void>((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve()))),
-    pause(PAINT_WITHIN_MS),
-  ])
+  withinTimeout(new Promise<void>((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve()))), PAINT_WITHIN_MS)

@@ -1,3 +1,4 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { DictationEvent } from '../../../../../main/platform/dictation/live-dictation.ts'
 
 /** What the service is asked while the person speaks. */
@@ -95,21 +96,13 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
     /** Says that nothing more comes, and answers how the stream ended; nothing when it broke off. */
     async finish(): Promise<LiveEnd | undefined> {
       isFinishing = true
-      const late = Promise.withResolvers<undefined>()
-      const timer = setTimeout(late.resolve, FINISHED_WITHIN_MS)
       const told = async () => {
         await sending
         if (id !== undefined && !end) await finish(id)
         await closed.promise
         return end
       }
-      try {
-        return await Promise.race([told(), late.promise])
-      } catch {
-        return undefined
-      } finally {
-        clearTimeout(timer)
-      }
+      return settledWithin(told(), FINISHED_WITHIN_MS)
     },
     close: () => abort.abort(),
   }

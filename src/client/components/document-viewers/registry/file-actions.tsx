@@ -1,3 +1,4 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { useAtom } from 'jotai'
 import { CodeXml, Eye, Info, WrapText } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
@@ -100,8 +101,7 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
 
 const shortcutOf = (chord: WindowShortcutId) => formatAcceleratorText(resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS()))
 
-const saved = (hostPath: string): Promise<unknown> =>
-  Promise.race([flushOpenFile(hostPath).catch(() => undefined), new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS))])
+const saved = (hostPath: string): Promise<unknown> => settledWithin(flushOpenFile(hostPath), SAVE_LIMIT_MS)
 
 /** Frames that a view has to be there with something to write in or walk through. */
 const FOCUS_WAIT_FRAMES = 120

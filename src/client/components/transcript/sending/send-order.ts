@@ -1,5 +1,8 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 /** A person's context is read in moments; one that never comes must not hold up what was written after it. */
 export const PREPARE_WAIT_MS = 10_000
+
+const notRead = () => new Error('What goes with the message could not be read in time')
 
 /** Makes a chat's requests in the order in which they were asked for, however long each has to wait for what goes with it. */
 export function createSendOrder(waitMs = PREPARE_WAIT_MS) {
@@ -9,7 +12,7 @@ export function createSendOrder(waitMs = PREPARE_WAIT_MS) {
     const turn = before
     before = isOut.promise
     try {
-      const [ready] = await Promise.all([inTime(prepared, waitMs), turn])
+      const [ready] = await Promise.all([withinTimeout(prepared, waitMs, notRead), turn])
       // On its way before the next one's turn comes; the main process keeps the order in which they arrive.
       const answer = request(ready)
       isOut.resolve()
@@ -19,11 +22,4 @@ export function createSendOrder(waitMs = PREPARE_WAIT_MS) {
       void turn.then(() => isOut.resolve())
     }
   }
-}
-
-function inTime<Value>(value: Promise<Value>, waitMs: number): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('What goes with the message could not be read in time')), waitMs)
-    value.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
 }

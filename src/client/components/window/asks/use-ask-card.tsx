@@ -1,3 +1,4 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { useCallback, useState, type ReactNode } from 'react'
 import { AskPopover } from './ask-popover.tsx'
 import type { PendingPlace } from './ask-reference.ts'
@@ -48,7 +49,3 @@ export function useAskCard(path: string): { begin: (place: PendingPlace) => void
     ),
   }
 }
-
-/** What a promise comes to; nothing when it fails or takes too long. */
-const settledWithin = <Value,>(promise: Promise<Value>, ms: number): Promise<Value | undefined> =>
-  Promise.race([promise.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(() => resolve(undefined), ms))])

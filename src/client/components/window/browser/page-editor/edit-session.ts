@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { z } from 'zod'
 import {
   ANSWER_WITHIN_MS,
@@ -201,8 +202,7 @@ export function createEditSession(services: EditSessionServices) {
     async end(): Promise<boolean> {
       await opening
       // An editor that only begins has nothing to save, unless it goes on from another or words wait for it.
-      if (starting && (starting.held || services.hasEarlyWords()))
-        await Promise.race([starting.isReady.promise, new Promise((resolve) => setTimeout(resolve, ANSWER_WITHIN_MS))])
+      if (starting && (starting.held || services.hasEarlyWords())) await withinTimeout(starting.isReady.promise, ANSWER_WITHIN_MS)
       const [last, held] = [generation, starting?.held]
       if (held) unwritten.set(path, held)
       try {

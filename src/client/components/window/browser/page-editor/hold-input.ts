@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { EARLY_KEYS, type EarlyWords } from '../../../../../shared/page-editor/messages.ts'
 import type { PooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { scrollOnArrival } from '../tabs/reload-keeping-scroll.ts'
@@ -103,7 +104,7 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       const failsafe = setTimeout(end, HELD_AT_MOST_MS)
       signal.addEventListener('abort', () => clearTimeout(failsafe))
       const drawn = new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-      await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_WITHIN_MS))])
+      await withinTimeout(drawn, DRAWN_WITHIN_MS)
     },
     /** Leads to the first words of the page. By way of the page itself, the browser would lose keys. */
     enter(): void {

@@ -39,7 +39,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       try {
         return await listComputerFolder(input)
       } catch (error) {
-        throw folderError(error, errors)
+        throw await folderError(error, errors)
       }
     }),
     live: {
@@ -48,7 +48,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
         try {
           for await (const event of followComputerFolder({ chatId: id, path }, services(), signal)) yield await packFolder(event, nextTurn)
         } catch (error) {
-          throw folderError(error, errors)
+          throw await folderError(error, errors)
         }
       }),
     },
@@ -61,9 +61,9 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
   }
 }
 
-function folderError(error: unknown, errors: ErrorMakers): unknown {
+async function folderError(error: unknown, errors: ErrorMakers): Promise<unknown> {
   const { code } = error as NodeJS.ErrnoException
   if (code === 'ENOENT') return errors.NOT_FOUND({ message: 'This folder is no longer there', cause: error })
   if (code === 'ENOTDIR') return errors.NOT_FOUND({ message: 'This is not a folder', cause: error })
-  return code ? errors.FILE_SYSTEM_ERROR({ message: sentence(error, '').message, cause: error }) : error
+  return code ? errors.FILE_SYSTEM_ERROR({ message: (await sentence(error, '', 'read')).message, cause: error }) : error
 }

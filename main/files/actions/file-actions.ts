@@ -14,7 +14,7 @@ import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
-import { whyFailed } from './why-failed.ts'
+import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 
 /** `act` is the same for all that is done by one press. */
 type OneOfSeveral = { path: string; act?: string | undefined }
@@ -29,7 +29,7 @@ export function createFileActions(services: FileActionServices) {
     try {
       await whenDisksAnswer(paths, disk)
     } catch (error) {
-      throw sentence(error, '')
+      throw await sentence(error)
     }
   }
 
@@ -47,7 +47,7 @@ export function createFileActions(services: FileActionServices) {
       try {
         await renameExclusive(from, to)
       } catch (error) {
-        throw codeOf(error) === 'EEXIST' ? taken(name, error) : sentence(error, from)
+        throw codeOf(error) === 'EEXIST' ? taken(name, error) : await sentence(error, from)
       }
       if (identity) journal.record({ kind: 'rename', from, to, identity })
       await followMove(from, to)
@@ -88,7 +88,7 @@ export function createFileActions(services: FileActionServices) {
         const thing = await trashThing(from, services)
         return { journalId: journal.record({ kind: 'trash', ...thing }, act).id }
       } catch (error) {
-        throw sentence(error, from)
+        throw await sentence(error, from)
       }
     },
 
@@ -126,6 +126,9 @@ export function createFileActions(services: FileActionServices) {
     const { isOwnData, isOwnDataFolder } = judgePlaces(services)
     refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
     refuseBusy(displaced, services)
+    // Before the person is asked about names, and once for all that would go there.
+    const shut = await whyShut(folder)
+    if (shut) throw new FileActionError('CANNOT_PLACE', sentenceOf(shut))
     return folder
   }
 
@@ -133,7 +136,7 @@ export function createFileActions(services: FileActionServices) {
     try {
       return await gatherPlaceRequest(asked)
     } catch (error) {
-      throw sentence(error, asked.folder)
+      throw await sentence(error, asked.folder, 'read')
     }
   }
 
@@ -154,7 +157,7 @@ async function makeFolder(parent: string, given: string | undefined, platform: N
       await mkdir(made)
       return made
     } catch (error) {
-      if (codeOf(error) !== 'EEXIST') throw sentence(error, parent)
+      if (codeOf(error) !== 'EEXIST') throw await sentence(error, codeOf(error) === 'ENOENT' ? parent : made)
       if (given !== undefined) throw taken(given, error)
     }
   }
@@ -181,8 +184,11 @@ function refuseOwnData(isOwn: boolean) {
 const taken = (name: string, cause: unknown) =>
   new FileActionError('FILE_SYSTEM_ERROR', `Something named “${name}” is already there.`, cause)
 
-/** The file system's error in words for the person. */
-export function sentence(error: unknown, at: string): FileActionError {
-  const why = whyFailed(error, at)
-  return new FileActionError('FILE_SYSTEM_ERROR', `${why[0].toUpperCase()}${why.slice(1)}.`, error)
+/** The file system's error in words for the person, with the name of the thing that they are about. */
+export async function sentence(error: unknown, at = pathOf(error), doing?: 'change' | 'read'): Promise<FileActionError> {
+  const why = await whyFailed(error, at, doing)
+  const named = at ? why.replace(/\bit\b/, `“${path.basename(at) || at}”`) : why
+  return new FileActionError(isOfTheDisk(error) ? 'STORAGE_ERROR' : 'FILE_SYSTEM_ERROR', sentenceOf(named), error)
 }
+const pathOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.path ?? ''
+const sentenceOf = (words: string) => `${words[0].toUpperCase()}${words.slice(1)}.`

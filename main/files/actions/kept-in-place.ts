@@ -4,6 +4,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
+import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -58,12 +59,12 @@ export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pi
   if (busy) throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(busy)}”.`)
 }
 
-/** Nothing also where a file has taken the place of a folder on the way. */
+/** Nothing also where a file has taken the place of a folder on the way, or where the account may not look: there it changes nothing. */
 function lookAt(at: string): Stats | undefined {
   try {
     return lstatSync(at)
   } catch (error) {
-    if (isMissing(error)) return undefined
+    if (isMissing(error) || readRefusalOf(error)) return undefined
     throw error
   }
 }

@@ -52,11 +52,11 @@ test('a window places, undoes, and is told in codes and sentences why something 
     message: 'There is nothing to undo',
   })
   await expect(call(files.trash, { path: home }, { context })).rejects.toMatchObject({ code: 'PROTECTED' })
-  await expect(call(files.trash, { path: at('gone') }, { context })).rejects.toMatchObject({ message: 'It is no longer there.' })
+  await expect(call(files.trash, { path: at('gone') }, { context })).rejects.toMatchObject({ message: '“gone” is no longer there.' })
   const tooLong = call(files.trash, { path: at('x'.repeat(300)) }, { context })
   await expect(tooLong).rejects.toMatchObject({ code: 'FILE_SYSTEM_ERROR', message: 'Its name is too long for the disk.' })
   const intoFile = call(files.copyInto, { ...asked, folder: at('to/a.txt') }, { context })
-  await expect(intoFile).rejects.toMatchObject({ message: 'It is not a folder.' })
+  await expect(intoFile).rejects.toMatchObject({ message: '“a.txt” is not a folder.' })
 })
 
 test('an undo by keys waits for what is under way, and never takes back the action before it', async () => {

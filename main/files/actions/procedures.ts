@@ -63,7 +63,7 @@ export function createFileActionProcedures(services: FileActionServices) {
     if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
     const { error: cause } = outcome
     // Whatever the disk refuses on the way is the person's to know too.
-    const error = cause instanceof FileActionError || !codeOf(cause) ? cause : sentence(cause, '')
+    const error = cause instanceof FileActionError || !codeOf(cause) ? cause : await sentence(cause)
     throw error instanceof FileActionError ? errors[error.code]({ message: error.message, cause: error }) : error
   }
 

@@ -54,7 +54,8 @@ export function fileActionServices(
 /** What a window is told when an action can't be done; the message is a sentence for the person. */
 export class FileActionError extends Error {
   override readonly name = 'FileActionError'
-  readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR'
+  /** `STORAGE_ERROR`: the whole disk refuses, and would refuse the next thing on it too. */
+  readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR' | 'STORAGE_ERROR'
 
   constructor(code: FileActionError['code'], message: string, cause?: unknown) {
     super(message, { cause })

@@ -69,7 +69,8 @@ async function whyKept(thing: string): Promise<string> {
 /** What keeps the account from putting things into a folder or taking them out; nothing where it may, as far as the system tells. */
 export async function whyShut(folder: string): Promise<string | undefined> {
   try {
-    await access(folder, constants.W_OK | constants.X_OK)
+    // The last step tells a folder from a file that has its name now.
+    await access(`${folder}${path.sep}.`, constants.W_OK | constants.X_OK)
     return undefined
   } catch (error) {
     const code = codeOf(error) ?? ''

@@ -3,7 +3,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
-import { whyFailed } from '../actions/why-failed.ts'
+import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
 import type { PlaceStep } from './plan.ts'
 import type { PlaceOp } from './place-request.ts'
@@ -47,12 +47,15 @@ export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): Place
   trash,
 })
 
-type DoingStep = Exclude<PlaceStep, { step: 'skip' }>
+type DoingStep = Extract<PlaceStep, { step: 'copy' | 'move' }>
+/** What stayed out, and why. */
+type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
-/** Carries the steps out in their order, up to the first that fails. */
+/** Carries the steps out in their order. One that fails stops none of the others, unless the whole disk fails. */
 export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], ops: PlaceOperations): Promise<PlaceOutcome> {
   const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null }
   const [made, moved]: [MadeThing[], MovedThing[]] = [[], []]
+  const refused: Refused[] = []
   /** Where copies are made. One record for all of them: each writing of it waits for the disk. */
   const recorded = new Set(steps.flatMap((step) => (step.step === 'copy' ? [step.staging] : [])))
   ops.leftovers.add(...Array.from(recorded, stagingAt))
@@ -62,7 +65,9 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
     const there = replaces && (await ops.identity(targets[0]))
     if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
     if (!isSameThing(there, replaces)) return 'changed'
-    const { inTrash, putBack } = await ops.trash(targets[0])
+    const { inTrash, putBack } = await ops.trash(targets[0]).catch(async (error: unknown) => {
+      throw new WordedFailure(`the one that is there can’t be replaced: ${await whyFailed(error, targets[0])}`, { cause: error })
+    })
     try {
       await ops.place(thing, targets[0])
     } catch (error) {
@@ -115,12 +120,14 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       continue
     }
     try {
+      if (step.step === 'refuse') throw step.error
       await (step.step === 'copy' ? copy(step) : move(step))
     } catch (error) {
-      outcome.failure = failureOf(step, error, outcome)
-      break
+      refused.push({ step, why: await whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read') })
+      if (isOfTheDisk(error)) break
     }
   }
+  if (refused.length) outcome.failure = failureOf(op, refused, outcome)
   ops.leftovers.remove(...recorded)
   if (outcome.placed.length && !outcome.trashed.length)
     outcome.journal = op === 'copy' ? { kind: 'copy', made } : { kind: 'move', moved, made }
@@ -143,11 +150,25 @@ async function placeAtFirstFree(thing: string, [target, ...others]: string[], pl
 const isWhole = (copy: Measure, source: Measure) =>
   copy.files === source.files && copy.folders === source.folders && copy.links === source.links
 
-function failureOf({ source, step, targets }: DoingStep, error: unknown, { placed, trashed }: PlaceOutcome): string {
-  const done = step === 'copy' ? 'copied' : 'moved'
-  const sentences = [`“${path.basename(source)}” couldn’t be ${done}: ${whyFailed(error, source)}.`]
-  if (trashed.some(({ from }) => from === targets[0])) sentences.push('The one it was to replace is in the trash.')
+const LIST = new Intl.ListFormat('en', { type: 'disjunction' })
+/** The person looks for each of them by its name, as long as they are few. */
+const NAMED = 4
+
+function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }: PlaceOutcome): string {
+  const sentences = Array.from(
+    Map.groupBy(refused, ({ why }) => why),
+    ([why, [first, ...others]]) => {
+      const named = others.slice(0, others.length > NAMED ? NAMED - 1 : NAMED).map(nameOf)
+      if (others.length > named.length) named.push(`${others.length - named.length} others`)
+      const rest = named.length ? ` Nor could ${LIST.format(named)}.` : ''
+      return `${nameOf(first)} couldn’t be ${op === 'copy' || first.step.step === 'copy' ? 'copied' : 'moved'}: ${why}.${rest}`
+    },
+  )
+  const isGone = ({ step }: Refused) => 'targets' in step && trashed.some(({ from }) => from === step.targets[0])
+  if (refused.some(isGone)) sentences.push('The one it was to replace is in the trash.')
   if (placed.length)
     sentences.push(placed.length === 1 ? 'One other is in its new place.' : `${placed.length} others are in their new place.`)
   return sentences.join(' ')
 }
+
+const nameOf = ({ step: { source } }: Refused) => `“${path.basename(source)}”`

@@ -5,6 +5,7 @@ import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../desktop-services/mac/mac-services.ts'
 import { identityOf, isMissing, type FileIdentity } from '../actions/identity.ts'
+import { readRefusalOf } from '../disk/refusals.ts'
 import { copyName, nameKey, numberedName, probeNames } from './names.ts'
 import type { ClashAnswer, PlaceEntry, PlaceOp, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
 
@@ -39,9 +40,14 @@ export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServ
   const realOf = onceEach((at: string) => realpath(at))
   const [chain, names, listed] = await Promise.all([chainOf(folder), probe(folder), readdir(folder, { withFileTypes: true })])
   const sources: PlaceSource[] = []
+  const refused: PlaceRequest['refused'] = []
   for (const given of new Set(asked.paths)) {
     const at = path.resolve(given)
-    const identity = await identityOf(at)
+    const identity = await identityOf(at).catch((error: unknown) => {
+      if (!readRefusalOf(error)) throw error
+      refused.push({ source: given, error })
+      return null
+    })
     if (!identity) continue
     const above = await realOf(path.dirname(at))
     const [name, packages] = [path.basename(at), await packagesOf(above)]
@@ -63,6 +69,7 @@ export async function gatherPlaceRequest(asked: PlaceAsked, services: GatherServ
     folder: { path: folder, chain },
     entries,
     sources,
+    refused,
     names,
     answers,
     copyName,

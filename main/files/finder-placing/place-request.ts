@@ -31,6 +31,8 @@ export type PlaceRequest = {
   entries: PlaceEntry[]
   /** Without those that are gone, in the order asked. */
   sources: PlaceSource[]
+  /** Those that the account may not look at. */
+  refused: { source: string; error: unknown }[]
   names: NameRules
   /** By the sources' paths. */
   answers: Readonly<Record<string, ClashAnswer>>

@@ -13,6 +13,8 @@ export type Clash = {
 
 export type PlaceStep =
   | { step: 'skip'; source: string; why: 'already-there' | 'answered' | 'changed' }
+  /** It can't even be looked at. */
+  | { step: 'refuse'; source: string; error: unknown }
   | {
       step: 'copy' | 'move'
       source: string
@@ -57,7 +59,7 @@ export function clashesOf(request: PlaceRequest): Clash[] {
 export function refusalOf(request: PlaceRequest): string | undefined {
   const { folder, op } = request
   const sources = sourcesToPlace(request)
-  if (!sources.length) return 'There is nothing there any more.'
+  if (!sources.length && !request.refused.length) return 'There is nothing there any more.'
   const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
   return around && `“${around.name}” can’t be ${op === 'copy' ? 'copied' : 'moved'} into itself.`
 }
@@ -69,7 +71,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
   const { answers, folder, op, replacing, token } = request
   const sources = sourcesToPlace(request)
   const taken = takenNames(request)
-  const steps: PlaceStep[] = []
+  const steps: PlaceStep[] = request.refused.map((refused) => ({ step: 'refuse', ...refused }))
   for (const [index, source] of sources.entries()) {
     const isHere = isAlreadyThere(source, request)
     if (isHere && op === 'move') {

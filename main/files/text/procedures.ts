@@ -55,7 +55,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       return await read()
     } catch (error) {
       if (error instanceof TextFileError) throw errors[error.code === 'TOO_LARGE' ? 'TOO_LARGE' : 'FORBIDDEN']({ cause: error })
-      const why = whyFailed(error, at)
+      const why = await whyFailed(error, at, 'read')
       throw errors[codeOf(error) === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({
         message: `“${path.basename(at)}” couldn’t be read: ${why}.`,
         cause: error,

@@ -10,7 +10,10 @@ type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTr
 export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
   const identity = await identityOf(from)
   if (!identity) throw Object.assign(new Error(`ENOENT: trash '${from}'`), { code: 'ENOENT' })
-  await services.moveToTrash(from)
+  // The system speaks of all that it was given, which is one thing here: what lies below says why.
+  await services.moveToTrash(from).catch((error: Error) => {
+    throw error.cause ?? error
+  })
   // Some systems answer before they are done, and some answer well where the person was asked and said no.
   if (isSameThing(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)

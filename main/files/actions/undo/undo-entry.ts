@@ -5,6 +5,7 @@ import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameThing } from '../identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
+import { isRefusal } from '../why-failed.ts'
 import { refuseChanged, refuseTaken, undoPlacing, type Undone, type UndoServices } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
@@ -30,7 +31,8 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       await refuseChanged(entry.made, entry.identity, 'made')
       try {
         await rmdir(entry.made)
-      } catch {
+      } catch (error) {
+        if (isRefusal(error)) throw error
         throw new UndoRefusedError(`“${path.basename(entry.made)}” has something in it now.`, 'for now')
       }
       return { already: false, path: null }

@@ -1,11 +1,13 @@
 import { lstat } from 'node:fs/promises'
 import { captureServerException } from '../../../base/capture-exception.ts'
 import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
+import { sentence } from '../file-actions.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
 import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
 import { followMove } from '../path-followers.ts'
 import type { FileActionServices } from '../services.ts'
-import { trashedNotBack } from '../trash/trashed.ts'
+import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
+import { isRefusal } from '../why-failed.ts'
 import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
 import type { Undone } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
@@ -128,6 +130,10 @@ async function takeBack(entry: JournalEntry, { journal, leftovers, moveToTrash, 
     if (error instanceof UndoRefusedError) {
       if (error.permanent) journal.remove(entry.id)
       throw new NotUndoneError('CANNOT_UNDO', error.message)
+    }
+    if (isRefusal(error)) {
+      const { message } = await sentence(error, takenAwayByUndo(entry)[0] ?? placesOf(entry)[0])
+      throw new NotUndoneError('CANNOT_UNDO', entry.kind === 'trash' ? `${message} ${stillInTrash(platform)}` : message)
     }
     captureServerException(error, { area: 'files' })
     throw new NotUndoneError('CANNOT_UNDO', entry.kind === 'trash' ? trashedNotBack(entry, platform) : '')

@@ -34,8 +34,10 @@ export async function undoPlacing(
   const aside = made.map(({ identity, path: at }) => ({ at, identity, to: path.join(path.dirname(at), asideName(path.basename(at))) }))
   leftovers.add(...aside.map(({ identity, to }) => ({ identity, kind: 'undone' as const, path: to })))
   const done: { from: string; to: string }[] = []
+  let at = ''
   try {
     for (const step of [...aside.map(({ at, to }) => ({ from: at, to })), ...moved.map(({ from, to }) => ({ from: to, to: from }))]) {
+      at = step.from
       await rename(step.from, step.to)
       done.push(step)
     }
@@ -43,7 +45,7 @@ export async function undoPlacing(
     const stuck: string[] = []
     for (const { from, to } of done.toReversed()) await rename(to, from).catch(() => stuck.push(to))
     leftovers.remove(...aside.map(({ to }) => to).filter((at) => !stuck.includes(at)))
-    const why = `${whyFailed(error, '')}.`
+    const why = `${await whyFailed(error, at)}.`
     if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now')
     const names = stuck.map((at) => `“${path.basename(at)}”`).join(', ')
     throw new UndoRefusedError(`Undo stopped partway, and ${names} couldn’t be put back: ${why}`, 'for now')

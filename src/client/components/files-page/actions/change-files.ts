@@ -9,7 +9,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { hostPathIn, listingPathOf, RECENTS } from '../host-paths.ts'
 import { fileActionFailed, keptInPlaceToast } from './failures.ts'
 import { setFilesCut } from './files-cut.ts'
-import { asOneAct, eachInOneAct } from './one-act.ts'
+import { eachInOneAct } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
@@ -62,20 +62,19 @@ export function createFileChanges(page: () => PageNow) {
       if (isKept(entries, failed)) return
       const picked = outermost(entries)
       const isHere = watchFolder()
-      try {
-        await asOneAct(async (act) => {
-          for (const entry of picked) {
-            const path = page().hostPathOf(entry)
-            if (path === undefined) continue
-            await flushOpenFile(path)
-            const copy = await rpcClient.files.duplicate.call({ act, path })
-            if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
-          }
-        })
-        page().focusBrowser()
-      } catch (error) {
-        fileActionFailed(failed, error)
-      }
+      const failures = await eachInOneAct(
+        picked,
+        async (entry, act) => {
+          const path = page().hostPathOf(entry)
+          if (path === undefined) return
+          await flushOpenFile(path)
+          const copy = await rpcClient.files.duplicate.call({ act, path })
+          if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
+        },
+        1,
+      )
+      if (failures.length) fileActionFailed(failed, ...failures)
+      else page().focusBrowser()
       page().reread()
     },
 
@@ -112,24 +111,23 @@ export function createFileChanges(page: () => PageNow) {
       if (!paths.length || isKept(picked, failed)) return
       const next = page().listing?.rowAfter(picked.map(({ path }) => path)) ?? null
       const isHere = watchFolder()
-      let moved = 0
+      const moved: string[] = []
       const journalIds: string[] = []
-      try {
-        await eachInOneAct(paths, async (path, act) => {
-          await flushOpenFile(path)
-          const { journalId } = await rpcClient.files.trash.call({ act, path })
-          moved++
-          if (journalId !== null) journalIds.push(journalId)
-        })
+      const failures = await eachInOneAct(paths, async (path, act) => {
+        await flushOpenFile(path)
+        const { journalId } = await rpcClient.files.trash.call({ act, path })
+        moved.push(path)
+        if (journalId !== null) journalIds.push(journalId)
+      })
+      if (failures.length) fileActionFailed(failed, ...failures)
+      else {
         if (isHere()) selectNext(next, picked, page())
         page().focusBrowser()
-      } catch (error) {
-        fileActionFailed(failed, error)
       }
       page().reread()
-      if (!moved) return
-      const message = moved === 1 ? `Moved “${nameOf(paths[0])}” to the ${trash}` : `Moved ${moved} items to the ${trash}`
-      toastWithUndo(message, journalIds.length === moved ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
+      if (!moved.length) return
+      const message = moved.length === 1 ? `Moved “${nameOf(moved[0])}” to the ${trash}` : `Moved ${moved.length} items to the ${trash}`
+      toastWithUndo(message, journalIds.length === moved.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
     },
 
     /** As text, one a line; without rows the folder on screen. */

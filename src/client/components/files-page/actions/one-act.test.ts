@@ -1,23 +1,31 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { ORPCError } from '@orpc/client'
 import { expect, test } from 'vitest'
 import { eachInOneAct } from './one-act.ts'
 
-test('many things are done a few at a time, as one act, until one fails', async () => {
-  const [begun, ended, acts] = [new Set<number>(), new Set<number>(), new Set<string>()]
-  let most = 0
-  const doing = eachInOneAct(
-    Array.from({ length: 1000 }, (_, each) => each),
-    async (each, act) => {
-      begun.add(each)
-      acts.add(act)
-      most = Math.max(most, begun.size - ended.size)
-      await wait(each % 3)
-      ended.add(each)
-      if (each === 40) throw new Error('The disk is gone')
-    },
-  )
-  await expect(doing).rejects.toThrow('The disk is gone')
-  expect([most, acts.size]).toEqual([8, 1])
-  expect(begun.size).toBeLessThan(60)
-  expect(ended).toEqual(begun)
+const refused = (code: string) => new ORPCError(code, { defined: true })
+
+test('many things are done a few at a time, as one act; one that fails ends it only if all would fail', async () => {
+  for (const [error, isEnd] of [
+    [refused('FILE_SYSTEM_ERROR'), false],
+    [refused('STORAGE_ERROR'), true],
+    [new Error('The app is gone'), true],
+  ] as const) {
+    const [begun, ended, acts] = [new Set<number>(), new Set<number>(), new Set<string>()]
+    let most = 0
+    const failures = await eachInOneAct(
+      Array.from({ length: 200 }, (_, each) => each),
+      async (each, act) => {
+        begun.add(each)
+        acts.add(act)
+        most = Math.max(most, begun.size - ended.size)
+        await wait(each % 3)
+        ended.add(each)
+        if (each === 40) throw error
+      },
+    )
+    expect([failures, most, acts.size]).toEqual([[error], 8, 1])
+    expect(begun.size < 60).toBe(isEnd)
+    expect(ended).toEqual(begun)
+  }
 })

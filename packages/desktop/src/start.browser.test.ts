@@ -71,6 +71,12 @@ test.each([
   ['a browser that is no browser', 'exit 3', 'browser-ended', {}],
   ['a profile that another browser has open', 'exit 21', 'profile-in-use', {}],
   [
+    'a profile that a browser of another computer has open',
+    'echo "in use by another Chromium process (42) on another computer (attic). Chromium has locked it" >&2; exit 21',
+    'profile-in-use',
+    {},
+  ],
+  [
     'a browser from years ago',
     // Answers the first command with a refusal and every other with its version.
     `printf '{"id":1,"error":{"message":"no such command"}}\\0' >&4
@@ -89,6 +95,19 @@ test.each([
   )
   expect([name, error]).toEqual([name, expect.any(DesktopError)])
   expect(error).toMatchObject({ kind, message: expect.stringMatching(/^[A-Z][^\n]+\.$/) })
+})
+
+test('a browser whose sandbox the kernel refuses is not started without one, and what to do is told', async () => {
+  const started = path.join(home.folder, 'started-with')
+  // Some follow it with a long list of their functions.
+  const script = `echo "$@" >> '${started}'; echo 'ERROR: No usable sandbox! If this is' >&2; seq 5000 >&2; exit 1`
+  const browserPath = await programOf(home, 'without-sandbox', script)
+  await expect(startTestDesktop(home, { browserPath })).rejects.toMatchObject({
+    kind: 'sandbox-refused',
+    message: expect.stringMatching(/refuses the browser the sandbox.+start again/),
+  })
+  const starts = readFileSync(started, 'utf8').trim().split('\n')
+  expect(starts.map((line) => line.includes('--no-sandbox'))).toEqual([process.getuid?.() === 0])
 })
 
 test('a browser that starts and says nothing is given up with a sentence', async () => {

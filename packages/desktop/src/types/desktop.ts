@@ -83,6 +83,13 @@ export type Browser = {
   pageOrigin: string
 }
 
-export const DESKTOP_ERROR_KINDS = ['no-browser', 'browser-too-old', 'profile-in-use', 'disk-full', 'browser-ended'] as const
+export const DESKTOP_ERROR_KINDS = [
+  'no-browser',
+  'browser-too-old',
+  'profile-in-use',
+  'disk-full',
+  'sandbox-refused',
+  'browser-ended',
+] as const
 /** Why the desktop did not start. The error's message is one sentence for the person. */
 export type DesktopErrorKind = (typeof DESKTOP_ERROR_KINDS)[number]

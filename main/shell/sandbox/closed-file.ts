@@ -12,17 +12,12 @@ export const unreadableFile = (): string =>
     (file) => closeSync(openSync(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0)),
   )
 
-/** A folder that nobody may look into, for each closed folder that holds nothing open. */
-export const unreadableFolder = (): string => emptyFolderOf('closed-folder', 0)
-
 /** An empty folder, which stands in for one that holds other programs' sockets. */
-export const emptyFolder = (): string => emptyFolderOf('empty-folder', 0o500)
-
-const emptyFolderOf = (name: string, mode: number) =>
+export const emptyFolder = (): string =>
   standIn(
-    name,
-    (found) => found.isDirectory() && (found.mode & 0o777) === mode,
-    (folder) => mkdirSync(folder, { mode }),
+    'empty-folder',
+    (found) => found.isDirectory(),
+    (folder) => mkdirSync(folder, { mode: 0o500 }),
   )
 
 /** No sandboxed program may change the folder in which these lie. One that is not as it was made is made anew. */

@@ -11,7 +11,7 @@ import { stillListening } from './bubblewrap/listening-sockets.ts'
 import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { CHANNEL_TOKEN_VARIABLE } from '../launch/script-channel/open-channel.ts'
 import { inheritedEnv } from '../launch/inherited-env.ts'
-import { holds } from './held-places.ts'
+import { pathInSandbox } from '../paths/sandbox-paths.ts'
 import { mxcLaunch } from './mxc/launch.ts'
 import { mxcPolicyFor } from './mxc/policy.ts'
 import { mxcRequestsDir, mxcState } from './mxc/state.ts'
@@ -139,8 +139,7 @@ function wrap(
 }
 
 /** The chat's own temporary folder has another name inside. */
-const pathInside = ({ temp }: NativeReach, hostPath: string) =>
-  temp && holds(temp.folder, hostPath) ? `/tmp${hostPath.slice(temp.folder.length)}` : hostPath
+const pathInside = ({ temp }: NativeReach, hostPath: string) => (temp ? pathInSandbox(hostPath, temp) : hostPath)
 
 export type SandboxOff = 'did-not-start' | 'no-seatbelt' | 'user-namespaces-closed' | 'no-bubblewrap' | 'windows'
 

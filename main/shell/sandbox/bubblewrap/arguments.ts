@@ -2,7 +2,7 @@ import { closeSync, constants, existsSync, lstatSync, mkdirSync, openSync, readl
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
-import { emptyFolder, unreadableFile, unreadableFolder } from '../closed-file.ts'
+import { emptyFolder, unreadableFile } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
 import { listeningSockets, type ListeningSocket } from './listening-sockets.ts'
 import { lookAround } from './look.ts'
@@ -84,7 +84,9 @@ export function bubblewrapStart(
       ...kernelSettings(),
       ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
       // Only now: the places inside had to be made first.
-      ...plan.mounts.flatMap((mount) => (mount.access === 'closed' && mount.as === 'passage' ? ['--remount-ro', mount.at] : [])),
+      ...plan.mounts.flatMap((mount) =>
+        mount.access === 'closed' && ['folder', 'passage'].includes(mount.as) ? ['--remount-ro', mount.at] : [],
+      ),
       ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
       // Without the folder's name it would go on in another one where this one is closed.
       ...(cwd === undefined ? [] : ['--chdir', cwd]),
@@ -118,9 +120,8 @@ function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passe
     case 'socket':
       return ['--ro-bind', unreadableFile(), at]
     case 'folder':
-      return ['--ro-bind', unreadableFolder(), at]
     case 'passage':
-      return ['--perms', '0111', '--tmpfs', at]
+      return ['--perms', mount.as === 'passage' ? '0111' : '0000', '--tmpfs', at]
     case 'empty':
       // Named through the folder, which may go at any moment: without it the mount is left out.
       return ['--ro-bind-try', `${at}/${path.relative(at, emptyFolder())}`, at]

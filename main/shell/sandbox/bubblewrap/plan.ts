@@ -55,12 +55,13 @@ export type MountPlan = {
   narrowed: Narrowed[]
 }
 
-/** What a folder may cost to stay writable. The time for a mount grows with the number of those before it. */
+/** What a folder may cost to stay writable, and what all such folders may. The time for a mount grows with the number of those before it. */
 const MOST_FOR_ONE_FOLDER = 300
-/** bubblewrap takes 9,000 words at most, and with 1,000 mounts a program starts in about a second. */
-const MOST_CLOSED = 1000
+const MOST_FOR_FOLDERS = 600
+/** With so many a program starts in about a second, and bubblewrap takes 9,000 words at most. */
+const MOST_MOUNTS = 1000
 /** So many closed places in one folder make it worth closing as a whole, where there are too many. */
-const CROWD = 100
+const CROWD = 50
 
 /** What a program sees from a place on, up to the next region inside: the place itself or, for `/tmp`, the chat's own folder. */
 type Region = { at: string; access: Access; from: string; isOthers?: true }
@@ -71,14 +72,21 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
   const regions: Regions = new Map([['/', { at: '/', access: 'read', from: '/' }]])
   for (const { access, path: at } of places) regions.set(at, { at, access, from: at })
   if (temp) {
-    for (const at of temp.standsFor) regions.set(at, { at, access: 'write', from: temp.folder })
+    for (const at of temp.standsFor) if (disk.kindAt(at)) regions.set(at, { at, access: 'write', from: temp.folder })
     for (const { access, path: at } of temp.kept) if (!regions.has(at)) regions.set(at, { at, access, from: at })
   }
   closeOthers(regions, others, disk)
-  const narrowed = [...keepAsItIs(regions, places, disk), ...closeCrowds(regions, disk)]
+  const narrowed = keepAsItIs(regions, places, disk)
   const wholeDisk = regions.get('/')?.access
   if (!wholeDisk || wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
-  return { wholeDisk, ...mountsFor(regions, wholeDisk, disk, temp?.folder), narrowed }
+  for (;;) {
+    const planned = mountsFor(regions, wholeDisk, disk, temp?.folder)
+    const crowd = planned.mounts.length > MOST_MOUNTS ? closedCrowd(planned.mounts) : undefined
+    if (!crowd) return { wholeDisk, ...planned, narrowed }
+    // What is open in there by a rule of its own stays open.
+    regions.set(crowd.folder, { at: crowd.folder, access: 'closed', from: crowd.folder })
+    narrowed.push({ folder: crowd.folder, access: 'closed', because: { closedPlaces: crowd.size } })
+  }
 }
 
 type Seen = { access: Access; shows: string }
@@ -125,6 +133,7 @@ function closeOthers(regions: Regions, { folders, own, sockets }: Told['others']
  */
 function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskView): Narrowed[] {
   const narrowed: Narrowed[] = []
+  let left = MOST_FOR_FOLDERS
   const reasons = new Map<string, HeldPlace>()
   for (const place of places) {
     if (!place.stays || (place.stays === 'missing' && disk.kindAt(place.path))) continue
@@ -136,32 +145,24 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
     if (!isSeen(regions, folder) || seenAt(regions, folder)?.access !== 'write') continue
     const entries = disk.list(folder).flatMap(({ kind, name }) => (kind === 'link' ? [] : path.join(folder, name)))
     const changeable = entries.filter((entry) => !regions.has(entry))
-    if (changeable.length > MOST_FOR_ONE_FOLDER) narrowed.push({ folder, access: 'read', because: { place, isLink: stays === 'link' } })
-    else for (const at of changeable) regions.set(at, { at, access: 'write', from: at })
+    if (changeable.length > Math.min(MOST_FOR_ONE_FOLDER, left))
+      narrowed.push({ folder, access: 'read', because: { place, isLink: stays === 'link' } })
+    else {
+      left -= changeable.length
+      for (const at of changeable) regions.set(at, { at, access: 'write', from: at })
+    }
     regions.set(folder, { at: folder, access: 'read', from: folder })
   }
   return narrowed
 }
 
-/** Too many closed places are closed with the folder around them. What is open by a rule of its own in there stays open. */
-function closeCrowds(regions: Regions, disk: DiskView): Narrowed[] {
-  const narrowed: Narrowed[] = []
-  const needsMount = ({ access, at }: Region) => access === 'closed' && at !== '/' && isSeen(regions, path.dirname(at)) && disk.kindAt(at)
-  let closed = regions.size > MOST_CLOSED ? [...regions.values()].filter(needsMount) : []
-  while (closed.length > MOST_CLOSED) {
-    const inside = new Map<string, number>()
-    for (const { at } of closed) for (const folder of foldersAbove(at)) inside.set(folder, (inside.get(folder) ?? 0) + 1)
-    const crowds = outermostFirst(
-      [...inside].filter(([, count]) => count >= CROWD),
-      ([folder]) => folder,
-    )
-    const [folder, closedPlaces] = crowds.at(-1) ?? []
-    if (!folder || !closedPlaces) break
-    regions.set(folder, { at: folder, access: 'closed', from: folder })
-    narrowed.push({ folder, access: 'closed', because: { closedPlaces } })
-    closed = [...closed.filter(({ at }) => !holds(folder, at)), { at: folder, access: 'closed', from: folder }]
-  }
-  return narrowed
+/** The innermost folder that holds many closed places and is not closed itself. */
+function closedCrowd(mounts: readonly Mount[]): { folder: string; size: number } | undefined {
+  const closed = new Set(mounts.flatMap(({ access, at }) => (access === 'closed' ? at : [])))
+  const inside = new Map<string, number>()
+  for (const at of closed) for (const folder of foldersAbove(at)) inside.set(folder, (inside.get(folder) ?? 0) + 1)
+  const crowds = [...inside].flatMap(([folder, size]) => (size < CROWD || closed.has(folder) ? [] : { folder, size }))
+  return outermostFirst(crowds, ({ folder }) => folder).at(-1)
 }
 
 function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: string): Pick<MountPlan, 'mountPoints' | 'mounts'> {
@@ -205,12 +206,7 @@ function pointsFor(
   { disk, temp }: { disk: DiskView; temp: string | undefined },
 ): MountPlan['mountPoints'] | undefined {
   const points: MountPlan['mountPoints'] = []
-  for (const at of [
-    ...foldersAbove(place)
-      .filter((folder) => temp !== undefined && folder !== temp && holds(temp, folder))
-      .reverse(),
-    place,
-  ]) {
+  for (const at of [...foldersAbove(place, temp).reverse(), place]) {
     const point = { place: at, isFolder: isFolder || at !== place }
     const kind = disk.kindAt(at)
     if (!kind) points.push(point)
@@ -219,10 +215,10 @@ function pointsFor(
   return points
 }
 
-/** From the closest one outwards, without the root. */
-function foldersAbove(place: string): string[] {
+/** From the closest one outwards, without the one that is named or the root. */
+function foldersAbove(place: string, outermost = '/'): string[] {
   const folders: string[] = []
-  for (let folder = path.dirname(place); folder !== '/'; folder = path.dirname(folder)) folders.push(folder)
+  for (let folder = path.dirname(place); folder !== outermost && folder !== '/'; folder = path.dirname(folder)) folders.push(folder)
   return folders
 }
 

@@ -1,8 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
@@ -110,6 +110,33 @@ test('files are dragged from a reply and from Files beside it onto the message, 
   await files.click({ button: 'middle' })
   await files.waitFor({ state: 'detached' })
   expect((await reply.innerText()).trim()).toBe('')
+})
+
+test.skipIf(process.getuid?.() === 0)('a folder that is closed to the account says so, and nothing else stops', async () => {
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
+  const [shut, unlisted] = [path.join(folder, 'Shut'), path.join(folder, 'Unlisted')]
+  mkdirSync(shut)
+  mkdirSync(path.join(unlisted, 'Below'), { recursive: true })
+  symlinkSync('Unlisted/Below', path.join(folder, 'Way below'))
+  const modes: [string, number][] = [
+    [path.join(unlisted, 'Below'), 0],
+    [unlisted, 0o111],
+    [shut, 0],
+  ]
+  for (const [at, mode] of modes) chmodSync(at, mode)
+  onTestFinished(() => modes.toReversed().forEach(([at]) => chmodSync(at, 0o755)))
+  writeFileSync(path.join(folder, 'zoo.txt'), 'The words of the zoo')
+
+  await openInFiles(window, `${desk}/`)
+  for (const closed of ['Shut/', 'Unlisted/', 'Way below/']) {
+    await row(window, `${desk}/${closed}`).dblclick()
+    await up(window).getByText('Your account may not open this folder').waitFor()
+    await window.keyboard.press('Alt+ArrowLeft')
+  }
+  await row(window, `${desk}/zoo.txt`).dblclick()
+  await up(window).getByText('The words of the zoo').waitFor()
+  expect(app.hasEnded()).toBe(false)
 })
 
 const notesIn = (folder: string) => `---

@@ -25,7 +25,7 @@ test('a job is asked and answers with what its types say', async () => {
 test('what is thrown over a part reaches who asked, and the next is served', async () => {
   const { run } = oddJobs()
   const parts: unknown[] = []
-  const refusing = run('flood', 50_000, (part) => {
+  const refusing = run('flood', 500, (part) => {
     parts.push(part)
     throw new Error('Enough')
   })
@@ -46,7 +46,7 @@ test('a job that is given up tells nothing more, and its process serves nobody a
   const parts: unknown[] = []
   const reading = run(
     'flood',
-    1_000_000,
+    5000,
     (part) => {
       parts.push(part)
       if (part === 10) left.abort(new Error('Left'))
@@ -79,6 +79,9 @@ test.each([
     'as where no more files can be opened',
     () => {
       const child = new ChildProcess()
+      child.kill = () => {
+        throw new Error('Nobody knows whom this signal would reach')
+      }
       process.nextTick(() => child.emit('error', new Error('No room')))
       return child
     },

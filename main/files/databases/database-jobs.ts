@@ -1,4 +1,5 @@
 import type { SQLOutputValue } from 'node:sqlite'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openQuietly } from './open-quietly.ts'
 
 /** The most rows that are read of one table or view. */
@@ -43,6 +44,8 @@ export const DATABASE_JOBS = {
       for (const value of row) if (typeof value === 'string') chars += value.length
       if (rows.length === ROWS_A_PART || chars >= CHARS_A_PART) {
         tell({ rows })
+        // What is told goes on its way only while this process rests.
+        await nextTurn()
         all += chars
         rows = []
         chars = 0

@@ -124,3 +124,23 @@ test('a long table says of how many rows the first are, and a view without end e
   expect(await last('endless')).toEqual({ isCut: true, count: 100_000 })
   await expect(last('silent')).rejects.toMatchObject({ code: 'ETIMEDOUT' })
 })
+
+test('a reader who leaves a long table in the middle, or whose request ends, is told no more of it', async () => {
+  make(`CREATE TABLE long (i); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 99000)
+    INSERT INTO long SELECT i FROM n`).close()
+  const databases = createDatabases({ mostProcesses: 1, crowdedMs: 60_000 })
+  onTestFinished(databases.end)
+  const asked = { file, table: 'long' }
+  const left = new AbortController()
+  const reading = (async () => {
+    for await (const part of databases.rows(asked, left.signal)) {
+      // Many parts come while this thread is busy.
+      if ('columns' in part) for (const until = performance.now() + 300; performance.now() < until;);
+      else left.abort(new Error('Left'))
+    }
+  })()
+  await expect(reading).rejects.toThrow('Left')
+  for await (const part of databases.rows(asked)) if ('rows' in part) break
+  // The only process is free for the next at once.
+  expect(await databases.tables(file)).toEqual([{ name: 'long', type: 'table' }])
+})

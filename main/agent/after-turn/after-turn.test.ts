@@ -5,7 +5,7 @@ import { ok, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { startSettling } from '@tesselwick/workspace/lib/chats/settling.ts'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider, type ProviderRequest, type Reply } from '../../../tests/provider/start-provider.ts'
@@ -17,6 +17,7 @@ import { createTurnStages } from '../turn-stages.ts'
 import { RATING_CARD_MIN_MESSAGES, RATING_CARD_MIN_STEPS, startRatingCards } from './rating-cards.ts'
 import { NEXT_MESSAGE_INSTRUCTION, startNextMessageSuggestions, suggestedMessages } from './suggestions/next-message.ts'
 import { suggestionsFrom } from './suggestions/suggestions-from.ts'
+import { emptyRestedTempFolders } from './temp-folders.ts'
 import { reapWorkDir } from './work-folders.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
@@ -152,4 +153,22 @@ test('a work folder goes once it is empty and nothing of the chat is at work', a
   rmSync(path.join(folder, 'plan.txt'))
   expect(reapWorkDir(turns.chatId, turns.actor)).toBe(true)
   expect(existsSync(folder)).toBe(false)
+})
+
+test('what a chat has in /tmp goes once the chat has rested for 30 days, and not while it is at work', async () => {
+  await open()
+  const folder = chatTempDir(turns.chatId)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(folder, 'draft.txt'), '')
+  const isThereAfter = async (days: number) => {
+    await emptyRestedTempFolders({ now: Date.now() + days * 86_400_000, workspaceRef: turns.actor })
+    return existsSync(folder)
+  }
+  const reply = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['Well ', reply.promise] })
+  await turns.say('Go')
+  expect(await isThereAfter(31)).toBe(true)
+  reply.resolve()
+  await turns.rest()
+  expect([await isThereAfter(29), await isThereAfter(31)]).toEqual([true, false])
 })

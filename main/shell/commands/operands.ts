@@ -1,5 +1,4 @@
 import { lstatSync } from 'node:fs'
-import path from 'node:path'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
 import { canonicalIn, hostPathIn } from '../paths/layout.ts'
@@ -10,18 +9,12 @@ import { heldPlaces } from '../sandbox/held-places.ts'
 
 // Paths that the agent names to commands which look at the disk themselves.
 
-/** Where a path really is but for its last name, which stays a link if it is one; null where that can't be told. */
-export function whereItIs(layout: Layout, hostPath: string): string | null {
-  const folder = canonicalIn(layout, path.dirname(hostPath))
-  return folder === null ? null : path.join(folder, path.basename(hostPath))
-}
-
 /** Why the agent may not read what it names, judged as written and where it really lies, or nothing. */
 export function operandRefusal(layout: Layout, shellPathGiven: string, { follow = false } = {}): string | undefined {
   const asNamed = pathRefusal(layout, shellPathGiven, 'read')
   if (asNamed !== undefined) return asNamed
   const hostPath = hostPathIn(layout, shellPathGiven)
-  const real = follow ? canonicalIn(layout, hostPath) : whereItIs(layout, hostPath)
+  const real = canonicalIn(layout, hostPath, { follow })
   if (real === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
   return real === hostPath ? undefined : pathRefusal(layout, shellPath(real), 'read')
 }

@@ -134,9 +134,9 @@ export async function atPlace<Answer>(
 ): Promise<Answer> {
   let wanted = path.resolve(hostPath)
   for (let links = 0; links <= MAX_LINKS; links++) {
-    const folder = await (meant ? holdMeant(path.dirname(wanted), meant) : holdFolder(path.dirname(wanted)))
+    const place = await holdPlace(wanted, meant)
+    const { folder } = place
     try {
-      const place = placeIn(folder, path.basename(wanted))
       judge(place.real)
       const found = follow ? await lookAt(place.at) : undefined
       if (!found?.isSymbolicLink()) return await work({ ...place, found })
@@ -149,18 +149,21 @@ export async function atPlace<Answer>(
   throw fileError('ELOOP', 'open', hostPath)
 }
 
-async function holdMeant(folder: string, meant: (place: string) => string, links = MAX_LINKS): Promise<HeldFolder> {
-  const held = await holdFolder(folder).catch((error: unknown) => {
+/** The place of a path in its folder, held; `meant` decides where links on the way lead. */
+async function holdPlace(wanted: string, meant: Following['meant'], links = MAX_LINKS): Promise<Place> {
+  const [around, name] = [path.dirname(wanted), path.basename(wanted)]
+  if (!meant) return placeIn(await holdFolder(around), name)
+  const folder = await holdFolder(around).catch((error: unknown) => {
     // What a link leads to may be there only for its writer.
     if (codeOf(error) !== 'ENOENT') throw error
     return undefined
   })
-  const real = held?.real ?? canonicalizeThroughMissing(folder)
-  const place = real === null ? null : meant(real)
-  if (held && place === real) return held
-  held?.release()
-  if (place === null || place === real || links === 0) throw fileError('ENOENT', 'open', folder)
-  return holdMeant(place, meant, links - 1)
+  const found = folder?.real ?? canonicalizeThroughMissing(around)
+  const real = found === null ? undefined : path.join(found, name)
+  if (folder && real !== undefined && meant(real) === real) return placeIn(folder, name)
+  folder?.release()
+  if (real === undefined || meant(real) === real || links === 0) throw fileError('ENOENT', 'open', wanted)
+  return holdPlace(meant(real), meant, links - 1)
 }
 
 async function lookAt(at: string): Promise<Stats | undefined> {

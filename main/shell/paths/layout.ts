@@ -109,15 +109,21 @@ export const meantIn = (layout: Layout): ((place: string) => string) | undefined
 
 /**
  * Where a path really is for a chat, as `canonicalizeThroughMissing` tells it for the computer: a link into `/tmp` leads into the chat's
- * own folder.
+ * own folder. Without `follow`, the last name stays a link if it is one.
  */
-export function canonicalIn(layout: Layout, hostPath: string): string | null {
-  let place = canonicalizeThroughMissing(hostPath)
+export function canonicalIn(layout: Layout, hostPath: string, { follow = true } = {}): string | null {
   const meant = meantIn(layout)
-  for (let links = 0; meant && place !== null && meant(place) !== place; links++)
-    place = links < MAX_LINKS ? canonicalizeThroughMissing(meant(place)) : null
+  const canonical = follow ? canonicalizeThroughMissing : whereItIs
+  let place = canonical(hostPath)
+  for (let links = 0; meant && place !== null && meant(place) !== place; links++) place = links < MAX_LINKS ? canonical(meant(place)) : null
   return place
 }
+
+function whereItIs(hostPath: string): string | null {
+  const folder = canonicalizeThroughMissing(path.dirname(hostPath))
+  return folder === null ? null : path.join(folder, path.basename(hostPath))
+}
+
 /** As many in a row as systems follow. */
 const MAX_LINKS = 40
 

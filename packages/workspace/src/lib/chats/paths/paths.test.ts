@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { chatTempDir } from '../../files/open-places.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { ChatIdSchema } from '../../ids/folder-name.ts'
@@ -33,7 +34,7 @@ test("a chat's files are found where they lie now, on this computer or by the na
   const rootDir = newFolder()
   const { chatsDir } = await openWorkspace({ rootDir })
   const workFoldersDir = newFolder()
-  setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir })
+  setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir, workspaceMachineDir: newFolder() })
   const write = (...names: string[]) => {
     const file = path.join(...names)
     mkdirSync(path.dirname(file), { recursive: true })
@@ -97,6 +98,13 @@ test("a chat's files are found where they lie now, on this computer or by the na
   const copied = { ...services, toldEnvironments: async (of: string) => ({ told, ...(of === branch && { copied: { chat, told } }) }) }
   const repeated = await resolvePlaces({ chatId: branch, filePaths: ['draft.md', 'lost.md'] }, copied)
   expect(Array.from(repeated.values())).toEqual([{ here: draft }, { here: path.join(workFoldersDir, branch, 'lost.md') }])
+
+  const [temp, branchsTemp] = [chatTempDir(chat), chatTempDir(branch)]
+  const shown = write(temp, 'chart.png')
+  const inOwnTemp = { ...copied, absoluteOnDisk: async (given: string) => given.replace(/^\/tmp/, branchsTemp) }
+  expect(await resolvePlaces({ chatId: branch, filePaths: ['/tmp/chart.png'] }, inOwnTemp)).toEqual(
+    new Map([['/tmp/chart.png', { here: shown }]]),
+  )
 
   const unread = { ...services, toldEnvironments: () => Promise.reject(new Error('The whole chat was read')) }
   expect((await resolvePlaces({ chatId: chat, filePaths: ['./draft.md', 'workspace:/Notes/100%.md'] }, unread)).size).toBe(2)

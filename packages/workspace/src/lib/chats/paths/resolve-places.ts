@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
-import { chatDir, workDir } from '../../files/open-places.ts'
+import { chatDir, chatTempDir, workDir } from '../../files/open-places.ts'
 import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
 import { chatHistoryPaths } from './chat-history-paths.ts'
@@ -42,16 +42,17 @@ export async function resolvePlaces({ chatId: asked, filePaths }: Asked, service
 
 type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathServices }
 
-/** A branch repeats what its chat said of files in its own work folder. They still lie there. */
+/** A branch repeats what its chat said of files in its own work folder, or its own `/tmp`. They still lie there. */
 async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
-  const filePath = hostPathWithin(workDir(branch), kept)?.slice(1)
+  const folderOf = path.isAbsolute(given) ? chatTempDir : workDir
+  const filePath = hostPathWithin(folderOf(branch), kept)?.slice(1)
   // Of a path that leads elsewhere, or a file that is there, nothing has to be read.
-  if (path.isAbsolute(given) || filePath === undefined || existsSync(kept)) return undefined
+  if (filePath === undefined || existsSync(kept)) return undefined
   const met = new Set<string>()
   for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
     met.add(chat)
     chat = ChatIdSchema.safeParse((await services.toldEnvironments(chat)).copied?.chat).data
-    const place = chat && resolvePathWithinChatDir({ dir: workDir(chat), filePath })
+    const place = chat && resolvePathWithinChatDir({ dir: folderOf(chat), filePath })
     const found = place && spelledOnDisk(place)
     if (found) return found
   }

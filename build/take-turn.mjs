@@ -13,9 +13,16 @@ const LOOK_EVERY_MS = 200
 export function takeTurn(folder) {
   const file = path.join(folder, '.turn')
   const own = `${file}-${process.pid}`
-  mkdirSync(folder, { recursive: true })
-  // Linked in place, the file is never seen without its number.
-  writeFileSync(own, String(process.pid))
+  try {
+    mkdirSync(folder, { recursive: true })
+    // Linked in place, the file is never seen without its number.
+    writeFileSync(own, String(process.pid))
+  } catch (error) {
+    if (error.code !== 'EACCES') throw error
+    const project = path.dirname(folder)
+    console.error(`Another account has worked here, such as root. Make the files yours with:\nsudo chown -R "$USER" '${project}'`)
+    process.exit(1)
+  }
   try {
     for (let hasSaid = false; !links(own, file);) {
       if (isOver(file)) {

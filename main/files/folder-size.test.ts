@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
@@ -23,13 +23,17 @@ test('a folder’s size is that of all files in it, without what lies elsewhere 
   expect(await folderSize(folder, { disk, skipped: [path.join(way, 'trip')] })).toEqual({ bytes: 1007, complete: false })
   expect(await folderSize(path.join(home, 'film'), { disk })).toBeNull()
   expect(await folderSize(path.join(home, 'gone'), { disk })).toBeNull()
+})
 
+test('a disk that is mounted in a folder does not count to its size', { tags: 'as-root' }, async () => {
+  const folder = temporaryFolder()
   const mounted = path.join(folder, 'card')
   mkdirSync(mounted)
-  if (spawnSync('mount', ['-t', 'tmpfs', 'none', mounted]).status !== 0) return
+  execFileSync('mount', ['-t', 'tmpfs', 'none', mounted])
   onTestFinished(() => void spawnSync('umount', [mounted]))
+  writeFileSync(path.join(folder, 'a.jpg'), 'a'.repeat(1000))
   writeFileSync(path.join(mounted, 'c.jpg'), 'c'.repeat(9000))
-  expect(await folderSize(folder, { disk })).toEqual({ bytes: 1507, complete: false })
+  expect(await folderSize(folder, { disk })).toEqual({ bytes: 1000, complete: false })
 })
 
 test('a walk that nobody waits for ends, and one on a disk that goes silent tells what it had', async () => {

@@ -1,4 +1,4 @@
-import { execFile, spawnSync } from 'node:child_process'
+import { execFile, execFileSync, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -140,30 +140,36 @@ test('a file that the account may not read or not change is never taken for no f
   const isRoot = process.getuid?.() === 0
   const folder = temporaryFolder(isRoot ? '/dev/shm' : undefined)
   const script = `
-    const { writeText } = await import(${JSON.stringify(new URL('text-files.ts', import.meta.url).href)})
+    const { readText, writeText } = await import(${JSON.stringify(new URL('text-files.ts', import.meta.url).href)})
     const disk = { look: async () => null }
     const services = { disk, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
     const save = (name) => writeText({ path: ${JSON.stringify(folder)} + '/' + name, content: 'new' }, services).then(() => 'saved', (error) => error.code)
-    console.log(JSON.stringify([await save('closed'), await save('fixed'), await save('open')]))`
-  for (const [name, mode] of Object.entries({ closed: 0, fixed: 0o444, open: 0o600 })) {
+    const isLocked = async (name) => (await readText(${JSON.stringify(folder)} + '/' + name, services)).isLocked ?? false
+    const saved = [await save('closed'), await save('fixed'), await save('open'), await save('shut/open')]
+    console.log(JSON.stringify([...saved, await isLocked('fixed'), await isLocked('shut/open')]))`
+  mkdirSync(path.join(folder, 'shut'))
+  for (const [name, mode] of Object.entries({ closed: 0, fixed: 0o444, open: 0o600, 'shut/open': 0o600 })) {
     const at = path.join(folder, name)
     writeFileSync(at, 'old', { mode })
     if (isRoot) chownSync(at, 65534, 65534)
   }
   if (isRoot) chownSync(folder, 65534, 65534)
+  // It takes no new file, and what is in it can be written all the same.
+  chmodSync(path.join(folder, 'shut'), 0o555)
   const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script], {
     cwd: import.meta.dirname,
     ...(isRoot && { uid: 65534, gid: 65534 }),
   })
-  expect(JSON.parse(stdout)).toEqual(['EACCES', 'EACCES', 'saved'])
+  expect(JSON.parse(stdout)).toEqual(['EACCES', 'EACCES', 'saved', 'saved', true, false])
   for (const name of ['closed', 'fixed']) chmodSync(path.join(folder, name), 0o600)
-  expect(['closed', 'fixed', 'open'].map((name) => readFileSync(path.join(folder, name), 'utf8'))).toEqual(['old', 'old', 'new'])
+  const texts = ['closed', 'fixed', 'open', 'shut/open'].map((name) => readFileSync(path.join(folder, name), 'utf8'))
+  expect(texts).toEqual(['old', 'old', 'new', 'new'])
 })
 
-test.runIf(process.getuid?.() === 0)('a full disk keeps the old text, and nothing beside it', async (context) => {
+test('a full disk keeps the old text, and nothing beside it', { tags: 'as-root' }, async () => {
   const folder = path.join(temporaryFolder(), 'disk')
   mkdirSync(folder)
-  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', folder]).status !== 0) context.skip()
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', folder])
   onTestFinished(() => void spawnSync('umount', [folder]))
   const at = path.join(folder, 'diary.txt')
   const { version } = await save(at, 'a'.repeat(600_000))

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -190,10 +190,10 @@ test('what a turn removed comes back with its folder, and a file that refuses ho
   expect(statSync(at('notes/plan.txt')).mode & 0o777).toBe(0o710)
 })
 
-test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring on a full disk loses nothing', async (context) => {
+test('restoring on a full disk loses nothing', { tags: 'as-root' }, async () => {
   const disk = at('disk')
   mkdirSync(disk)
-  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk]).status !== 0) context.skip()
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])
   try {
     writeFileSync(at('disk/a.txt'), 'old'.repeat(8000))
     await turn('disk/a.txt', 'disk/a.txt')
@@ -213,7 +213,7 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('restoring
   }
 })
 
-test.skipIf(process.getuid?.() !== 0)('a restored file stays with the group that shares it', async () => {
+test('a restored file stays with the group that shares it', { tags: 'as-root' }, async () => {
   chownSync(at('a.txt'), 1, 2)
   chmodSync(at('a.txt'), 0o660)
   await turn('a.txt', 'a.txt')

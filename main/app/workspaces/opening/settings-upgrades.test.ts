@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -118,26 +118,23 @@ test('a take-in that a launch was killed in is done again, over what stores wrot
   expect(contents()).not.toContain('ha')
 })
 
-test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'a file of 1.x that can’t be read holds up neither keys nor drafts, and is taken in once it can',
-  (context) => {
-    const drafts = [{ id: 'd1', text: 'Not sent' }]
-    const { at, launch, read } = computer({ ...OF_1X, 'data/downloads.json': 'list', 'data/drafts.json': { drafts } })
-    // To read the memory of a process that has ended fails.
-    if (spawnSync('mount', ['--bind', '/proc/self/mem', at('data/downloads.json')]).status !== 0) context.skip()
-    try {
-      expect(launch().lines).toContainEqual(expect.stringContaining('workspace settings migration stopped'))
-    } finally {
-      spawnSync('umount', [at('data/downloads.json')])
-    }
-    expect(read(`${MACHINE}/keys/provider-configs.enc`)).toBe('keys')
-    expect(read(`${DEFAULT}/.tesselwick/drafts/d1/draft.md`)).toBe('Not sent')
-    launch()
-    expect(read(`${MACHINE}/browser/downloads.json`)).toBe('list')
-    expect(readWorkspaceIdentity(at(DEFAULT))).toMatchObject({ settingsVersion: 2 })
-    expect(existsSync(at(SETTINGS))).toBe(false)
-  },
-)
+test('a file of 1.x that can’t be read holds up neither keys nor drafts, and is taken in once it can', { tags: 'as-root' }, () => {
+  const drafts = [{ id: 'd1', text: 'Not sent' }]
+  const { at, launch, read } = computer({ ...OF_1X, 'data/downloads.json': 'list', 'data/drafts.json': { drafts } })
+  // To read the memory of a process that has ended fails.
+  execFileSync('mount', ['--bind', '/proc/self/mem', at('data/downloads.json')])
+  try {
+    expect(launch().lines).toContainEqual(expect.stringContaining('workspace settings migration stopped'))
+  } finally {
+    spawnSync('umount', [at('data/downloads.json')])
+  }
+  expect(read(`${MACHINE}/keys/provider-configs.enc`)).toBe('keys')
+  expect(read(`${DEFAULT}/.tesselwick/drafts/d1/draft.md`)).toBe('Not sent')
+  launch()
+  expect(read(`${MACHINE}/browser/downloads.json`)).toBe('list')
+  expect(readWorkspaceIdentity(at(DEFAULT))).toMatchObject({ settingsVersion: 2 })
+  expect(existsSync(at(SETTINGS))).toBe(false)
+})
 
 const OF_A_BETA: Files = {
   'mine/.tesselwick/workspace.json': { name: 'Mine', settingsVersion: 2, formatVersion: 2 },

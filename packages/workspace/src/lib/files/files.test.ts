@@ -4,7 +4,6 @@ import {
   chownSync,
   closeSync,
   constants,
-  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -89,7 +88,7 @@ test('a failed replacement leaves what was in the way and no temporary file', as
   expect(readdirSync(file)).toEqual(['inside'])
 })
 
-test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('a file that a group shares stays theirs, whoever of them writes it', () => {
+test('a file that a group shares stays theirs, whoever of them writes it', { tags: 'as-root' }, () => {
   const shared = mkdtempSync('/dev/shm/shared-')
   onTestFinished(() => rmSync(shared, { recursive: true }))
   const file = path.join(shared, 'plan.md')

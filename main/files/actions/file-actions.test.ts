@@ -213,7 +213,7 @@ test('the home folder, the workspace and the app’s own data stay where they ar
     await expect(actions.rename({ path: at('Work/notes.md'), name })).rejects.toThrow(why)
 })
 
-test.runIf(process.getuid?.() === 0 && existsSync('/dev/shm'))('what an account may not read or change costs it nothing else', () => {
+test('what an account may not read or change costs it nothing else', { tags: 'as-root' }, () => {
   const folder = temporaryFolder('/dev/shm')
   const at = fillFolder(folder, 'album/a.txt', 'album/secret.txt', 'fixed/in/a.txt', 'to/')
   chmodSync(folder, 0o755)

@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import fs, {
   existsSync,
@@ -228,11 +228,11 @@ test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo 
   expect([treeOf(at('')), treeOf(other(''))]).toEqual([here, there])
 })
 
-test.runIf(process.getuid?.() === 0)('a full disk keeps what it had, and nothing of what did not fit', async (context) => {
+test('a full disk keeps what it had, and nothing of what did not fit', { tags: 'as-root' }, async () => {
   const folder = temporaryFolder()
   const disk = path.join(folder, 'disk')
   mkdirSync(disk)
-  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', disk]).status !== 0) context.skip()
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', disk])
   onTestFinished(() => void spawnSync('umount', [disk]))
   const at = fillFolder(folder, 'from/small.txt', 'from/big/a.txt', 'disk/mine.txt')
   writeFileSync(at('from/big/film'), Buffer.alloc(3_000_000, 1))

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Spellchecker } from '@tesselwick/desktop/types/spellchecker.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import { createJobProcesses, startJobProcess } from '../base/jobs/job-processes.ts'
@@ -72,7 +72,7 @@ export function createSpelling(services: SpellingServices): Spelling {
         return { found }
       }, failed)
       if (isLate) return undefined
-      const answer = await Promise.race([corrections, wait(MENU_WAITS_MS, undefined, { ref: false })])
+      const answer = await withinTimeout(corrections, MENU_WAITS_MS)
       isLate = answer === undefined
       return answer?.found
     },

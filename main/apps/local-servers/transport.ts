@@ -1,6 +1,6 @@
 import { finished } from 'node:stream/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
 import { killTreeAtOnce } from '../../shell/processes/signals.ts'
 import { MAX_ANSWER_BYTES, TOO_LONG } from '../mcp/fetch.ts'
@@ -81,14 +81,17 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
     await starting?.catch(() => {}) // Whoever started it hears of it.
     if (server) {
       server.stdin?.end()
-      const hasEnded = await Promise.race([server.exited.then(() => true), sleep(GRACEFUL_END_MS, false, { ref: false })])
+      const hasEnded = await withinTimeout(
+        server.exited.then(() => true),
+        GRACEFUL_END_MS,
+      )
       // What it started may run on without it, and is given no time of its own.
       if (hasEnded && server.pid !== undefined && process.platform !== 'win32') killTreeAtOnce(server.pid)
       else ending.abort()
       await server.settle().catch(() => {})
       // What it wrote last is still on its way.
       const ends = [server.stdout, server.stderr].flatMap((stream) => (stream ? [finished(stream).catch(() => {})] : []))
-      await Promise.race([Promise.all(ends), sleep(LAST_READ_MS, undefined, { ref: false })])
+      await withinTimeout(Promise.all(ends), LAST_READ_MS)
       server.stdout?.destroy()
       server.stderr?.destroy()
     }

@@ -1,7 +1,7 @@
 import { lstatSync, opendirSync, readFileSync, realpathSync } from 'node:fs'
 import path from 'node:path'
-import { parseAllDocuments } from 'yaml'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { parseAllDocuments } from 'yaml'
 import { isName, isRegistryRange, nameOf } from '../registry-packages.ts'
 
 // Why an install into a project has to stay in the sandbox: pnpm would read or follow something there that leads

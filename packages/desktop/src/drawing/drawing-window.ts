@@ -1,10 +1,9 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { DrawingWindow } from '../types/drawing.ts'
 import type { DrawingBrowser } from './drawing-browser.ts'
-import { inTime } from './in-time.ts'
 import { answerPageRequests } from './page-requests.ts'
 
 export type OwnDrawingWindow = {
@@ -39,7 +38,8 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
   await page.send('Page.enable')
   let isClean = true
 
-  const soon = <Value>(answer: Promise<Value>, ms: number, what: string) => inTime(Promise.race([answer, broken.promise]), ms, what)
+  const soon = <Value>(answer: Promise<Value>, ms: number, what: string) =>
+    withinTimeout(Promise.race([answer, broken.promise]), ms, () => new Error(`${what} took too long`))
 
   /** Answers whether all of the page was there in time. */
   async function arrive(url: string, withinMs: number): Promise<boolean> {
@@ -55,7 +55,7 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
     try {
       const { errorText } = await soon(page.send('Page.navigate', { url }), OPENING_MS, 'Opening the document')
       if (errorText) throw new Error(`The document does not open: ${errorText}`)
-      const isLoaded = await Promise.race([loaded.promise, broken.promise, wait(withinMs, false, { ref: false })])
+      const isLoaded = await withinTimeout(Promise.race([loaded.promise, broken.promise]), withinMs, () => false)
       if (!isLoaded) isClean = false
       return isLoaded
     } finally {

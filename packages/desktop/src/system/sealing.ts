@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { createRequire } from 'node:module'
 import type { AsyncEntry } from '@napi-rs/keyring'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System } from '../types/system.ts'
 import { KEY_BYTES, lockText, unlockText } from './locked-text.ts'
@@ -95,12 +96,8 @@ function open(text: string, key: Buffer): string | undefined {
   }
 }
 
-async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
-  const late = Promise.withResolvers<never>()
-  const timer = setTimeout(() => late.reject(new Error('The keyring did not answer in time')), ANSWER_WITHIN_MS)
-  timer.unref()
-  return Promise.race([answer, late.promise]).finally(() => clearTimeout(timer))
-}
+const inTime = <Value>(answer: Promise<Value>): Promise<Value> =>
+  withinTimeout(answer, ANSWER_WITHIN_MS, () => new Error('The keyring did not answer in time'))
 
 /** Its machine code is found beside the package, so the package is loaded from there also in the bundled app. */
 export function systemKeyring(): Keyring {

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
@@ -63,7 +63,7 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
     const given = { app: appName.slice(0, 63), title, body: body || ' ', kind: urgent ? 'Warning' : 'None' }
     const shown = script(NOTIFY, given, { timeoutMs: PERSON_MS, signal: ending.signal })
     void shown.then((outcome) => answerOf(outcome) === 'clicked' && onClick?.())
-    const early = await Promise.race([shown, wait(SHOWN_WITHIN_MS, undefined, { ref: false })])
+    const early = await withinTimeout(shown, SHOWN_WITHIN_MS)
     if (early && early.code !== 0) return failed('The notification could not be shown', early)
     return ok({ withdraw: () => ending.abort() })
   }

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { KEYS_KEPT_MS } from '../../page/guest-news.ts'
 import { focusMoved, keepKeys, settleKeys } from '../../page/lent-keys.ts'
 import type { OwnWindow } from '../app-window.ts'
@@ -30,7 +30,7 @@ export async function passChord(window: OwnWindow, answer: () => Promise<void>):
   // By waiting for the same, chords are answered in the order in which they were pressed.
   await keepAll(window)
   // Whoever answers tells of what fails.
-  await Promise.race([answer(), wait(CHORD_WITHIN_MS)]).catch(() => {})
+  await settledWithin(answer(), CHORD_WITHIN_MS)
   // The chord may have closed the window.
   const moved = await runInWindow(window, focusMoved, undefined).catch(() => ({}))
   // Of several, the last one gives the keys out.

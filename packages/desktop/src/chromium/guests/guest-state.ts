@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import { NEW_GUEST_STATE, type GuestState } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
@@ -181,8 +181,7 @@ export function trackGuest(one: HeldGuest) {
     /** The list of visited pages begins as it should already. */
     async standInLeft() {
       // Told later, its end would be taken for that of the next page.
-      const hasLoaded = session.send('Runtime.evaluate', { expression: HAS_LOADED, awaitPromise: true }).catch(() => {}) // It is gone.
-      await Promise.race([hasLoaded, wait(STAND_IN_LOADS_MS, undefined, { ref: false })])
+      await settledWithin(session.send('Runtime.evaluate', { expression: HAS_LOADED, awaitPromise: true }), STAND_IN_LOADS_MS)
       hasStandIn = false
       isFresh = false
     },

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import sharp from 'sharp'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
@@ -117,7 +117,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
     const remove = ({ identifier }: { identifier: string }) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     // One that hangs answers nothing, and is left all the same.
-    await Promise.race([added.catch(() => {}), wait(SCRIPT_WAIT_MS, undefined, { ref: false })])
+    await settledWithin(added, SCRIPT_WAIT_MS)
     return () => void added.then(remove, () => {}) // It is gone.
   }
   async function step(by: number) {

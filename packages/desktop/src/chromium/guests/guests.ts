@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Protocol } from 'devtools-protocol'
@@ -28,7 +28,7 @@ const MOST_WAITING = 10
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
 
 /** A page that hangs from its first moment on answers nothing: it is there all the same, to be closed or loaded anew. */
-const inTime = (answer: Promise<unknown>): Promise<unknown> => Promise.race([answer, wait(ANSWER_WAIT_MS, undefined, { ref: false })])
+const inTime = (answer: Promise<unknown>): Promise<unknown> => withinTimeout(answer, ANSWER_WAIT_MS)
 
 export type GuestsRoom = {
   guests: Guests

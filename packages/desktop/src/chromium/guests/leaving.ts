@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import type { HeldGuest } from './held-guest.ts'
 
@@ -77,7 +77,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
         ),
     )
     void Promise.all(asked).then(() => resolve(false))
-    return Promise.race([promise, wait(ANSWERED_WITHIN_MS, false, { ref: false })])
+    return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { focusNothing } from '../../page/focus-nothing.ts'
 import type { OwnKey } from '../../page/guest-news.ts'
 import { focusTaken, keepKeys, returnFocus, settleKeys, takeFocus } from '../../page/lent-keys.ts'
@@ -110,7 +111,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
         handOver(window)
       }
     }
-    await Promise.race([over.promise, wait(PAGE_AWAITED_MS)])
+    await withinTimeout(over.promise, PAGE_AWAITED_MS)
     const taking = takeBack()
     // A page that is busy gets to a press later, and takes the focus then.
     const whole = taking.then(() => (isTaken || !isForeign ? undefined : settled.then(() => inTurn(takeBack))))

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Protocol } from 'devtools-protocol'
 import type { GuestState } from '../../types/guests.ts'
 import { isLocal } from '../partitions/local-files.ts'
@@ -19,7 +19,7 @@ export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestSt
   const isThere = () => true
   // One that is gone is in nobody's way.
   const answered = one.session.send('Runtime.evaluate', { expression: '0' }).then(isThere, isThere)
-  const isFree = await Promise.race([answered, wait(HANGS_AFTER_MS, false, { ref: false })])
+  const isFree = await withinTimeout(answered, HANGS_AFTER_MS, () => false)
   if (!isFree) await endScriptsForNext(one, pipe).catch(() => {}) // It went meanwhile.
   return isFree
 }
@@ -32,7 +32,7 @@ export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestSt
 async function endScriptsForNext({ news, session, targetId }: HeldGuest, { browser, session: sessionOf }: Pipe): Promise<void> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
   const own = sessionOf(sessionId)
-  const endScripts = () => Promise.race([session.send('Runtime.terminateExecution').catch(() => {}), wait(ENDED_WITHIN_MS)])
+  const endScripts = () => settledWithin(session.send('Runtime.terminateExecution'), ENDED_WITHIN_MS)
   let isAskedFor = false
   own.on('Fetch.requestPaused', (paused) => {
     const { frameId, requestId, responseStatusCode } = paused

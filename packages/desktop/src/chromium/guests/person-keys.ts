@@ -1,4 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
@@ -88,7 +88,7 @@ export async function runInFrames(one: HeldGuest, expression: string, withinMs =
   const tell = ({ session, worlds }: GuestPart) =>
     Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
   const [page, ...others] = Array.from(one.parts.values(), tell)
-  await Promise.race([page, wait(withinMs)])
+  await withinTimeout(page, withinMs)
   // Dozens of other sites' frames, each in its own process, would hold up every key.
-  if (others.length) await Promise.race([Promise.all(others), wait(FRAMES_AWAITED_MS)])
+  if (others.length) await withinTimeout(Promise.all(others), FRAMES_AWAITED_MS)
 }

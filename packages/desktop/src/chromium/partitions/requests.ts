@@ -1,6 +1,6 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Protocol } from 'devtools-protocol'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { PartitionRules } from '../../partition-rules.ts'
 import { REQUEST_KINDS, type GuestRequest, type Header, type RequestFilter, type RequestKind } from '../../types/partitions.ts'
 import type { GuestPart } from '../guests/held-guest.ts'
@@ -131,7 +131,7 @@ export function createGuestRequests(
       return new URL(own).host === host || hostOfAsking() === host ? own : undefined
     // It would outlive its page.
     if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
-    if (hostOfAsking() !== host) await Promise.race([part.session.send('Page.getFrameTree').catch(() => {}), wait(DOCUMENT_TOLD_WITHIN_MS)])
+    if (hostOfAsking() !== host) await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
     return hostOfAsking() === host && files.isWithinReach(url) ? url : undefined
   }
 

@@ -48,7 +48,7 @@ export async function openTestApp({
   const exit = Promise.withResolvers<number>()
   const { openApp } = await import('../../main/app/start/app.ts')
   const { launches } = desktop.capabilities
-  const app = openApp({ launches, startDesktop: async () => desktop, exit: exit.resolve, say() {}, ...ground })
+  const app = openApp({ launches, startDesktop: async () => desktop, exit: exit.resolve, say() {}, async sayLastWords() {}, ...ground })
   onTestFinished(() => app.quitting.leave(0))
 
   /** A window's page comes up and reads what it is told. */

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import nodeModule from 'node:module'
 import path from 'node:path'
 import { IS_DEVELOPMENT } from './build.ts'
-import { userDataFolder } from './user-data-folder.ts'
+import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 
 /** Well after the start, which writing would slow down. */
 const FIRST_WRITE_AFTER_MS = 5000
@@ -13,7 +13,7 @@ const FIRST_WRITE_AFTER_MS = 5000
  */
 export function enableCompileCache(environment: Record<string, string | undefined> = process.env, isDevelopment = IS_DEVELOPMENT): void {
   // An AppImage lies at a new path on every launch, and the cache goes by path.
-  if (environment.APPIMAGE || isDevelopment) return
+  if (environment.APPIMAGE || isDevelopment || isRootInAnothersHome()) return
   try {
     const folder = userDataFolder()
     // The first to make it decides who may read it, and chats will lie in it.

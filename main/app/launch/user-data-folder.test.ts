@@ -1,5 +1,8 @@
+import { mkdtempSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { expect, test } from 'vitest'
-import { appNameOf, userDataFolder } from './user-data-folder.ts'
+import { appNameOf, isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 
 test.each([
   ['linux', {}, '/home/ann', '/home/ann/.config/Tesselwick'],
@@ -19,4 +22,18 @@ test('a development run has a folder and a name of its own, beside the usual one
   expect(run({})).toEqual(['Tesselwick (Dev)', '/home/ann/.config/Tesselwick (Dev)'])
   expect(run({ DEV_USER_FOLDER_SUFFIX: 'b' })).toEqual(['Tesselwick (Dev (b))', '/home/ann/.config/Tesselwick (Dev (b))'])
   expect(run({ DEV_USER_FOLDER_SUFFIX: 'b', USER_DATA_DIR: '/d' })).toEqual(['Tesselwick', '/d'])
+})
+
+test('root is told from root in the home of whoever called sudo', () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'home-'))
+  const caller = String(statSync(home).uid || 1000)
+  const isTold = (environment: Record<string, string>, account = 0) =>
+    isRootInAnothersHome({ platform: 'linux', environment, home }, account)
+  const isPersons = statSync(home).uid !== 0
+  expect([
+    isTold({ SUDO_UID: caller }),
+    isTold({}),
+    isTold({ SUDO_UID: caller, USER_DATA_DIR: '/d' }),
+    isTold({ SUDO_UID: caller }, 1000),
+  ]).toEqual([isPersons, false, false, false])
 })

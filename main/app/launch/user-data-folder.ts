@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
@@ -32,6 +33,16 @@ export function appNameOf({ environment, isDevelopment }: UserDataServices = her
   if (!isDevelopment || environment.USER_DATA_DIR) return APP_NAME
   const suffix = environment.DEV_USER_FOLDER_SUFFIX
   return `${APP_NAME} (Dev${suffix ? ` (${suffix})` : ''})`
+}
+
+/**
+ * Whether this is root in the home of whoever called sudo, as after `sudo npm start`: what root makes there is closed to that person
+ * afterwards. A folder named by `USER_DATA_DIR` is a choice.
+ */
+export function isRootInAnothersHome({ environment, home }: UserDataServices = here(), account = process.getuid?.()): boolean {
+  const { SUDO_UID: caller, USER_DATA_DIR } = environment
+  if (account !== 0 || USER_DATA_DIR || !caller || caller === '0') return false
+  return statSync(home, { throwIfNoEntry: false })?.uid === Number(caller)
 }
 
 let settled: string | undefined

@@ -33,7 +33,7 @@ import { outputFolderPath } from '../../permissions/places/output-folder.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { branchChat } from '../../projects/chats/branch-chat.ts'
 import { trashChat } from '../../projects/chats/trash-chat.ts'
@@ -181,7 +181,9 @@ export const chats = {
       throw toProcedureError(error, errors)
     }
   }),
-  session: procedure.input(ofChat).handler(({ input: { id } }) => {
+  session: procedure.input(ofChat).handler(({ errors, input: { id } }) => {
+    // A window asks for the chat that it came back with, also where the workspace could not be opened.
+    if (!hasWorkspaceConfig()) throw errors.NOT_FOUND({ message: 'No workspace is open', cause: undefined })
     const chatId = resolveChat(id)
     const sessionId = chatId && sessionOfChat(chatId)
     return sessionId ? { sessionId } : {}

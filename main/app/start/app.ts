@@ -68,8 +68,10 @@ export type AppServices = {
   startDesktop: () => Promise<Desktop>
   /** Ends the process. */
   exit: (code: number) => void
-  /** Why the app ends, for the person who started it. */
+  /** In the terminal, for the person who started it there. */
   say: (words: string) => void
+  /** Why the app ends, where no window can tell. */
+  sayLastWords: (words: string) => Promise<void>
   /** What other rooms bring to the workspace's start. */
   startServices?: Partial<StartServices>
   /** Nobody sees its windows: what the system would show of it is left out too. */
@@ -89,7 +91,7 @@ export type App = {
 
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(services: AppServices): App {
-  const { launches, startDesktop, exit, say } = services
+  const { launches, startDesktop, exit, say, sayLastWords } = services
   /** Settles once it has what it needs, or takes too long. */
   const firstWindow = Promise.withResolvers<void>()
   const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
@@ -131,11 +133,11 @@ export function openApp(services: AppServices): App {
   const quitting = createQuitting({ confirmations, steps, exit })
   setRelaunch(createRelaunch({ launches, quitting }))
 
-  const fail = (error: unknown) => {
+  const fail = async (error: unknown) => {
     // A browser that is missing or ended is no fault of ours, and its message is for the person.
     const isExpected = error instanceof DesktopError
     if (!isExpected) captureFor('start')(error)
-    say(isExpected ? error.message : String(error))
+    await sayLastWords(isExpected ? error.message : String(error))
     return quitting.leave(1)
   }
   const relaunch = takeRelaunchMarker()
@@ -248,8 +250,7 @@ export function openApp(services: AppServices): App {
           .catch(fail)
         return
       }
-      say(`${reason} It had only just been started again, so Tesselwick ends too.`)
-      void quitting.leave(1)
+      void sayLastWords(`${reason} It had only just been started again, so Tesselwick ends too.`).then(() => quitting.leave(1))
     })
   }
 

@@ -26,6 +26,7 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { APP_FLAVOR, APP_NAME_SLUG, APP_VERSION, IS_DEVELOPMENT } from '../launch/build.ts'
 import { waitForPreviousDevInstance } from '../launch/dev-instance.ts'
 import { readLaunchOverrides } from '../launch/launch-overrides.ts'
+import { settleTemporaryFolder, whyNotStart } from '../launch/own-folders.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
 import { isMoveAsked } from '../workspaces/opening/move.ts'
@@ -40,6 +41,9 @@ const say = (words: string) => void process.stderr.write(`${words}\n`)
 
 /** Opens the app's windows and stays until the last one is closed. A second start hands its arguments to the first and ends. */
 export async function startApp(given: string[]): Promise<void> {
+  const refused = whyNotStart()
+  if (refused) await leaveBecause(refused)
+  const otherTemporary = settleTemporaryFolder()
   const launches = await claimOrLeave(given)
   configureUserDataDirectory()
   startDiagnostics()
@@ -50,6 +54,7 @@ export async function startApp(given: string[]): Promise<void> {
   hideSign?.()
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
+  if (otherTemporary) say(otherTemporary)
   // A dozen rooms end what is theirs with the process.
   process.setMaxListeners(30)
   process.once('exit', keptState.flushKeptState)
@@ -97,6 +102,7 @@ export async function startApp(given: string[]): Promise<void> {
     exit: (code) => process.exit(code),
     isHidden: headless,
     say,
+    sayLastWords: async (words) => (await import('../launch/last-words.ts')).sayLastWords(words),
   })
   leave = () => void quitting.leave(0)
   await opened
@@ -172,7 +178,12 @@ async function claimOrLeave(given: string[]): Promise<Launches> {
     const why = error instanceof Error ? error.message : String(error)
     // A system's error, as against a sentence for the person: the folder may only be read, or is no folder.
     const isFolderAtFault = (error as NodeJS.ErrnoException | null)?.code !== undefined
-    say(isFolderAtFault ? `${APP_NAME} can't start: it can't write to its folder ${userDataFolder()} (${why}).` : why)
-    process.exit(1)
+    return leaveBecause(isFolderAtFault ? `${APP_NAME} can't start: it can't write to its folder ${userDataFolder()} (${why}).` : why)
   }
+}
+
+async function leaveBecause(why: string): Promise<never> {
+  const { sayLastWords } = await import('../launch/last-words.ts')
+  await sayLastWords(why)
+  process.exit(1)
 }

@@ -1,4 +1,3 @@
-import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
@@ -50,11 +49,5 @@ function whyNotOpen(folder: string, id: string | undefined): LostReason | undefi
   const wanted = readRegistry(getUserDataDir()).workspaces.find((entry) => entry.id === id)?.workspaceId
   const isThere = hasWorkspaceIdentity(folder) && (wanted === undefined || readWorkspaceIdentity(folder).id === wanted)
   if (!isThere) return 'emptied'
-  try {
-    accessSync(folder, constants.W_OK)
-    return isFull(folder) ? 'unwritable' : undefined
-  } catch {
-    // Its disk may only be read.
-    return 'unwritable'
-  }
+  return isFull(folder) ? 'unwritable' : undefined
 }

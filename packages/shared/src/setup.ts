@@ -4,9 +4,21 @@ export type SetupStep = (typeof SETUP_STEPS)[number]
 
 /**
  * Why a workspace's folder can't be used. `cloud`: a service keeps its files online only. `newer`: a newer build has used it.
- * `damaged`: its `workspace.json`. `emptied`: the folder is there, the workspace is not in it.
+ * `damaged`: its `workspace.json`. `emptied`: the folder is there, the workspace is not in it. `locked`: its disk can only be read.
+ * `foreign`: another account of this computer has what the app keeps there.
  */
-export type LostReason = 'missing' | 'emptied' | 'denied' | 'newer' | 'damaged' | 'unreadable' | 'unwritable' | 'cloud' | 'slow'
+export type LostReason =
+  | 'missing'
+  | 'emptied'
+  | 'denied'
+  | 'foreign'
+  | 'locked'
+  | 'newer'
+  | 'damaged'
+  | 'unreadable'
+  | 'unwritable'
+  | 'cloud'
+  | 'slow'
 /** A workspace's folder that a launch looked for and did not find, or could not use. */
 export type LostFolder = { path: string; reason: LostReason }
 

@@ -5,6 +5,7 @@ import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
+import { firstShut, shutWords, type ShutPlace } from '../folder-checks/shut-place.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
@@ -110,18 +111,29 @@ function unplacedMachineDir(userDataDir: string, id: string): string {
 /** What keeps a folder from being opened as a workspace. An empty one is fine. */
 export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
+  const becauseShut = (shut: ShutPlace) => because(shut.reason, shutWords(shut, [folder]))
+  const layout = workspaceLayout(folder)
+  // Nothing that is done in it would last, or it would look as if the chats were gone.
+  const shut = firstShut([folder, ...Object.values(layout)])
+  if (shut) return becauseShut(shut)
   try {
     readdirSync(folder)
   } catch (error) {
     const reason = lostFor((error as NodeJS.ErrnoException).code)
-    return because(reason, reason === 'missing' ? 'The folder is not there.' : `The folder can’t be read (${String(error)}).`)
+    const messages: Partial<Record<LostReason, string>> = {
+      missing: 'The folder is not there.',
+      denied: 'A folder that it lies in is closed to you.',
+    }
+    return because(reason, messages[reason] ?? `The folder can’t be read (${String(error)}).`)
   }
   try {
     const { formatVersion } = readWorkspaceIdentityToChange(folder)
     if (formatVersion <= FORMAT_VERSION) return undefined
     return because('newer', 'A newer version of Tesselwick has used this folder. Update Tesselwick to open it.')
   } catch (error) {
-    const file = path.join(workspaceLayout(folder).dataDir, 'workspace.json')
+    const file = path.join(layout.dataDir, 'workspace.json')
+    const shutFile = firstShut([file])
+    if (shutFile) return becauseShut(shutFile)
     const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : ''
     return because(
       'damaged',

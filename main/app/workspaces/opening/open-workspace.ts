@@ -48,7 +48,7 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
   }
   if (verdict.kind === 'refused') {
     refusal = verdict.refusal
-    log.error(`The workspace ${refusal.path} was not opened: ${refusal.message}`)
+    log.info(`The workspace ${refusal.path} was not opened: ${refusal.message}`)
     // A window says why, and keeps its own state, such as its zoom, where this workspace's windows do.
     beginRun({ kind: 'unplaced', id: verdict.id, machineDir: verdict.machineDir, lost: { path: refusal.path, reason: refusal.reason } })
     return

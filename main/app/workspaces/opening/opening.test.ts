@@ -178,6 +178,21 @@ test('a folder that is gone is reported, not replaced; its keys wait for it', ()
   expect(keyOf(machineDir)).toBe('mine')
 })
 
+test.runIf(process.platform === 'linux')('a workspace whose disk can only be read is not opened, and says why', () => {
+  const { path: folder } = openedOnce('Letters')
+  const look = `import { problemWith } from '${import.meta.dirname}/launch-verdict.ts'; console.log(problemWith('${folder}')?.reason)`
+  const reasonWith = (...binds: string[]) =>
+    spawnSync('bwrap', ['--dev-bind', '/', '/', ...binds, process.execPath, '--input-type=module', '-e', look], {
+      encoding: 'utf8',
+    }).stdout.trim()
+  const records = path.join(folder, '.tesselwick')
+  expect([reasonWith(), reasonWith('--ro-bind', folder, folder), reasonWith('--ro-bind', records, records)]).toEqual([
+    'undefined',
+    'locked',
+    'locked',
+  ])
+})
+
 test('a registry that cannot be written, as on a full disk, still opens the workspace that the person left', () => {
   const { id, machineDir } = openedOnce('mine')
   mkdirSync(path.join(userDataDir, `.~workspaces.json.${process.pid}.tmp`))

@@ -1,8 +1,8 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Drawing, DrawingWindow } from '../types/drawing.ts'
 import { startDrawingBrowser, type DrawingBrowser } from './drawing-browser.ts'
 import { makeWindow, type OwnDrawingWindow } from './drawing-window.ts'
-import { inTime } from './in-time.ts'
 
 export type DrawingSettings = {
   /** The browser's program. */
@@ -81,12 +81,12 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     const drawer = await takeDrawer()
     let isUsable = false
     try {
-      const window = await inTime(drawer.window, WINDOW_MS, 'Opening a window')
+      const window = await withinTimeout(drawer.window, WINDOW_MS, () => new Error('Opening a window took too long'))
       const drawn = await window.lend(work)
       isUsable = window.isClean()
       return drawn
     } catch (error) {
-      logger.warn('Could not draw', error)
+      if (!isStopped) logger.warn('Could not draw', error)
       throw error
     } finally {
       drawer.isBusy = false

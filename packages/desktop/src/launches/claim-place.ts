@@ -104,8 +104,20 @@ export function folderForSockets(folder: string, bytesBehind: number): string {
   return shortPlace()
 }
 
-/** Whoever writes here can pass for the running app, and is then told what the next start was to open. */
-export const shortPlace = (): string => `/tmp/tesselwick-${process.getuid?.()}`
+/** Others of this computer may have taken as many of these names, by accident or not, before the person is left without one. */
+const SHORT_PLACES = 20
+
+/**
+ * Whoever writes here can pass for the running app, and is then told what the next start was to open. So it is a folder of this
+ * person's own: the first that there is, so that each start finds the same, or the first free name.
+ */
+export function shortPlace(root = '/tmp'): string {
+  const account = process.getuid?.()
+  const places = Array.from({ length: SHORT_PLACES }, (_, index) => `${root}/tesselwick-${account}${index ? `-${index + 1}` : ''}`)
+  const found = places.map((place) => lstatSync(place, { throwIfNoEntry: false }))
+  const own = found.findIndex((state) => state?.isDirectory() && state.uid === account)
+  return places[own < 0 ? Math.max(0, found.indexOf(undefined)) : own]
+}
 
 function linkTo(target: string, link: string): boolean {
   try {

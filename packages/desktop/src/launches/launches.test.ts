@@ -1,5 +1,5 @@
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -7,7 +7,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { claimLaunch } from './claim-launch.ts'
-import { claimPlace } from './claim-place.ts'
+import { claimPlace, shortPlace } from './claim-place.ts'
 import { registerLinkScheme } from './link-scheme.ts'
 import { sortArguments } from './sort-arguments.ts'
 
@@ -83,6 +83,18 @@ test('a folder whose path is too long for a socket still holds one place', async
   const folder = path.join(newFolder(), 'long-'.repeat(30))
   expect(await launch(folder)).toBeDefined()
   expect(await launch(folder)).toBeUndefined()
+})
+
+test('what others put in the way of the short folder is passed by, and each start finds the same one', () => {
+  const root = newFolder()
+  const nameOf = () => path.basename(shortPlace(root)).replace(/^tesselwick-\d+/, '')
+  const own = `${root}/tesselwick-${process.getuid?.()}`
+  expect(nameOf()).toBe('')
+  writeFileSync(own, '')
+  expect(nameOf()).toBe('-2')
+  mkdirSync(`${own}-2`)
+  rmSync(own)
+  expect(nameOf()).toBe('-2')
 })
 
 test('only the person reaches the place, and what is no launch is turned away', async () => {
@@ -181,6 +193,10 @@ test.for([
   expect(await registerLinkScheme(options)).toBe(true)
   expect(made).toEqual(calls)
   if (platform !== 'linux') return
+  // A file in the folder's place stands for one that is closed.
+  const closed = path.join(home, 'closed')
+  writeFileSync(closed, '')
+  expect(await registerLinkScheme({ ...options, environment: { XDG_DATA_HOME: closed } })).toBe(false)
   const entry = readFileSync(path.join(home, '.local/share/applications/tesselwick.desktop'), 'utf8')
   expect(entry).toContain('Exec="/opt/no\\\\"de 100%%" "\\\\$HOME/main.js" %u\n')
   expect(entry).toContain('MimeType=x-scheme-handler/tesselwick;\n')

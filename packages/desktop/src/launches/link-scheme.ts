@@ -18,15 +18,28 @@ const TOOL_MS = 15_000
 
 /** Makes the command the one that opens links of the scheme, for this person. Answers whether the system took it. */
 export async function registerLinkScheme(options: LinkSchemeOptions): Promise<boolean> {
-  const { platform, run, logger, environment } = options
-  const steps = platform === 'win32' ? windowsSteps(options) : platform === 'darwin' ? macSteps(options) : await linuxSteps(options)
-  for (const { program, args, isOptional } of steps) {
-    const outcome = await run(program, args, { timeoutMs: TOOL_MS, env: environment })
-    if (outcome.code === 0 || isOptional) continue
-    logger.warn(`Links of ${options.scheme}: are not opened by this app: ${program} failed`, outcome.stderr)
+  const { run, logger, environment } = options
+  const failed = (why: string) => {
+    logger.warn(`Links of ${options.scheme}: are not opened by this app: ${why}`)
     return false
   }
+  let steps: Step[]
+  try {
+    steps = await stepsOf(options)
+  } catch (error) {
+    // The person's folder for it is closed to them, or its disk is full.
+    return failed(String(error))
+  }
+  for (const { program, args, isOptional } of steps) {
+    const outcome = await run(program, args, { timeoutMs: TOOL_MS, env: environment })
+    if (outcome.code !== 0 && !isOptional) return failed(`${program} failed ${outcome.stderr}`.trim())
+  }
   return true
+}
+
+async function stepsOf(options: LinkSchemeOptions): Promise<Step[]> {
+  if (options.platform === 'win32') return windowsSteps(options)
+  return options.platform === 'darwin' ? macSteps(options) : linuxSteps(options)
 }
 
 type Step = { program: string; args: string[]; isOptional?: boolean }

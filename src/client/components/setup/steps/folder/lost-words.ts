@@ -14,8 +14,18 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   denied: {
     title: 'Couldn’t open your workspace',
-    line: 'Tesselwick isn’t allowed to read its folder. Allow it in the folder’s permissions and try again.',
-    still: 'The folder still can’t be read.',
+    line: 'Tesselwick isn’t allowed to read and change its folder. Allow it in the folder’s permissions and try again.',
+    still: 'Tesselwick still isn’t allowed to.',
+  },
+  foreign: {
+    title: 'Couldn’t open your workspace',
+    line: 'Files in it belong to another account, as after a start with “sudo”. Make the folder yours again (“sudo chown -R $USER” and its name), then try again.',
+    still: 'Files in it still belong to another account.',
+  },
+  locked: {
+    title: 'Couldn’t open your workspace',
+    line: 'Its disk can only be read, so nothing you do would be kept. Make the disk writable and try again.',
+    still: 'The disk can still only be read.',
   },
   newer: {
     title: 'This workspace needs a newer Tesselwick',
@@ -34,7 +44,7 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   unwritable: {
     title: 'Couldn’t open your workspace',
-    line: 'Nothing can be saved in its folder. The disk may be full or write-protected. Make room or unlock it, then try again.',
+    line: 'Nothing can be saved in its folder. The disk may be full. Make room on it and try again.',
     still: 'Nothing can be saved there yet.',
   },
   cloud: {

@@ -1,0 +1,19 @@
+import type { System } from '@tesselwick/desktop/types/system.ts'
+import { logger } from '../../base/logger.ts'
+import { settledWithin } from '../windows/settled-within.ts'
+import { systemAlone } from '../workspaces/opening/copying-sign.ts'
+
+const SHOWN_WITHIN_MS = 2000
+
+/**
+ * Tells the person why the app ends, where no window can: in the terminal, and in the desktop for whoever started it from a menu.
+ * Settles when the process may end.
+ */
+export async function sayLastWords(words: string, system: Pick<System, 'notify'> = systemAlone()): Promise<void> {
+  process.stderr.write(`${words}\n`)
+  const hasDesktop = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+  if (!hasDesktop) return
+  const shown = system.notify({ title: 'Tesselwick has ended', body: words, urgent: true })
+  // Without a service for notifications, the terminal has to do.
+  await settledWithin(SHOWN_WITHIN_MS, shown).catch((error) => logger.warn('No notification tells why the app ends', error))
+}

@@ -1,0 +1,54 @@
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import path from 'node:path'
+import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { shutPlaceIn, shutWords } from '../workspaces/folder-checks/shut-place.ts'
+import { APP_NAME } from './build.ts'
+import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
+
+/** How far down each room of the data folder is looked at: to what a start as root leaves behind, and not to what grows with use. */
+const LEVELS = { '.': 1, machines: 2, browser: 2 }
+
+/**
+ * Why the app can't keep its own data on this computer, with what to do about it; nothing where it can. Going on would lose what the
+ * person does, or show them an app without their chats and sign-ins.
+ */
+export function whyNotStart(): string | undefined {
+  if (isRootInAnothersHome())
+    return `Start ${APP_NAME} without sudo: what it makes as root in ${homedir()} would be closed to you afterwards.`
+  const folder = userDataFolder()
+  // As long as it is not there, the one that it will be made in counts.
+  let nearest = folder
+  while (!existsSync(nearest) && path.dirname(nearest) !== nearest) nearest = path.dirname(nearest)
+  const shut =
+    shutPlaceIn(nearest, 0) ??
+    Object.entries(LEVELS)
+      .map(([room, levels]) => shutPlaceIn(path.join(folder, room), levels))
+      .find(Boolean)
+  if (!shut) return undefined
+  const { dataDir } = homeDataLayout()
+  return `${APP_NAME} can't start: ${shutWords(shut, [nearest, ...(shutPlaceIn(dataDir, 0) ? [dataDir] : [])])}`
+}
+
+/**
+ * Sees to a temporary folder that can be written: the browser, agents’ programs and the app itself fail without one, each in another
+ * way. Answers what the person should know.
+ */
+export function settleTemporaryFolder(): string | undefined {
+  const given = tmpdir()
+  if (process.platform === 'win32' || isWritable(given)) return undefined
+  const own = path.join(userDataFolder(), 'temporary')
+  const usable = ['/tmp', '/var/tmp'].find(isWritable) ?? own
+  if (usable === own) mkdirSync(own, { recursive: true, mode: 0o700 })
+  process.env.TMPDIR = usable
+  return `The temporary folder ${given} can't be written, so ${APP_NAME} uses ${usable}.`
+}
+
+function isWritable(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK | constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

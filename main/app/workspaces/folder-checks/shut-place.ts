@@ -1,0 +1,88 @@
+import { accessSync, constants, readdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+
+/** What keeps this account from a place: a disk that can only be read, another account that has it, or its own settings. */
+export type ShutPlace = { path: string; reason: 'locked' | 'foreign' | 'denied'; isRoots: boolean }
+
+type Looks = {
+  /** The owner's id, whether it is a folder, and the code with which reading or writing there fails. */
+  look: (place: string) => { owner: number; isFolder: boolean; code?: string } | undefined
+  account: number | undefined
+}
+const here = (): Looks => ({ look: lookAt, account: process.getuid?.() })
+
+/**
+ * The first place of a folder of the app's own, down to so many levels below it, that this account can't read and write. Of what lies
+ * in it, only what is another account's counts: the app closes some of its files itself.
+ */
+export function shutPlaceIn(folder: string, levels: number, { look, account }: Looks = here()): ShutPlace | undefined {
+  const shutAt = (place: string, level: number): ShutPlace | undefined => {
+    const found = look(place)
+    if (!found) return undefined
+    const { code, isFolder, owner } = found
+    const isForeign = account !== undefined && owner !== account
+    if (code !== undefined && (isForeign || level === 0))
+      return { path: place, reason: code === 'EROFS' ? 'locked' : isForeign ? 'foreign' : 'denied', isRoots: owner === 0 }
+    if (!isFolder || level === levels) return undefined
+    for (const name of namesIn(place)) {
+      const shut = shutAt(path.join(place, name), level + 1)
+      if (shut) return shut
+    }
+    return undefined
+  }
+  return shutAt(folder, 0)
+}
+
+/** The first of several places that this account can't use. */
+export function firstShut(places: string[]): ShutPlace | undefined {
+  for (const place of places) {
+    const shut = shutPlaceIn(place, 0)
+    if (shut) return shut
+  }
+  return undefined
+}
+
+function lookAt(place: string) {
+  const found = statOf(place)
+  if (!found) return undefined
+  const isFolder = found.isDirectory()
+  try {
+    accessSync(place, constants.R_OK | constants.W_OK | (isFolder ? constants.X_OK : 0))
+    return { owner: found.uid, isFolder }
+  } catch (error) {
+    return { owner: found.uid, isFolder, code: codeOf(error) }
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // It went in this moment.
+  }
+}
+
+function statOf(place: string) {
+  try {
+    return statSync(place, { throwIfNoEntry: false })
+  } catch {
+    // A link in a circle, or into a folder that is closed. Whoever needs what it leads to says so.
+    return undefined
+  }
+}
+
+/**
+ * What happened to the first of these folders and what to do about it, for the terminal. A command is told only for what lies in the
+ * person's home: elsewhere it may be the system's.
+ */
+export function shutWords({ isRoots, path: place, reason }: ShutPlace, folders: string[], home: string = homedir()): string {
+  if (reason === 'locked') return `${folders[0]} is on a disk that can only be read. Make that writable and start again.`
+  const what = reason === 'denied' ? `${place} is closed to you` : `${place} belongs to ${isRoots ? 'root' : 'another account'}`
+  if (!folders.every((folder) => isBelow(home, folder))) return `${what}. Have it opened to you and start again.`
+  const command = reason === 'denied' ? 'chmod -R u+rwX' : 'sudo chown -R "$USER"'
+  return `${what}. Mend that and start again: ${command} ${folders.map(shellQuoted).join(' ')}`
+}

@@ -223,7 +223,13 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
         />
         <StagePreviews elements={listing.stageElements} entryAt={entryAt} paths={previews.paths} Stage={LISTING_VIEWS.stage} />
       </div>
-      <ListingCount isLoading={props.isLoading} listing={listing} partialFolder={props.partialFolder} selection={selected} />
+      <ListingCount
+        isLoading={props.isLoading}
+        isUnreadable={Boolean(viewProps.renderUnreadable(viewProps.folder, 'whole'))}
+        listing={listing}
+        partialFolder={props.partialFolder}
+        selection={selected}
+      />
     </div>
   )
 }
@@ -325,12 +331,18 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
   return <View key={viewName === 'table' || viewName === 'list' ? `${viewName}:${folder}` : viewName} {...view} />
 }
 
-type CountProps = Pick<FileSystemProps, 'isLoading' | 'partialFolder'> & { listing: Listing; selection: ReadonlySet<string> }
+type CountProps = Pick<FileSystemProps, 'isLoading' | 'partialFolder'> & {
+  isUnreadable: boolean
+  listing: Listing
+  selection: ReadonlySet<string>
+}
 
 /** Counts the rows that the view on screen draws, which it may unfold by itself. */
-function ListingCount({ isLoading = false, listing, partialFolder, selection }: CountProps) {
+function ListingCount({ isLoading = false, isUnreadable, listing, partialFolder, selection }: CountProps) {
   const rows = useSyncExternalStore(listing.nav.subscribe, () => listing.nav.rows)
   let selected = 0
   if (selection.size) for (const { path } of rows) if (selection.has(path)) selected++
-  return <FileSystemStatusBar count={isLoading ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
+  // Of a folder that can't be read nobody knows what is in it.
+  const isUnknown = isLoading || (isUnreadable && !rows.length)
+  return <FileSystemStatusBar count={isUnknown ? undefined : rows.length} partialFolder={partialFolder} selected={selected} />
 }

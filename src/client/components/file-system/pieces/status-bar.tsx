@@ -9,7 +9,7 @@ export function FileSystemStatusBar({
   partialFolder,
   selected,
 }: {
-  /** Nothing while a folder is being read. */
+  /** Nothing while a folder is being read, or where it can't be. */
   count: number | undefined
   selected: number
   partialFolder?: FileSystemProps['partialFolder']

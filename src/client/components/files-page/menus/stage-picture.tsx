@@ -4,6 +4,7 @@ import { cn } from '../../../lib/cn.ts'
 import { getFileType, type FileType } from '../../../lib/file-kinds.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import { FileThumbnail } from '../../file-thumbnail/file-thumbnail.tsx'
+import { FileVisual } from '../../file-visuals/file-visual.tsx'
 import { fileTabOf } from './row-facts.ts'
 
 const PHOTO_ASPECT = 4 / 3
@@ -15,7 +16,10 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
   const tab = fileTabOf(entry, hostPath)
   if (!tab) return null
   const { contentType, previewImageUrl, previewIsIcon, url } = entry
-  if (url && getFileType(tab) === 'image') return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} src={url} />
+  // A file that may not be read, say, has none after all.
+  const otherwise = <FileVisual className="w-56 max-w-full" file={{ contentType, name: entry.name }} />
+  if (url && getFileType(tab) === 'image')
+    return <StagePicture fallbackAspect={PHOTO_ASPECT} key={tab.hostPath} otherwise={otherwise} src={url} />
   if (!previewImageUrl) {
     const { filename, hostPath: path, url: address } = tab
     if (!READ_AS_TEXT.has(getFileType(tab))) return null
@@ -25,9 +29,9 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
       </span>
     )
   }
-  if (previewIsIcon) return <StagePicture bare fallbackAspect={1} key={tab.hostPath} src={previewImageUrl} />
+  if (previewIsIcon) return <StagePicture bare fallbackAspect={1} key={tab.hostPath} otherwise={otherwise} src={previewImageUrl} />
   const aspect = contentType?.startsWith('image/') ? PHOTO_ASPECT : PAGE_ASPECT
-  return <StagePicture fallbackAspect={aspect} key={tab.hostPath} src={largeThumbnail(previewImageUrl)} />
+  return <StagePicture fallbackAspect={aspect} key={tab.hostPath} otherwise={otherwise} src={largeThumbnail(previewImageUrl)} />
 }
 
 /** As wide as its container lets it be without cutting off its foot. */
@@ -45,14 +49,16 @@ type StagePictureProps = {
   bare?: boolean
   /** The width over the height, until the picture says it. */
   fallbackAspect: number
+  /** Drawn in the place of a picture that can't be loaded. */
+  otherwise?: ReactNode
   src: string
 }
 
 /** A picture that keeps its place before it is there, so that what stands under it does not move, and is seen whole in its container. */
-export function StagePicture({ bare = false, fallbackAspect, src }: StagePictureProps) {
+export function StagePicture({ bare = false, fallbackAspect, otherwise = null, src }: StagePictureProps) {
   const [loaded, setLoaded] = useState<{ src: string; aspect: number }>()
   const [failed, setFailed] = useState<string>()
-  if (failed === src) return null
+  if (failed === src) return otherwise
   const isThere = loaded?.src === src
   const aspect = isThere ? loaded.aspect : fallbackAspect
   return (

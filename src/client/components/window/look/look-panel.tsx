@@ -7,6 +7,8 @@ import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { togglePlayerIn } from '../../../lib/media-players.ts'
 import { FileViewer } from '../../document-viewers/registry/file-viewer.tsx'
 import type { FileRef } from '../../document-viewers/registry/types.ts'
+import { useFileAnswer } from '../../document-viewers/states/file-answer.ts'
+import { RefusedFile } from '../../document-viewers/states/refused-file.tsx'
 import { listingCommandOf } from '../../file-system/model/listing-commands.ts'
 import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
 import { IconButton } from '../../icon-button.tsx'
@@ -106,7 +108,11 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
 
 /** An HTML file is its page here, too. */
 function LookedAtFile({ file, onClose }: { file: FileRef; onClose: () => void }) {
-  const view = useLookedAtPage(isPageFile(file.hostPath) ? fileUrlOf(file.hostPath) : undefined, onClose)
+  const answer = useFileAnswer(file.hostPath)
+  const isPage = isPageFile(file.hostPath)
+  const view = useLookedAtPage(isPage && answer?.kind === 'readable' ? fileUrlOf(file.hostPath) : undefined, onClose)
+  if (answer?.kind === 'refused') return <RefusedFile name={file.filename} reason={answer.reason} />
+  if (isPage && !answer) return null
   return <FileViewer className="flex-1" file={file} {...(view && { page: { menu: null, view } })} />
 }
 

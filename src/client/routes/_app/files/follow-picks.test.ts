@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ListingEntry } from '../../../components/file-system/contracts.ts'
 import { createPickFollower, HELD_SHOW_REST_MS } from './follow-picks.ts'
-import { fileAnswerOf } from './use-open-file-check.ts'
+import { fileAnswerOf } from '../../../components/document-viewers/states/file-answer.ts'
 
 const pick = (...paths: string[]) =>
   paths.map((path) => ({ entry: { path, kind: path.endsWith('/') ? 'folder' : 'file' } as ListingEntry, hostPath: `/tour/${path}` }))

@@ -1,11 +1,11 @@
 import { useAtomValue } from 'jotai'
-import { Lock } from 'lucide-react'
 import { useEffect } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { VersionLayers } from '../../../components/file-versions/index.ts'
 import { versionBesideAtom } from '../../../components/file-versions/beside-atom.ts'
 import { FileViewer } from '../../../components/document-viewers/registry/file-viewer.tsx'
 import { ReadOnlyNote } from '../../../components/document-viewers/states/editor-notes.tsx'
+import { RefusedFile } from '../../../components/document-viewers/states/refused-file.tsx'
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { useTitlesReadAgain } from '../../../components/window/file-tab-titles.ts'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
@@ -15,7 +15,7 @@ import { FilePage } from '../../../components/window/browser/hosted-page/file-pa
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
 import { EditFilePageControl, useIsFilePageEdited } from '../../../components/window/browser/page-editor/edit-page-control.tsx'
-import { useOpenFileCheck, type FileRefusal } from './use-open-file-check.ts'
+import { useOpenFileCheck } from './use-open-file-check.ts'
 
 type OpenFileProps = {
   hostPath: string
@@ -95,24 +95,4 @@ function useNoteOpened(hostPath: string | undefined): void {
       clearTimeout(rested)
     }
   }, [hostPath])
-}
-
-const REFUSED: Readonly<Record<FileRefusal, { title: string; advice: string }>> = {
-  account: { title: 'Your account may not open this file', advice: 'Whoever looks after this computer can let you in.' },
-  system: { title: 'The system keeps Tesselwick out of this file', advice: 'Let Tesselwick into its folder, then open it again.' },
-}
-
-function RefusedFile({ name, reason }: { name: string; reason: FileRefusal }) {
-  const { advice, title } = REFUSED[reason]
-  return (
-    <div className="m-auto grid max-w-80 justify-items-center gap-3 p-6 text-center text-sm text-pretty">
-      <span className="grid size-11 place-items-center rounded-xl bg-muted text-muted-foreground">
-        <Lock absoluteStrokeWidth size={20} strokeWidth={1.5} />
-      </span>
-      <div>
-        <p className="font-medium">{title}</p>
-        <p className="mt-1 wrap-anywhere text-muted-foreground">{`“${name}” stays closed. ${advice}`}</p>
-      </div>
-    </div>
-  )
 }

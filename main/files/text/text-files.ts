@@ -1,4 +1,6 @@
 import { hash } from 'node:crypto'
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -24,6 +26,8 @@ export type ReadText = {
   version: string
   /** Whether the text can be written back in the file's encoding. */
   saveable: boolean
+  /** The account may read the file, and not change it. */
+  isLocked?: true
 }
 
 export type WrittenText =
@@ -63,9 +67,14 @@ export const versionOf = (text: string | Uint8Array): string => hash('sha256', t
 
 /** `mostChars`: whoever could do nothing with a longer text is not sent it. */
 export async function readText(given: string, services: TextServices, mostChars = Infinity): Promise<ReadText> {
-  const read = await textOf(await bytesOf(await reach(given, services)))
+  const at = await reach(given, services)
+  const read = await textOf(await bytesOf(at))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
-  return read
+  const isLocked = await access(at, constants.W_OK).then(
+    () => false,
+    () => true,
+  )
+  return isLocked ? { ...read, isLocked } : read
 }
 
 /** The same for whoever has a version of the text: nothing when it is still that one. */

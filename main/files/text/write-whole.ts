@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { constants, statSync } from 'node:fs'
-import { access, stat } from 'node:fs/promises'
+import { access, open, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { readRefusalOf } from '../disk/refusals.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../finder-placing/names.ts'
 
@@ -44,7 +45,38 @@ export async function writeWhole(at: string, bytes: Uint8Array, { mode, stamp }:
     fittingName(path.basename(target), (name) => `.${name}.${mark}.tmp`),
   )
   const like = before ?? (mode === undefined ? undefined : { mode })
-  return replaceFile(target, bytes, { flush: false, like, mayReplace: () => stampOf(target) === stamp, temporary })
+  const mayReplace = () => stampOf(target) === stamp
+  try {
+    return await replaceFile(target, bytes, { flush: false, like, mayReplace, temporary })
+  } catch (error) {
+    // The folder may be another account's, and take nothing new, while the file itself may be written.
+    if (!before || !readRefusalOf(error)) throw error
+    return writeInto(target, bytes, mayReplace)
+  }
+}
+
+/** Writes over what a file holds. Should the disk not take all of it, the old text is put back. */
+async function writeInto(target: string, bytes: Uint8Array, mayReplace: () => boolean): Promise<boolean> {
+  const file = await open(target, 'r+')
+  try {
+    const old = await file.readFile()
+    if (!mayReplace()) return false
+    try {
+      await writeOver(file, bytes)
+    } catch (error) {
+      await writeOver(file, old)
+      throw error
+    }
+    return true
+  } finally {
+    await file.close()
+  }
+}
+
+/** It is cut last, so that on a full disk the old text still has its room. */
+async function writeOver(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
+  await file.truncate(bytes.length)
 }
 
 /** The file itself, whatever links lead to it. */

@@ -10,7 +10,7 @@ import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
 import { rpcClient } from '../../rpc/client.ts'
-import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
 import { tellMerged } from '../document-viewers/states/tell-merged.ts'
@@ -75,7 +75,7 @@ function LiveCodeDocument({
   const parent = useRef<HTMLDivElement>(null)
   const [findHost] = useState(() => document.createElement('div'))
   const [session, setSession] = useState<CodeSession>()
-  const [readOnlyNote, setReadOnlyNote] = useState(() => (initial.saveable ? readOnlyReason(initial.content) : UNSAVEABLE_TEXT_NOTE))
+  const [readOnlyNote, setReadOnlyNote] = useState(() => readOnlyNoteOf(initial) ?? readOnlyReason(initial.content))
   const [status, setStatus] = useState<SaveStatus>('saved')
   const [find, setFind] = useState<CodeFind>()
   const [findAsked, setFindAsked] = useState(0)

@@ -11,11 +11,12 @@ import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-chang
 import { rpcClient } from '../../rpc/client.ts'
 import { UnsavedTextNote } from '../code-editor/editor-notes.tsx'
 import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
-import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { UpdatedNote } from '../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../document-viewers/states/use-updated-note.ts'
 import { BrokenDrawingError, ViewerErrorContext } from '../document-viewers/states/viewer-errors.ts'
+import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
 import { toast } from '../ui/toast/index.ts'
 import { DrawingBoard, drawingCanvasOf } from './drawing-canvas.tsx'
 import { createExcalidrawSession, type ExcalidrawSession, type ExternalDrawing } from './excalidraw-session.ts'
@@ -77,7 +78,8 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
   const root = useRef<HTMLDivElement>(null)
   const [api, setApi] = useState<ExcalidrawImperativeAPI>()
   const [session, setSession] = useState<ExcalidrawSession>()
-  const [isSaveable, setSaveable] = useState(initial.saveable)
+  const [readOnlyNote, setReadOnlyNote] = useState(() => readOnlyNoteOf(initial))
+  const isReadOnly = readOnlyNote !== undefined
   const [status, setStatus] = useState<SaveStatus>('saved')
   const [shown] = useState({ scene, version: initial.version })
   /** What the canvas last told of itself, for a session that begins later. */
@@ -97,14 +99,14 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
       },
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') toast.error('Couldn’t save your changes', { id: `unsaved:${hostPath}`, cause: new Error(detail) })
+        if (next === 'error') tellUnsaved(detail, `unsaved:${hostPath}`)
       },
-      onUnsaveable: () => setSaveable(false),
+      onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
       reader: sceneReader,
     }),
   )
   useEffect(() => {
-    if (!api || !isSaveable || !root.current) return undefined
+    if (!api || isReadOnly || !root.current) return undefined
     hearOwnWrites()
     const begun = begin(api)
     if (report.current) begun.onCanvasChange(...report.current)
@@ -116,13 +118,13 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
       setSession(undefined)
       void begun.destroy()
     }
-  }, [api, hostPath, isSaveable])
+  }, [api, hostPath, isReadOnly])
   usePullOnDiskChange(hostPath, session)
   useFindTarget({ anchor: root, openFind: () => api?.toggleSidebar({ name: 'default', tab: 'search', force: true }) })
 
   return (
     <div className="absolute inset-0 flex flex-col" data-find-surface="" ref={root}>
-      {!isSaveable && <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>}
+      {readOnlyNote && <ReadOnlyNote>{readOnlyNote}</ReadOnlyNote>}
       {session && <LeftDrawingNote hostPath={hostPath} session={session} />}
       <div className="relative min-h-0 flex-1">
         <DrawingBoard
@@ -132,7 +134,7 @@ export function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasPro
             session?.onCanvasChange(...changed)
           }}
           onReady={setApi}
-          readOnly={!isSaveable}
+          readOnly={isReadOnly}
           scene={scene}
         />
         {/* Below the canvas's tools. */}

@@ -5,7 +5,7 @@ import { useState, type ReactNode } from 'react'
 import { rpcClient } from '../../rpc/client.ts'
 import { CodeFileEditor } from '../code-editor/code-file-editor.tsx'
 import { UnreadText } from '../code-editor/unread-text.tsx'
-import { ReadOnlyNote, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
+import { ReadOnlyNote, readOnlyNoteOf, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { useReadAgain, type ReadAgain } from '../document-viewers/states/use-read-again.ts'
 import { useMarkUpdated } from '../document-viewers/states/use-updated-note.ts'
@@ -50,9 +50,10 @@ export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEdi
   if (!data) return <UnreadText error={error} hostPath={hostPath} readAgain={refetch} />
   if (data.content.length > MAX_LIVE_CHARS || TOO_DEEP.test(data.content) || unopened === data || isWritingMessage)
     return <CodeFileEditor beginning={readOnlyView} filename={filename} hostPath={hostPath} variant="text" wrapLines />
-  if (!data.saveable || unsaveable === data)
+  const readOnlyNote = unsaveable === data ? UNSAVEABLE_TEXT_NOTE : readOnlyNoteOf(data)
+  if (readOnlyNote)
     return (
-      <ReadOnlyDocument hostPath={hostPath} note={UNSAVEABLE_TEXT_NOTE} readAgain={refetch} version={data.version}>
+      <ReadOnlyDocument hostPath={hostPath} note={readOnlyNote} readAgain={refetch} version={data.version}>
         {readOnlyView}
       </ReadOnlyDocument>
     )

@@ -1,8 +1,15 @@
 import type { TextEdit } from '../../../shared/text-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-/** A file's text as it was read. `saveable` tells whether its encoding can be written back. */
-export type ReadText = { content: string; version: string; saveable: boolean }
+/** A file's text as it was read. */
+export type ReadText = {
+  content: string
+  version: string
+  /** Whether its encoding can be written back. */
+  saveable: boolean
+  /** The account may read the file, and not change it. */
+  isLocked?: true
+}
 
 /** The main process's part. */
 export type TextFiles = {

@@ -23,7 +23,7 @@ import { IconButton } from '../../icon-button.tsx'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { useAskSelection } from '../asks/ask-selection-context.ts'
-import { ReadOnlyNote, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
+import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 import { tellUnsaved } from '../states/tell-unsaved.ts'
 import { useReadAgain, type ReadAgain } from '../states/use-read-again.ts'
@@ -70,8 +70,8 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
         </div>
       </div>
     )
-  // Only a table that can't be saved is read again. The same text may come in an encoding that can.
-  const key = `${data.version} ${data.saveable}`
+  // Only a table that can't be saved is read again. The same text may come in an encoding, or with a right, by which it can.
+  const key = `${data.version} ${data.saveable} ${data.isLocked}`
   return <LiveTable filename={filename} hostPath={hostPath} initial={data} key={key} readAgain={refetch} />
 }
 
@@ -83,7 +83,8 @@ export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableP
   const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
   const [flashed, setFlashed] = useState(NONE_LIT)
   const [outsideChanges, setOutsideChanges] = useState(0)
-  const [isSaveable, setSaveable] = useState(initial.saveable)
+  const [readOnlyNote, setReadOnlyNote] = useState(() => readOnlyNoteOf(initial))
+  const isReadOnly = readOnlyNote !== undefined
   const [status, setStatus] = useState<SaveStatus>('saved')
   const [session, setSession] = useState<CsvSession>()
   const light = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -112,11 +113,11 @@ export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableP
         setStatus(next)
         if (next === 'error') tellUnsaved(detail)
       },
-      onUnsaveable: () => setSaveable(false),
+      onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
     }),
   )
   useEffect(() => {
-    if (!isSaveable || !root.current) return undefined
+    if (isReadOnly || !root.current) return undefined
     hearOwnWrites()
     const begun = begin()
     setSession(begun)
@@ -127,9 +128,9 @@ export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableP
       setSession(undefined)
       void begun.destroy()
     }
-  }, [hostPath, isSaveable])
+  }, [hostPath, isReadOnly])
   usePullOnDiskChange(hostPath, session)
-  useReadAgain(hostPath, initial.version, isSaveable ? undefined : readAgain)
+  useReadAgain(hostPath, initial.version, isReadOnly ? readAgain : undefined)
 
   const table = useMemo(() => tableOf(doc), [doc])
   const ask = (block: GridBlock, reference: GridAnchor) => {
@@ -139,7 +140,7 @@ export function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableP
   }
   return (
     <div className="absolute inset-0 flex flex-col" ref={root}>
-      {!isSaveable && <ReadOnlyNote>{UNSAVEABLE_TEXT_NOTE}</ReadOnlyNote>}
+      {readOnlyNote && <ReadOnlyNote>{readOnlyNote}</ReadOnlyNote>}
       {session && <LeftEditsNote hostPath={hostPath} session={session} />}
       <div className="relative min-h-0 flex-1">
         <DataGrid

@@ -1,9 +1,17 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { ReadText } from '../../../lib/live-files/text-files.ts'
 import { Button } from '../../ui/button.tsx'
 
 export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
 export const UNSAVEABLE_TEXT_NOTE = `${CANT_SAVE_TEXT_FORMAT}, so this one opens read only.`
+export const MAY_NOT_CHANGE = 'You may read this file, but not change it.'
+
+/** Why a file that was read can't be written; nothing where it can. */
+export const readOnlyNoteOf = ({ isLocked, saveable }: Pick<ReadText, 'isLocked' | 'saveable'>): string | undefined => {
+  if (!saveable) return UNSAVEABLE_TEXT_NOTE
+  return isLocked && MAY_NOT_CHANGE
+}
 
 /** Over an editor whose file cannot be written: why. */
 export const ReadOnlyNote = ({ children }: { children: ReactNode }) => (

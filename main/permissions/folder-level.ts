@@ -1,6 +1,7 @@
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from './places/host-paths.ts'
+import { canonicalizeThroughMissing } from './places/host-paths.ts'
 import { placePaths } from './places/places.ts'
 import { closes } from './rules/reach.ts'
 

@@ -1,6 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { withoutDataVolume } from '@tesselwick/shared/host-path-within.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -24,7 +25,6 @@ import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { folderAsk } from '../../permissions/rules/folder-refusals.ts'
-import { withoutDataVolume } from '../../permissions/rules/reach.ts'
 import { modelTool } from './model-tool.ts'
 import { APPS_ARE_THE_CHATS } from './role-refusal.ts'
 

@@ -1,6 +1,7 @@
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { homeDataLayout, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { canonicalizeThroughMissing, isAtOrIn } from '../places/host-paths.ts'
+import { canonicalizeThroughMissing } from '../places/host-paths.ts'
 import type { MountedFolder } from './mounted-folder.ts'
 
 /**

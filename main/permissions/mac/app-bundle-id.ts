@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { thisMac, type Mac } from './this-mac.ts'
 
 const BUNDLE_ID = /^[\w-]+(?:\.[\w-]+){2,}$/
@@ -41,7 +42,7 @@ const escaped = (name: string) => name.replaceAll('"', '').replace(/[*?\\]/g, '\
  */
 function isAppNamed(name: string, bundle: string, home: string) {
   const isInstalled = ['/Applications', '/System/Applications', '/System/Library/CoreServices', path.posix.join(home, 'Applications')].some(
-    (folder) => bundle.startsWith(`${folder}/`),
+    (folder) => isBelow(folder, bundle, 'darwin'),
   )
   const wanted = `${name.replaceAll('"', '')}.app`
   return isInstalled && foldCase(path.posix.basename(bundle)) === foldCase(wanted)

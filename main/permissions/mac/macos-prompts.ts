@@ -1,11 +1,10 @@
 import { opendir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isAtOrIn, withoutDataVolume } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { isAtOrIn } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
-import { withoutDataVolume } from '../rules/reach.ts'
 import { thisMac, type Mac } from './this-mac.ts'
 
 // macOS has a say of its own over some folders and over other apps, whatever the person's rules here allow. It asks the person with a

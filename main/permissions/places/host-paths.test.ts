@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { canonicalizeThroughMissing, hostPathWithin, isClosedDiskRoot } from './host-paths.ts'
+import { canonicalizeThroughMissing, isClosedDiskRoot } from './host-paths.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from './icloud.ts'
 
 test('a path is told where it really is, also where it does not exist yet', () => {
@@ -18,17 +18,6 @@ test('a path is told where it really is, also where it does not exist yet', () =
     canonicalizeThroughMissing(at(name)),
   )
   expect(found).toEqual([at('real/in'), at('real/a/b/c'), at('other/new'), at('other/new/x'), null, null])
-})
-
-test.each<[string, string, NodeJS.Platform, string | null]>([
-  ['/a/b', '/a/b', 'linux', '/'],
-  ['/a/b', '/a/bc', 'linux', null],
-  ['/a/b', '/a/b/..c/d', 'linux', '/..c/d'],
-  ['/Users/Sam', '/users/sam/Docs', 'darwin', '/Docs'],
-  ['C:\\Users', 'c:\\users\\Sam\\x', 'win32', '/Sam/x'],
-  ['C:\\Users', 'D:\\Users', 'win32', null],
-])('in %s, %s on %s is %s', (root, hostPath, platform, below) => {
-  expect(hostPathWithin(root, hostPath, platform)).toBe(below)
 })
 
 test('whole disks that are never asked for', () => {

@@ -1,9 +1,8 @@
 import { lstatSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
-import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-// How every room compares a path of this computer with a folder.
+// Where paths of this computer lead, and what lies there.
 
 /** As many links in a row as systems follow. */
 const MAX_LINKS = 40
@@ -24,7 +23,6 @@ export const THIS_SYSTEM: PathSystem = {
 }
 
 export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
-export const ignoresCase = (platform: NodeJS.Platform) => platform === 'win32' || platform === 'darwin'
 
 /**
  * Where a path really is: every link on it followed, and the names that do not exist yet put back
@@ -90,22 +88,6 @@ function linkTarget(hostPath: string) {
     return undefined
   }
 }
-
-/**
- * The part of a path below a root, in the path's own spelling: "/" for the root itself, "/a/b" below it,
- * null outside it.
- */
-export function hostPathWithin(root: string, hostPath: string, platform: NodeJS.Platform = process.platform): string | null {
-  const paths = pathsOf(platform)
-  const [from, to] = [paths.resolve(root), paths.resolve(hostPath)]
-  const below = ignoresCase(platform) ? paths.relative(foldCase(from), foldCase(to)) : paths.relative(from, to)
-  if (below === '') return '/'
-  if (below === '..' || below.startsWith(`..${paths.sep}`) || paths.isAbsolute(below)) return null
-  const names = to.split(paths.sep)
-  return `/${names.slice(names.length - below.split(paths.sep).length).join('/')}`
-}
-
-export const isAtOrIn = (root: string, hostPath: string, platform?: NodeJS.Platform) => hostPathWithin(root, hostPath, platform) !== null
 
 /** Read once: the interpreter keeps the environment from whatever runs under its commands. */
 const SYSTEM_DRIVE = process.env['SystemDrive'] ?? 'C:'

@@ -1,10 +1,10 @@
 import os from 'node:os'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { z } from 'zod'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { hostPathWithin } from './host-paths.ts'
 
 const ICloudAppFoldersSchema = z.object({
   /** `refused` while macOS has not let the app into iCloud Drive. */

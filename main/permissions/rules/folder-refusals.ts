@@ -1,10 +1,11 @@
+import { isAtOrIn, withoutDataVolume } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Reach, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import path from 'node:path'
 import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
-import { canonicalizeThroughMissing, isAtOrIn, statsAt } from '../places/host-paths.ts'
+import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
 import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'
-import { reachOf, withoutDataVolume } from './reach.ts'
+import { reachOf } from './reach.ts'
 
 // What the agent reads where the rules keep it from a path, and what the person is told of it.
 

@@ -1,11 +1,10 @@
 import os from 'node:os'
 import path from 'node:path'
-import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatPermissions, PermissionSettings, Rule, RuleAsker, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
-import { ignoresCase } from '../places/host-paths.ts'
 import { programCaches, startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
@@ -105,7 +104,7 @@ function withFolderRules(places: Rule[], folders: PermissionSettings['folders'])
   ]
 }
 
-const comparable = (folder: string) => (ignoresCase(process.platform) ? foldCase(path.resolve(folder)) : path.resolve(folder))
+const comparable = (folder: string) => comparedPath(path.resolve(folder), process.platform)
 
 /** What runs at log-in, and the places that every computer of this system has, in one home folder. */
 export function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {

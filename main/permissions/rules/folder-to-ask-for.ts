@@ -1,7 +1,8 @@
 import { accessSync, constants, existsSync } from 'node:fs'
 import path from 'node:path'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { hostPathWithin, isAtOrIn, isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
+import { isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
 import { appFolderParents } from '../places/personal-places.ts'
 import { withoutEscapes } from './reach.ts'
 

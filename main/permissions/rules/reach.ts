@@ -1,6 +1,6 @@
-import { foldCase } from '@tesselwick/shared/folder-names.ts'
+import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { ignoresCase, isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
+import { pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
 /**
  * Whether the agent may read, list or change a path: the one answer that the shell, the file tools, the
@@ -9,7 +9,7 @@ import { ignoresCase, isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '..
  */
 export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOperation, system: PathSystem = THIS_SYSTEM): Reach {
   const { platform } = system
-  if (platform === 'win32' && /^.{2}.*:/s.test(withoutLongPrefix(hostPath))) return { level: 'never', stream: true }
+  if (platform === 'win32' && /^.{2}.*:/s.test(comparedPath(hostPath, platform))) return { level: 'never', stream: true }
   const own =
     platform === 'linux' && PROCESS_DATA.test(pathsOf(platform).resolve(hostPath)) ? PROCESS_RULE : escapedAppData(rules, hostPath, system)
   if (own) return { level: 'never', rule: own }
@@ -23,11 +23,11 @@ export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOpera
  */
 export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): Held[] {
   const root = comparedForm(folder, system)
-  const prefix = withSeparator(root, system)
+  const { sep } = pathsOf(system.platform)
   const inside = compiledRules(rules, system).entries.flatMap((entry) =>
-    entry.root.startsWith(prefix) && entry.root !== prefix && !entry.rule.dotEntries ? [{ at: entry.place, place: entry.place }] : [],
+    wayBelow(root, entry.root, sep) && !entry.rule.dotEntries ? [{ at: entry.place, place: entry.place }] : [],
   )
-  const through = linksToHeld(rules, system).filter(({ at }) => withSeparator(comparedForm(at, system), system).startsWith(prefix))
+  const through = linksToHeld(rules, system).filter(({ at }) => wayBelow(root, comparedForm(at, system), sep) !== undefined)
   const held = new Map([...through, ...inside].map((one) => [one.at, one]))
   return [...held.values()].filter(({ place }) => reachOf(rules, place, 'write', system).level !== 'allow')
 }
@@ -64,7 +64,6 @@ type Entry = {
   /** One spelling of the rule's folder, and the form in which it is compared. */
   place: string
   root: string
-  prefix: string
   depth: number
 }
 type Compiled = {
@@ -75,6 +74,7 @@ type Compiled = {
   home: Entry
   links: Held[]
   parentOf: (folder: string) => string
+  sep: '/' | '\\'
 }
 
 /** Where links lead is looked up once for each rule set, and forgotten with it. */
@@ -128,7 +128,8 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
     const before = index.get(entry.root)
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
-  return { entries, folders, dotEntries, home, links: [], parentOf: pathsOf(platform).dirname }
+  const { dirname, sep } = pathsOf(platform)
+  return { entries, folders, dotEntries, home, links: [], parentOf: dirname, sep }
 }
 
 /** Whether a level keeps the agent from changing a folder, whatever the person is asked. */
@@ -138,18 +139,15 @@ const opens = (level: Level) => level === 'allow' || level === 'readOnly'
 function entryOf(rule: Rule, place: string, system: PathSystem): Entry {
   const root = comparedForm(place, system)
   const depth = root.split(pathsOf(system.platform).sep).filter(Boolean).length
-  return { rule, place, root, prefix: withSeparator(root, system), depth }
+  return { rule, place, root, depth }
 }
 
 function judge(set: RuleSet, compiled: Compiled, target: string, operation: FolderOperation): Reach {
-  const { home } = compiled
+  const { home, sep } = compiled
   const decided = deepest(compiled, target)
   // Leave to change a whole disk is no leave to change the home folder on it.
   const isTooWide =
-    operation === 'write' &&
-    decided?.rule.level === 'allow' &&
-    decided.depth < home.depth &&
-    (target === home.root || target.startsWith(home.prefix))
+    operation === 'write' && decided?.rule.level === 'allow' && decided.depth < home.depth && wayBelow(home.root, target, sep) !== undefined
   const rule = isTooWide ? undefined : decided?.rule
   if (!rule) return { level: operation === 'write' ? 'ask' : 'allow' }
   return { level: levelFor(rule, operation, set.dangerouslyAllowEveryFolder), rule }
@@ -188,28 +186,10 @@ export const withoutEscapes = (hostPath: string, platform: NodeJS.Platform = pro
   platform === 'win32' ? hostPath : hostPath.replace(/\\(.)/gs, '$1')
 
 /** One form for all spellings by which a system opens the same path. */
-function comparedForm(hostPath: string, system: PathSystem): string {
-  const opened = spelledAsOpened(hostPath, system)
-  return ignoresCase(system.platform) ? foldCase(opened) : opened
-}
-
-function spelledAsOpened(hostPath: string, { canonical, platform }: PathSystem): string {
-  if (platform === 'darwin') return withoutDataVolume(pathsOf(platform).resolve(hostPath))
-  if (platform !== 'win32') return pathsOf(platform).resolve(hostPath)
-  const whole = pathsOf(platform).resolve(withoutLongPrefix(hostPath))
-  // Windows drops dots and blanks at the end of a name, and gives long names short ones such as "PROGRA~1".
-  const trimmed = whole.replace(/(?<=[^\\:])[. ]+(?=\\|$)/g, '')
-  return (/~\d/.test(trimmed) ? canonical(trimmed) : undefined) ?? trimmed
-}
-
-const withoutLongPrefix = (hostPath: string) => hostPath.replace(/^\\\\[?.]\\(?:UNC\\)?/i, (prefix) => (/UNC/i.test(prefix) ? '\\\\' : ''))
-
-/** macOS shows its Data volume a second time, below this folder. */
-const DATA_VOLUME = /^\/System\/Volumes\/Data(?=\/|$)/i
-export const withoutDataVolume = (hostPath: string, platform: NodeJS.Platform = 'darwin') =>
-  platform === 'darwin' ? hostPath.replace(DATA_VOLUME, '') || '/' : hostPath
-
-const withSeparator = (folder: string, { platform }: PathSystem) => {
-  const { sep } = pathsOf(platform)
-  return folder.endsWith(sep) ? folder : folder + sep
+function comparedForm(hostPath: string, { canonical, platform }: PathSystem): string {
+  const paths = pathsOf(platform)
+  const compared = comparedPath(paths.isAbsolute(hostPath) ? hostPath : paths.resolve(hostPath), platform)
+  // Windows gives long names short ones such as "PROGRA~1".
+  const long = platform === 'win32' && /~\d/.test(compared) ? canonical(compared) : null
+  return long === null ? compared : comparedPath(long, platform)
 }

@@ -2,6 +2,7 @@ import { constants, type Dirent, type Stats } from 'node:fs'
 import { link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
@@ -218,7 +219,7 @@ export class RulesFs implements ShellFileSystem {
   async cp(from: string, to: string, { recursive = false }: CpOptions = {}): Promise<void> {
     await this.#at(from, 'cp', { op: 'read' }, !recursive, (source) =>
       this.#at(to, 'cp', { op: 'write' }, true, async (place) => {
-        if (isWithin(source.real, place.real)) throw fileError('EINVAL', 'cp', from)
+        if (isAtOrIn(source.real, place.real)) throw fileError('EINVAL', 'cp', from)
         await this.#copy(source, place, recursive)
       }),
     )
@@ -265,7 +266,7 @@ export class RulesFs implements ShellFileSystem {
   /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
   async #judgeBelow(source: Place, from: string) {
     for (const { at, place } of heldBelow(this.#options.layout.rules, from)) {
-      if (await mayHold(source.at, path.relative(from, at))) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
+      if (await mayHold(source.at, hostPathWithin(from, at))) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
     }
   }
 
@@ -395,9 +396,9 @@ async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: st
 }
 
 /** Whether a path below an entry is there, or could come to be through a link on the way. */
-async function mayHold(entry: string, below: string): Promise<boolean> {
+async function mayHold(entry: string, below: string | null): Promise<boolean> {
   let at = entry
-  for (const name of ['', ...below.split(path.sep)]) {
+  for (const name of below?.split('/') ?? []) {
     at = path.join(at, name)
     try {
       if ((await lstat(at)).isSymbolicLink()) return true
@@ -421,8 +422,6 @@ async function onFile(at: string, work: (handle: FileHandle) => Promise<void>) {
     await handle.close()
   }
 }
-
-const isWithin = (folder: string, hostPath: string) => hostPath === folder || hostPath.startsWith(folder + path.sep)
 
 async function copyFile(source: Place, target: Place, { mode }: Stats) {
   const from = await open(source.at, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)

@@ -1,4 +1,4 @@
-import { hostPathWithin } from '../../permissions/places/host-paths.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, resolveHostPath } from '../paths/layout.ts'
 import { linkedFs, mountRoots } from '../paths/mount-roots.ts'

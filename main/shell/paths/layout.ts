@@ -1,7 +1,8 @@
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { canonicalizeThroughMissing, hostPathWithin } from '../../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout, Mount } from '../contracts.ts'
@@ -127,12 +128,9 @@ function whereItIs(hostPath: string): string | null {
 /** As many in a row as systems follow. */
 const MAX_LINKS = 40
 
-/** The part of a normalised shell path below a root, "/" for the root itself; null outside it. */
-export function shellPathWithin(root: string, shellPathGiven: string): string | null {
-  if (shellPathGiven === root) return '/'
-  const prefix = root.endsWith('/') ? root : `${root}/`
-  return shellPathGiven.startsWith(prefix) ? `/${shellPathGiven.slice(prefix.length)}` : null
-}
+/** The part of a shell path below a root, "/" for the root itself; null outside it. */
+export const shellPathWithin = (root: string, shellPathGiven: string): string | null =>
+  hostPathWithin(hostPathOf(root), hostPathOf(shellPathGiven))
 
 /**
  * What a host path is to the agent: the mount that holds it, its shell path, and whether it leaves the mount

@@ -1,6 +1,6 @@
 import { mkdir, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { hostPathWithin, isAtOrIn } from '../../permissions/places/host-paths.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
 import { wrapCalls } from '../file-system/wrap-calls.ts'
 import { keepListed } from './chat-temp.ts'

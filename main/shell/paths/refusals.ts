@@ -1,6 +1,7 @@
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { isAtOrIn, statsAt } from '../../permissions/places/host-paths.ts'
+import { statsAt } from '../../permissions/places/host-paths.ts'
 import { ruleRefusal } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { isAtOrIn, pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
+import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
 import { linksToHeld, reachOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/call-context.ts'
 
@@ -71,14 +72,5 @@ function placesOf({ dotEntries, path: folder }: Rule, { list, system }: DiskOfPl
 
 /** What a program may do at a path, by the closest place around it; `otherwise` outside all of them. */
 export function accessAt(places: readonly HeldPlace[], hostPath: string, otherwise: Access, platform?: NodeJS.Platform): Access {
-  return places.findLast((place) => holds(place.path, hostPath, platform))?.access ?? otherwise
-}
-
-/**
- * Whether a real path lies at or in another one. Each start of a program compares thousands of them, for which their text
- * has to do where it tells.
- */
-export function holds(place: string, hostPath: string, platform: NodeJS.Platform = process.platform): boolean {
-  if (platform !== 'linux') return isAtOrIn(place, hostPath, platform)
-  return hostPath.startsWith(place) && (hostPath.length === place.length || place === '/' || hostPath[place.length] === '/')
+  return places.findLast((place) => isAtOrIn(place.path, hostPath, platform))?.access ?? otherwise
 }

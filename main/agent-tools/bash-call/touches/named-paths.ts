@@ -1,7 +1,7 @@
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { forEachCommandName } from '../../../shell/commands/path-programs/command-names.ts'
 import { hostPathOf } from '../../../shell/paths/spelling.ts'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import { shellParser } from '../shell-parser.ts'
 import { wordText } from '../word-text.ts'
 import { isTheWork } from './the-work.ts'

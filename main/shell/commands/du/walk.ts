@@ -1,8 +1,7 @@
-import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { closeSync, constants, lstatSync, openSync, readdirSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
+import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { ignoresCase } from '../../../permissions/places/host-paths.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import type { WalkBounds } from '../operands.ts'
 import type { DuOptions } from './parse-du-args.ts'
@@ -135,7 +134,7 @@ function holdFolder(place: string) {
 
 /** Whether a walk leaves a place out, and with a word or without. */
 function leftOut({ closed, open, unmentioned }: WalkBounds): (real: string) => 'closed' | 'unmentioned' | undefined {
-  const form = (place: string) => (ignoresCase(process.platform) ? foldCase(place) : place)
+  const form = (place: string) => comparedPath(place, process.platform)
   const known = new Map<string, 'closed' | 'unmentioned' | undefined>([
     ...closed.map((place) => [form(place), 'closed'] as const),
     ...unmentioned.map((place) => [form(place), 'unmentioned'] as const),

@@ -1,5 +1,5 @@
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'

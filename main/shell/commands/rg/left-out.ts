@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
-import { hostPathWithin } from '../../../permissions/places/host-paths.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
 /** Names that mean themselves in a pattern, also within brackets. */
 const PLAIN_NAME = /^[A-Za-z\d_.-]+$/

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
 export type Search = {

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout } from '../../contracts.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { operandRefusal, walkBounds } from '../operands.ts'

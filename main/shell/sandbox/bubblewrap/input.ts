@@ -1,6 +1,7 @@
 import { fstatSync, readlinkSync } from 'node:fs'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
-import { accessBy, holds } from '../held-places.ts'
+import { accessBy } from '../held-places.ts'
 
 // A file that was opened outside the sandbox keeps what it may there: a program that gets it as its input opens it
 // again by the name /dev/stdin, this time to write, past the mount by which its sandbox only reads it.
@@ -26,5 +27,5 @@ export function readOnlyFile(descriptor: number, { rules, temp }: NativeReach): 
   // Without a name it is a copy that was made for this program.
   if (!stats.isFile() || stats.nlink === 0) return undefined
   const file = readlinkSync(`/proc/self/fd/${descriptor}`)
-  return (temp && holds(temp.folder, file)) || accessBy(rules, file) === 'write' ? undefined : file
+  return (temp && isAtOrIn(temp.folder, file)) || accessBy(rules, file) === 'write' ? undefined : file
 }

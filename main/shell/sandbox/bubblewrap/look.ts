@@ -1,8 +1,9 @@
 import { lstatSync, mkdirSync, readdirSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NativeReach } from '../../../base/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
-import { accessAt, accessBy, heldPlaces, holds, type HeldPlace } from '../held-places.ts'
+import { accessAt, accessBy, heldPlaces, type HeldPlace } from '../held-places.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 
 /** Parts of the system that some distributions keep among what belongs to the session. */
@@ -16,7 +17,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
   const { XAUTHORITY, XDG_RUNTIME_DIR } = environment
   const session = ['/run', '/var/run', XDG_RUNTIME_DIR, XAUTHORITY, `${rules.home}/.Xauthority`, `${rules.home}/.ICEauthority`]
   const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
-  const isHidden = (place: string) => standsFor.some((folder) => holds(folder, place))
+  const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
   const held = heldPlaces(reach)
   return {
     disk: diskOfPrograms(),

@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { holds, type Access, type HeldPlace } from '../held-places.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { type Access, type HeldPlace } from '../held-places.ts'
 
 // What a program in the sandbox sees of the disk is decided here, over what the plan is told, and looked up nowhere else.
 
@@ -111,7 +112,7 @@ function isSeen(regions: Regions, place: string): boolean {
  * but sockets is closed as a whole: nobody then moves it to where it is not looked for.
  */
 function closeOthers(regions: Regions, { folders, own, sockets }: Told['others'], disk: DiskView) {
-  const reached = sockets.filter((socket) => isSeen(regions, socket) && !own.some((folder) => holds(folder, socket)))
+  const reached = sockets.filter((socket) => isSeen(regions, socket) && !own.some((folder) => isAtOrIn(folder, socket)))
   // The kernel knows a socket by its first name. Some programs give it another one in the same folder, as `ssh` does with the one by
   // which it shares a connection.
   const [named, renamed] = [reached.filter(disk.kindAt), reached.filter((socket) => !disk.kindAt(socket))]

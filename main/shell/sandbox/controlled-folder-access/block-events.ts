@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { isAtOrIn } from '../../../permissions/places/host-paths.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 
 /** A write that Windows' protection refused: the file or folder, and the program that wanted to change it. */
 export type Block = { path: string; program: string }

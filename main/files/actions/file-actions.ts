@@ -59,6 +59,7 @@ export function createFileActions(services: FileActionServices) {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
+      await refuseShut(path.dirname(from))
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” could not be copied.`)
@@ -127,8 +128,7 @@ export function createFileActions(services: FileActionServices) {
     refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
     refuseBusy(displaced, services)
     // Before the person is asked about names, and once for all that would go there.
-    const shut = await whyShut(folder)
-    if (shut) throw new FileActionError('CANNOT_PLACE', sentenceOf(shut))
+    await refuseShut(folder)
     return folder
   }
 
@@ -175,6 +175,11 @@ export function refuseNoName(name: string, platform: NodeJS.Platform): void {
   if (kept) throw new FileActionError('FILE_SYSTEM_ERROR', `A name can’t have “${kept}” in it.`)
   const isBad = !name.trim() || name === '.' || name === '..' || name.includes('\0') || (platform === 'win32' && /[. ]$/.test(name))
   if (isBad) throw new FileActionError('FILE_SYSTEM_ERROR', 'This can’t be a name here.')
+}
+
+async function refuseShut(folder: string) {
+  const why = await whyShut(folder)
+  if (why) throw new FileActionError('CANNOT_PLACE', sentenceOf(why))
 }
 
 function refuseOwnData(isOwn: boolean) {

@@ -109,6 +109,31 @@ test('names that are taken are asked about, and each answer is kept', async () =
   expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('newer')
 })
 
+test('of many things all arrive but those that can’t, which are named, until the disk itself fails', async () => {
+  const names = Array.from({ length: 12 }, (_, number) => `${number}.txt`)
+  const arriving = async (codes: Record<string, string>) => {
+    const at = fillFolder(temporaryFolder(), ...names.map((name) => `from/${name}`), 'to/')
+    const { failure } = (await place({ op: 'copy', folder: at('to'), paths: names.map((name) => at(`from/${name}`)) }, ({ copy }) => ({
+      async copy(from, to) {
+        const code = codes[path.basename(from, '.txt')]
+        if (code) throw Object.assign(new Error(code), { code, path: from })
+        await copy(from, to)
+      },
+    }))) as { failure: string }
+    return [readdirSync(at('to')).length, failure]
+  }
+  expect(await arriving({ 3: 'EACCES' })).toEqual([
+    11,
+    '“3.txt” couldn’t be copied: you may not read it. 11 others are in their new place.',
+  ])
+  expect(await arriving({ 0: 'EACCES', 1: 'EIO', 2: 'EACCES', 3: 'EACCES', 4: 'EACCES', 5: 'EACCES', 6: 'EACCES' })).toEqual([
+    5,
+    '“0.txt” couldn’t be copied: you may not read it. Nor could “2.txt”, “3.txt”, “4.txt”, or 2 others. ' +
+      '“1.txt” couldn’t be copied: the disk has a fault. 5 others are in their new place.',
+  ])
+  expect(await arriving({ 1: 'ENOSPC' })).toEqual([1, '“1.txt” couldn’t be copied: the disk is full. One other is in its new place.'])
+})
+
 test('what was to be replaced comes back when the new thing does not get its name', async () => {
   const at = fillFolder(temporaryFolder(), 'from/a.txt', 'to/a.txt')
   const asked = { op: 'copy', folder: at('to'), paths: [at('from/a.txt')], answers: { [at('from/a.txt')]: 'replace' } } as const

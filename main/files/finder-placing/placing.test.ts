@@ -113,11 +113,11 @@ test('of many things all arrive but those that can’t, which are named, until t
   const names = Array.from({ length: 12 }, (_, number) => `${number}.txt`)
   const arriving = async (codes: Record<string, string>) => {
     const at = fillFolder(temporaryFolder(), ...names.map((name) => `from/${name}`), 'to/')
-    const { failure } = (await place({ op: 'copy', folder: at('to'), paths: names.map((name) => at(`from/${name}`)) }, ({ copy }) => ({
+    const { failure } = (await place({ op: 'copy', folder: at('to'), paths: names.map((name) => at(`from/${name}`)) }, (ops) => ({
       async copy(from, to) {
         const code = codes[path.basename(from, '.txt')]
         if (code) throw Object.assign(new Error(code), { code, path: from })
-        await copy(from, to)
+        await ops.copy(from, to)
       },
     }))) as { failure: string }
     return [readdirSync(at('to')).length, failure]

@@ -1,3 +1,4 @@
+import { ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
@@ -5,12 +6,8 @@ import { logger } from '../../base/logger.ts'
 type Shows = Pick<System, 'notify'>
 type Content = { title: string; body: string }
 
-/** Shows a notification of the system. Its first click runs `onClick`. */
-export async function presentNotification(
-  system: Shows,
-  { body, title }: Content,
-  onClick: () => unknown,
-): Promise<(() => void) | undefined> {
+/** Shows a notification of the system and answers what takes it back. Its first click runs `onClick`. */
+export async function presentNotification(system: Shows, { body, title }: Content, onClick: () => unknown): Promise<Result<() => void>> {
   let isClicked = false
   const shown = await system.notify({
     title,
@@ -21,9 +18,9 @@ export async function presentNotification(
       Promise.try(onClick).catch(captureFor('notifications'))
     },
   })
-  if (shown.ok) return () => shown.value.withdraw()
-  logger.warn('A notification could not be shown', shown.error)
-  return undefined
+  if (shown.ok) return ok(() => shown.value.withdraw())
+  logger.warn(`A notification could not be shown: ${shown.error.message}`)
+  return shown
 }
 
 /** So that whoever watches a scripted setup sees the notification. */
@@ -41,8 +38,7 @@ export async function showTestNotification(
     return comeForward()
   }
   const content = { title: 'Notifications work', body: 'Click here to finish setting them up.' }
-  const withdraw = await presentNotification(system, content, onClick)
-  if (!withdraw) return undefined
+  if (!(await presentNotification(system, content, onClick)).ok) return undefined
   const timer = isClickScripted ? setTimeout(onClick, SCRIPTED_CLICK_MS) : setTimeout(() => answer.resolve('timed-out'), timeoutMs)
   return answer.promise.finally(() => clearTimeout(timer))
 }

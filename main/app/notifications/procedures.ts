@@ -44,10 +44,11 @@ export const notifications = {
   /** Whether the system's own settings of notifications can be opened from here. */
   hasSettings: procedure.handler(() => notificationSettingsTarget({}) !== undefined),
   openSettings: procedure.handler(openNotificationSettings),
-  /** Shows one to try whether they work. `supported` is false where the computer shows none. */
+  /** Shows one to try whether they work. `supported` is false where the computer shows none, for a reason that may be told. */
   test: procedure.handler(async () => {
     const shows = system()
     const content = { title: 'Notifications work', body: 'You hear from Tesselwick here when a chat is done.' }
-    return { supported: shows !== undefined && (await presentNotification(shows, content, comeForward)) !== undefined }
+    const shown = shows && (await presentNotification(shows, content, comeForward))
+    return { supported: shown?.ok === true, ...(shown?.ok === false && { why: shown.error.message }) }
   }),
 }

@@ -1,12 +1,11 @@
 import { statSync } from 'node:fs'
-import { userInfo } from 'node:os'
 
 const SETUID = 0o4000
 
 /** Whether a program runs as another user than the one who starts it. */
 export function isSetuidProgram(file: string): boolean {
   const stats = statSync(file, { throwIfNoEntry: false })
-  return stats !== undefined && (stats.mode & SETUID) !== 0 && stats.uid !== userInfo().uid
+  return stats !== undefined && (stats.mode & SETUID) !== 0 && stats.uid !== process.getuid?.()
 }
 
 /** What lists processes where the system's own listers may not run. */

@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs'
-import { homedir, userInfo } from 'node:os'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemServices } from '../types/system.ts'
@@ -98,7 +98,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 
 async function trashOnLinux(paths: string[], { XDG_DATA_HOME: given }: Record<string, string | undefined>) {
   const dataHome = given && path.isAbsolute(given) ? given : path.join(homedir(), '.local/share')
-  for (const one of paths) await moveToLinuxTrash(one, { dataHome, userId: userInfo().uid })
+  for (const one of paths) await moveToLinuxTrash(one, { dataHome, userId: process.getuid?.() ?? 0 })
 }
 
 async function trashFiles(paths: string[]) {

@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir, userInfo } from 'node:os'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { moveToLinuxTrash } from './linux-trash.ts'
@@ -9,7 +9,7 @@ function folderIn(parent = tmpdir()) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }
-const userId = userInfo().uid
+const userId = process.getuid?.() ?? 0
 
 test.runIf(process.platform === 'linux')(
   'things of one name lie side by side in the trash, each as it was, with the way back',
@@ -39,6 +39,16 @@ test.runIf(process.platform === 'linux')(
     ])
   },
 )
+
+test.runIf(process.platform === 'linux' && userId !== 0)('a trash that is closed to the account is told, and nothing moves', async () => {
+  const folder = folderIn()
+  const file = path.join(folder, 'a.txt')
+  writeFileSync(file, '')
+  const dataHome = path.join(folder, 'closed')
+  mkdirSync(dataHome, { mode: 0o500 })
+  await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow(`your trash, ${dataHome}/Trash, is closed to you`)
+  expect(existsSync(file)).toBe(true)
+})
 
 test.runIf(existsSync('/dev/shm'))('what lies on another disk goes to the trash at its top, also through a link', async () => {
   const folder = folderIn('/dev/shm')

@@ -20,7 +20,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
   const folder = await realpath(path.dirname(from))
   const trash = await trashFor(folder, dev, place)
   const [files, info] = [path.join(trash.folder, 'files'), path.join(trash.folder, 'info')]
-  for (const folder of [files, info]) await mkdir(folder, { recursive: true, mode: 0o700 })
+  for (const folder of [files, info]) await openTrash(folder)
   const noted = trash.top ? path.join(path.relative(trash.top, folder), path.basename(from)) : from
   const record = ['[Trash Info]', `Path=${written(noted)}`, `DeletionDate=${now()}`, '']
   for (let number = 1; ; number++) {
@@ -48,14 +48,23 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
   }
 }
 
+/** Makes a folder of the trash, or finds it open. What is to go there must not be taken for what can't be moved. */
+async function openTrash(folder: string) {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await access(folder, constants.W_OK | constants.X_OK)
+  } catch (error) {
+    const isClosed = codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM'
+    throw isClosed ? new Error(`your trash, ${path.dirname(folder)}, is closed to you`) : error
+  }
+}
+
 const STICKY = 0o1000
 
 /** The trash folder for a disk that a folder is on, and the disk's top where it stands there. */
 async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlace): Promise<{ folder: string; top?: string }> {
-  await mkdir(dataHome, { recursive: true })
   const home = path.join(dataHome, 'Trash')
-  const homeDisk = await stat(home).catch(() => stat(dataHome))
-  if (homeDisk.dev === dev) return { folder: home }
+  if ((await diskOf(home)) === dev) return { folder: home }
   let top = at
   while (path.dirname(top) !== top && (await stat(path.dirname(top))).dev === dev) top = path.dirname(top)
   // One for everybody, where whoever set the disk up made it. It has to be a real folder in which nobody can touch another's things.
@@ -68,6 +77,13 @@ async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlac
   if (!(await isOwn(folder, userId))) throw new Error('the disk it is on has no trash')
   return { folder, top }
 }
+
+/** The disk that a folder is on, or will be made on. */
+const diskOf = async (folder: string): Promise<number> =>
+  stat(folder).then(
+    ({ dev }) => dev,
+    () => diskOf(path.dirname(folder)),
+  )
 
 /** Whether the account has, or can make, this folder for itself; a link could lead anywhere. */
 async function isOwn(folder: string, userId: number): Promise<boolean> {

@@ -14,6 +14,8 @@ for _ in 1 2 3 4 5 6 7 8 9 10; do
   sleep 0.1
   kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
 done`
+/** There is no session's bus, or nobody on it who shows notifications. */
+const NO_NOTIFIER = /not provided by any|autolaunch|could not connect/i
 /** What a shell answers for a program that is not there. */
 const NO_SUCH_PROGRAM = 127
 
@@ -47,7 +49,10 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     if (id === undefined) {
       // Older ones know no ids; then it can't be withdrawn.
       const plain = await tool('notify-send', [...look, ...texts])
-      return plain.code === 0 ? ok({ withdraw() {} }) : failed('The notification could not be shown', plain)
+      if (plain.code === 0) return ok({ withdraw() {} })
+      return NO_NOTIFIER.test(plain.stderr)
+        ? fail(new Error('No program on this desktop shows notifications.'))
+        : failed('The notification could not be shown', plain)
     }
     if (onClick) {
       // The same notification again, now with somebody who waits for the click.

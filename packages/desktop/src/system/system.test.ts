@@ -76,6 +76,12 @@ const cases: {
     gives: { ok: true, value: undefined },
   },
   {
+    name: 'a notification where nobody shows any',
+    answers: { 'notify-send': { code: 1, stderr: 'The name org.freedesktop.Notifications was not provided by any .service files' } },
+    ask: (system) => system.notify({ title: 'Done' }),
+    gives: { ok: false, error: new Error('No program on this desktop shows notifications.') },
+  },
+  {
     name: 'a dialog that has nowhere to show',
     answers: { zenity: { code: 1, stderr: 'cannot open display: ' } },
     ask: (system) => system.chooseFolder(),

@@ -35,8 +35,8 @@ export function NotificationRow() {
       .catch((cause: unknown) => toast.error('Couldn’t open the system’s settings', { cause }))
   const trying = useMutation(
     rpcClient.notifications.test.mutationOptions({
-      onSuccess({ supported }) {
-        if (!supported) return toast.error('This computer doesn’t support notifications')
+      onSuccess({ supported, why }) {
+        if (!supported) return toast.error('Couldn’t show a notification', { description: why ?? 'This computer doesn’t support them.' })
         return toast.success('Test notification sent', {
           description: 'Not seeing it? Turn on notifications for Tesselwick.',
           ...(hasSettings && { action: { label: 'Open settings', onClick: openSettings } }),

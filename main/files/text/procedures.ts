@@ -9,6 +9,7 @@ import { whyFailed } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
 import { watchHostFile } from '../watch-host-file.ts'
+import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
@@ -97,6 +98,11 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
         ),
       )
       return { missing: paths.filter((_, index) => isMissing[index]) }
+    }),
+    /** Those of the paths that the account may not open. */
+    closed: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
+      const isOpen = await fewAtOnce(paths, 8, (at) => mayOpen(at, disk))
+      return { closed: paths.filter((_, index) => !isOpen[index]) }
     }),
     copyToClipboard: procedure.input(ofPaths).handler(async ({ errors, input: { paths } }) => {
       const { copyFiles } = getWorkspaceConfig()

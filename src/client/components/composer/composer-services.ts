@@ -32,6 +32,8 @@ export type ComposerServices = {
   chooseFolder?: () => Promise<string | undefined>
   /** Those of some absolute paths at which nothing lies. */
   missingPaths?: (paths: string[]) => Promise<string[]>
+  /** Those of them that the person's account may not open. */
+  closedPaths?: (paths: string[]) => Promise<string[]>
   /** Told as a slash begins to ask for skills: an agent may have made one since they were read. */
   onSlash?: () => void
   /** Shows what is attached large. */

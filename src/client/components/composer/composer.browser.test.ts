@@ -255,6 +255,14 @@ test('a file that is still being read goes with the message for which it was att
   expect((await sent(page)).length).toBe(2)
 })
 
+test('what the account may not open stays out of the message and is named, and the rest goes along', async () => {
+  const page = await open('Reply')
+  await give(page, { files: [{ name: 'closed here.pdf' }, { name: 'here.pdf' }] })
+  await page.getByText('Couldn’t attach “closed here.pdf”').waitFor()
+  await page.getByRole('button', { name: 'Remove here.pdf' }).waitFor()
+  expect(await page.getByRole('button', { name: 'Remove closed here.pdf' }).count()).toBe(0)
+})
+
 test('an input method composes undisturbed, also in a link, and its Enter does not send', async () => {
   const page = await open('Reply')
   await page.keyboard.type('before')

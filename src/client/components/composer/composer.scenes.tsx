@@ -36,6 +36,7 @@ const gestures = (target: { kind: string; url?: string }) => ({
 const services = {
   chooseFolder: async () => '/home/ann/Spring tour',
   missingPaths: async (paths: string[]) => paths.filter((path) => !path.startsWith('/home/ann/My ')),
+  closedPaths: async (paths: string[]) => paths.filter((path) => path.includes('closed')),
 }
 
 const Window = ({ children, more }: { children: ReactNode; more?: ComposerServices }) => (

@@ -52,6 +52,7 @@ const composerServices: ComposerServices = {
   onSlash: () => void sharedQueryClient.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey }),
   SkillMention: SkillMentionByName,
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
+  closedPaths: async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder for your message' })
     return chosen?.path

@@ -13,14 +13,19 @@ const BORROWED =
 export const isBorrowedPath = (path: string): boolean => BORROWED.test(path)
 
 export type GetFilePath = (file: File) => Promise<string>
+export type OpenPaths = (paths: readonly string[]) => Promise<string[]>
 
-/** A file as it is attached: by its path, without a byte read, wherever it has one that lasts. */
-export async function readFile(file: File, getFilePath: GetFilePath): Promise<AttachedItem | undefined> {
+/**
+ * A file as it is attached: by its path, without a byte read, wherever it has one that lasts. Nothing for one that can't be, of which the
+ * person is told; `open` leaves out the paths that they may not open.
+ */
+export async function readFile(file: File, getFilePath: GetFilePath, open: OpenPaths): Promise<AttachedItem | undefined> {
   const { name, size, type: mimeType } = file
   const hasPreview = size <= MAX_FILE_PREVIEW_SIZE && mimeType.startsWith('image/')
   try {
     const path = await getFilePath(file)
     const isUsable = path.trim() !== '' && !isBorrowedPath(path)
+    if (isUsable && !(await open([path])).length) return undefined
     const common = { type: 'file', id: ulid(), name, size, mimeType: mimeType || 'application/octet-stream' } as const
     if (isUsable && !hasPreview) return { ...common, path }
     const url = await dataAddressOf(file)

@@ -12,7 +12,7 @@ import { folderLabel, nameOfPath } from '../../../../shared/host-path.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
 import type { LooseFile } from './draft-folder.ts'
 import type { Parcel } from './parcel.ts'
-import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath } from './read-file.ts'
+import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath, type OpenPaths } from './read-file.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
 
 type Attaching = {
@@ -26,7 +26,14 @@ const getFilePath: GetFilePath = async (file) => (await api?.getFilePath(file)) 
 
 /** The ways in which files and folders come into a composer. */
 export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching) {
-  const { chooseFolder } = useContext(ComposerServicesContext)
+  const { chooseFolder, closedPaths } = useContext(ComposerServicesContext)
+
+  /** Those that the account may open: the agent has no other rights. The person is told of the others. */
+  const open: OpenPaths = async (paths) => {
+    const closed = (paths.length && (await closedPaths?.(Array.from(paths)).catch(() => undefined))) || []
+    for (const path of closed) toast.error(`Couldn’t attach “${folderLabel(path)}”`, { description: 'Your account may not open it.' })
+    return paths.filter((path) => !closed.includes(path))
+  }
 
   /** Takes in what is read. Bytes that lie nowhere go where the draft keeps them, unless another message is on its way from there. */
   const take = (read: Promise<AttachedItem | undefined>) => {
@@ -44,11 +51,12 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     return { ...file, path }
   }
   const files = (given: readonly File[]) => {
-    for (const file of given) take(readFile(file, getFilePath))
+    for (const file of given) take(readFile(file, getFilePath, open))
   }
 
   /** Takes folders whose paths may still be asked for: they belong to the message that is being written now. */
-  const folders = (asked: Promise<readonly string[]>) => {
+  const folders = (given: Promise<readonly string[]>) => {
+    const asked = given.then(open)
     if (onFolders) return void asked.then((paths) => paths.length && onFolders(Array.from(paths)))
     const parcel = box.parcel()
     parcel.read(asked.then((paths) => newFolders(paths, parcel)))
@@ -69,8 +77,8 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
       const parcel = box.parcel()
       const attached = new Set(parcel.items().map(pathOf))
       const fresh = given.files.filter((path) => !attached.has(path))
-      if (fresh.length)
-        parcel.read(Promise.resolve(fresh.map((path) => ({ type: 'file' as const, id: ulid(), name: nameOfPath(path), path }))))
+      const items = open(fresh).then((paths) => paths.map((path) => ({ type: 'file' as const, id: ulid(), name: nameOfPath(path), path })))
+      if (fresh.length) parcel.read(items)
       if (given.folders.length) folders(Promise.resolve(given.folders))
     },
 

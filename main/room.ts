@@ -1,14 +1,16 @@
 import type { Server } from 'node:http'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
+import type { Joined } from '@tesselwick/shared/joint.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
 
 /**
  * What one capability of the app brings to it. `main/app/rooms.ts` lists all rooms; the start, the quit and the router go over that
- * list and know none of them by name. What a room needs from above is handed to the function that makes its description.
+ * list and know none of them by name. What it `needs` of other rooms and `gives` to them meets at the start, which refuses a list in which
+ * something is missing. What a room needs from above is handed to the function that makes its description.
  */
-export type Room<Procedures extends object = object> = {
+export type Room<Procedures extends object = object> = Joined & {
   /** What windows can ask of it, by namespace. Several rooms may add to one. */
   procedures?: Procedures
   /** What agents can do by it: tools, shell commands and script calls, in the order in which help lists them. */

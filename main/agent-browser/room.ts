@@ -1,5 +1,5 @@
 import { endWithChat } from '../projects/chats/trash-chat.ts'
-import { bashServices, installBashServices } from '../agent-tools/bash-call/bash-services.ts'
+import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import { installPageNow } from '../agent-tools/asks/neighbours.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
 import { installTaskBrowser } from '../agent/tasks/neighbours.ts'
@@ -53,11 +53,8 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
     capabilities: [...createWindowCapabilities({ ...chatTabs, asks: chatAsks }), browserScriptCapability],
     upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
+    gives: [browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs }))],
     starts() {
-      installBashServices({
-        ...bashServices(),
-        browser: createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs }),
-      })
       installPageNow(toldTabs.pageNow)
       installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
       closeAgentBrowserSessionsOfEndedApps().catch(capture)

@@ -1,8 +1,9 @@
-import { installSetupSources, setupSources } from '../agent/request/setup-sources.ts'
+import { furtherCommands, imageOptions } from '../agent/request/setup-sources.ts'
 import type { Room } from '../room.ts'
 import { installCommandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
 import { installMacAccess } from './asks/neighbours.ts'
+import { browserOfCalls, keepOriginal } from './bash-call/bash-services.ts'
 import { furtherPrograms } from './bash-call/further-programs.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
@@ -17,8 +18,9 @@ export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
+    needs: [browserOfCalls, keepOriginal],
+    gives: [furtherCommands.from(furtherPrograms), imageOptions.from(imageOptionsFor)],
     starts() {
-      installSetupSources({ ...setupSources(), commands: furtherPrograms, imageOptions: imageOptionsFor })
       if (process.platform !== 'darwin') return
       installMacAccess(thisMacAccess)
       installCommandLooks(followCommandLook)

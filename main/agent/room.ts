@@ -4,6 +4,7 @@ import { removeTempFolder } from './after-turn/temp-folders.ts'
 import { chatsAtRest } from './after-turn/procedures.ts'
 import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
+import { appsSource, furtherCommands, imageOptions, skillsSource } from './request/setup-sources.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
 import { keepCutOffs } from './tasks/reports/interrupted.ts'
@@ -14,6 +15,7 @@ export const agentRoom = {
     workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
   },
   capabilities: taskCapabilities,
+  needs: [appsSource, furtherCommands, imageOptions, skillsSource],
   starts() {
     endWithChat(endTasksOf)
     endWithChat(({ chatId }) => removeTempFolder(chatId))

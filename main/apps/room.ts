@@ -1,6 +1,6 @@
 import { installChatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
 import { installAskedApps } from '../agent-tools/asks/neighbours.ts'
-import { installSetupSources, setupSources } from '../agent/request/setup-sources.ts'
+import { appsSource } from '../agent/request/setup-sources.ts'
 import { DIRECTORY_ICON_HOST } from '../../src/shared/app-files.ts'
 import { registerAuthCallback } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
@@ -22,9 +22,9 @@ export const appsRoom = {
     const stops = [followAppCatalog(), followSignIns()]
     return () => stops.forEach((stop) => stop())
   },
+  gives: [appsSource.from(appsForSessions)],
   starts() {
     registerAuthCallback('app', receiveAppSignIn)
-    installSetupSources({ ...setupSources(), apps: appsForSessions })
     installAskedApps(appsForCards)
     installChatListApps({ knownApps, subscribeApps })
   },

@@ -2,7 +2,7 @@ import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { bashServices, installBashServices } from '../agent-tools/bash-call/bash-services.ts'
+import { keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
 import { installProjectFolders } from '../permissions/grants/project-folders.ts'
 import type { Room } from '../room.ts'
 import { installVersionPaths } from './file-versions/version-records.ts'
@@ -18,10 +18,10 @@ export const projectsRoom = ({ chatPaths, ...drafts }: ProjectDrafts & { chatPat
   ({
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },
     capabilities: [...projectCapabilities, ...memoryCapabilities],
+    gives: [keepOriginal.from(keepOriginalOf)],
     opens() {
       installProjectFolders({ filedUnder })
       installVersionPaths(chatPaths)
-      installBashServices({ ...bashServices(), keepOriginal: keepOriginalOf })
     },
     follows: ({ workspaceConfig }) => watchProjects(workspaceConfig.rootDir),
   }) satisfies Room

@@ -1,8 +1,8 @@
-import { bashServices } from './bash-services.ts'
+import { browserOfCalls } from './bash-services.ts'
 
 /** What the model is told of its shell. The folders and what else the computer has are told with the session. */
 export function bashDescription(): string {
-  const browser = bashServices().browser?.description()
+  const browser = browserOfCalls()?.description()
   return browser ? `${BASH_DESCRIPTION}\n\n\`agent-browser\`: ${browser}` : BASH_DESCRIPTION
 }
 

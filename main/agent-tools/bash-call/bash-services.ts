@@ -1,12 +1,17 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { BrowserSkill, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 
-// What the shell calls of the agent use of rooms that hand it in as the app starts. Each may be absent.
+// What the shell calls of the agent use of other rooms.
 
 type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 
+/** Keeps what files held before the call first writes them. */
+export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('keepOriginal')
+
+export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {
   /** The shell's `agent-browser`. */
   command: (scope: CallScope) => ShellCommand
@@ -25,19 +30,3 @@ export type BrowserOfCalls = {
   /** The instructions that come with a session's first browser command. */
   guide: () => Promise<Omit<BrowserSkill, 'earlier'> | undefined>
 }
-
-export type BashServices = {
-  browser?: BrowserOfCalls
-  /** Keeps what files held before the call first writes them. */
-  keepOriginal?: (call: OfCall) => KeepOriginal | undefined
-  /** The folder of the skill that the session loaded last. */
-  lastLoadedSkillDir?: (call: OfCall) => Promise<string | undefined> | string | undefined
-}
-
-let installed: BashServices = {}
-
-export function installBashServices(services: BashServices): void {
-  installed = services
-}
-
-export const bashServices = (): BashServices => installed

@@ -25,7 +25,7 @@ import { z } from 'zod'
 import { bashToolCallTimeoutMs, BashTool } from './bash-tool.ts'
 import { endWaits, openWaits } from './interruptible-wait.ts'
 import { recordHandOff } from './left-behind.ts'
-import { installBashServices } from './bash-services.ts'
+import { browserOfCalls } from './bash-services.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -87,12 +87,16 @@ test('a command that is too long for the shell is refused at once', async () => 
 
 test('a page that cannot be read after a browser command takes nothing from what the call did', async () => {
   const { call } = openChat()
-  onTestFinished(() => installBashServices({}))
   const opened = defineCommand('agent-browser', async () => ({ exitCode: 0, stdout: 'opened\n', stderr: '' }))
   const gone = () => Promise.reject(new Error('The tab is gone'))
-  installBashServices({
-    browser: { command: () => opened, description: () => '', follow: gone, guide: gone, outputOf: (_, output) => output },
-  })
+  const browser = {
+    command: () => opened,
+    description: () => '',
+    follow: gone,
+    guide: gone,
+    outputOf: (_: unknown, output: string) => output,
+  }
+  onTestFinished(browserOfCalls.from(browser).give())
   expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
 })
 

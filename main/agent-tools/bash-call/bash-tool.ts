@@ -25,6 +25,7 @@ import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
+import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { ampersandUse } from './ampersand-use.ts'
 import { bashDescription } from './bash-description.ts'
@@ -35,7 +36,7 @@ import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals } from './originals-ahead.ts'
-import { bashServices } from './bash-services.ts'
+import { keepOriginal } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
@@ -98,11 +99,11 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const [layout, projectDir, skillDir] = await Promise.all([
     sessionLayout({ chatId, partId, sessionId }),
     filedProjectFolder(chatId),
-    bashServices().lastLoadedSkillDir?.(call),
+    lastLoadedSkillDir(call),
   ])
   const watch = await watchChatFolders(chatId, command, layout)
-  const keepOriginal = bashServices().keepOriginal?.(call)
-  const ahead = await holdOriginals(command, watch, { keep: keepOriginal, layout, sessionId, signal })
+  const keep = keepOriginal()?.(call)
+  const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal })
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** What a call touched is told beside it; that it could not be told fails no call. */
   const settleFacts = (output: string, seen = watch) =>
@@ -119,7 +120,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell(
     { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-    { keepOriginal, remainingYieldMs },
+    { keepOriginal: keep, remainingYieldMs },
   )
   const { handle, left } = startCallRun({ command, explanation, shell, signal })
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())

@@ -9,7 +9,7 @@ import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.t
 import { programCommands } from '../command-program/program-commands.ts'
 import { createTesselwickCommand } from '../command-program/tesselwick-command.ts'
 import { interruptibleWait } from './interruptible-wait.ts'
-import { bashServices } from './bash-services.ts'
+import { browserOfCalls } from './bash-services.ts'
 import { scriptAnswer } from './script-answer.ts'
 
 export const BROWSER_COMMAND = 'agent-browser'
@@ -39,7 +39,7 @@ function mainThreadCommands(
   remainingYieldMs: () => number,
 ): ShellCommand[] {
   const own = { chatId, layout, remainingYieldMs, role, sessionId, ...(model && { model }), ...(partId && { partId }) }
-  const browser = bashServices().browser?.command(own)
+  const browser = browserOfCalls()?.command(own)
   const scope: CallScope = {
     ...own,
     ...(browser && {

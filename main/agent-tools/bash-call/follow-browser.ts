@@ -8,7 +8,7 @@ import { browserScreenshot } from '../model-tools/read-file/preview.ts'
 import { guideToDeliver } from './browser-guide.ts'
 import type { LeftBehind } from './call-run.ts'
 import { BROWSER_COMMAND } from './call-shell.ts'
-import { bashServices } from './bash-services.ts'
+import { browserOfCalls } from './bash-services.ts'
 
 type Followed = Pick<BashOutput, 'browserSkill' | 'pageAfter' | 'screenshot'>
 
@@ -30,7 +30,7 @@ async function follow(
   layout: Layout,
   { browserFollowUp, commandRuns }: LeftBehind,
 ): Promise<Followed> {
-  const { browser } = bashServices()
+  const browser = browserOfCalls()
   if (!browser || !commandRuns.rows().some(({ name }) => name === BROWSER_COMMAND)) return {}
   const [followed, guide, seen] = await Promise.all([
     browserFollowUp.current === undefined ? undefined : browser.follow(browserFollowUp.current, call),
@@ -45,4 +45,4 @@ async function follow(
 
 /** A call's output as the model is to read it: browser commands may have printed what has a shorter form. */
 export const withBrowserNotes = (output: string, { browserFollowUp: { current } }: LeftBehind): string =>
-  current === undefined ? output : (bashServices().browser?.outputOf(current, output) ?? output)
+  current === undefined ? output : (browserOfCalls()?.outputOf(current, output) ?? output)

@@ -5,10 +5,11 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../../base/publisher.ts'
 import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
-import { installBashServices } from './bash-services.ts'
+import { keepOriginal } from './bash-services.ts'
 import { BashTool } from './bash-tool.ts'
 
 setBashWorkerFactory(startBashWorker)
@@ -18,16 +19,12 @@ function openFolder() {
   const disk = createChatDisk()
   const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
   const kept = new Map<string, string | undefined>()
-  installBashServices({
-    keepOriginal: () => async (bytes, hostPath) => {
-      if (!kept.has(hostPath)) kept.set(hostPath, bytes && Buffer.from(bytes).toString())
-      return true
-    },
-  })
-  onTestFinished(() => {
-    savePart.mockRestore()
-    installBashServices({})
-  })
+  const keep: KeepOriginal = async (bytes, hostPath) => {
+    if (!kept.has(hostPath)) kept.set(hostPath, bytes && Buffer.from(bytes).toString())
+    return true
+  }
+  onTestFinished(keepOriginal.from(() => keep).give())
+  onTestFinished(() => savePart.mockRestore())
   const folder = disk.at('Tesselwick/Files/tour')
   const files = Array.from({ length: 12 }, (_, at) => disk.write(`${folder}/${at}.txt`, `old ${at}\n`))
   const run = (command: string, more: { yieldMs?: number } = {}) =>

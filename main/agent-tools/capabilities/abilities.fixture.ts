@@ -1,19 +1,19 @@
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { z } from 'zod'
-import { bashServices, installBashServices, type BrowserOfCalls } from '../bash-call/bash-services.ts'
+import { browserOfCalls, type BrowserOfCalls } from '../bash-call/bash-services.ts'
 import type { Capability } from './capability.ts'
 import { CAPABILITIES, installCapabilities } from './registry.ts'
 
 /** The agent as it is once every room has brought its tools and commands. Answers what takes them away again. */
 export function installEveryAbility(commands: readonly string[] = ['activity', 'app', 'chats', 'memory', 'task']): () => void {
-  const before = { capabilities: Array.from(CAPABILITIES), services: bashServices() }
+  const before = Array.from(CAPABILITIES)
   const named = { summary: '', input: z.object({}) }
   const tools = Object.values(TOOL_NAMES).map((name) => ({ ...named, name: `tool.${name}`, surfaces: { tool: { name } } }))
   const words = commands.map((word) => ({ ...named, name: `${word}.list`, surfaces: { cli: { words: [word, 'list'] } } }))
   installCapabilities([...tools, ...words] as unknown as Capability[])
-  installBashServices({ ...before.services, browser: { description: () => '' } as BrowserOfCalls })
+  const takeBack = browserOfCalls.from({ description: () => '' } as BrowserOfCalls).give()
   return () => {
-    installCapabilities(before.capabilities)
-    installBashServices(before.services)
+    installCapabilities(before)
+    takeBack()
   }
 }

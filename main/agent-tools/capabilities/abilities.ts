@@ -1,5 +1,5 @@
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { bashServices } from '../bash-call/bash-services.ts'
+import { browserOfCalls } from '../bash-call/bash-services.ts'
 import type { Capability } from './capability.ts'
 import { CAPABILITIES } from './registry.ts'
 
@@ -11,7 +11,7 @@ export type Ability = ToolName | `tesselwick ${string}` | 'agent-browser'
 
 /** Whether the agent has it in this build. The same on every computer, since what is told of it is. */
 export function canUse(ability: Ability): boolean {
-  if (ability === 'agent-browser') return bashServices().browser !== undefined
+  if (ability === 'agent-browser') return browserOfCalls() !== undefined
   return CAPABILITIES.some((capability) => isWay(ability, capability) && (capability.where?.available?.() ?? true))
 }
 

@@ -18,7 +18,7 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
   let window: Promise<SessionMessage[] | undefined> | undefined
   let calling: Promise<AIGatewayModel> | undefined
 
-  const modelWindow = () => (window ??= readModelWindow({ chatId, sessionId, ...(model && { model }) }))
+  const modelWindow = () => (window ??= readModelWindow({ chatId, sessionId }))
   const callingModel = () => {
     const read = (calling ??= chatsModel(chatId))
     read.catch(() => {

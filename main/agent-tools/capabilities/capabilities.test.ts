@@ -1,9 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { fail, ok } from '@tesselwick/shared/result.ts'
+import { ok } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
+import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { CallScope } from '../../shell/contracts.ts'
@@ -17,7 +20,6 @@ import { capabilityContexts } from './call-contexts.ts'
 import { CapabilityFailure, CommandFailure, defineCapability, type Capability, type GateAnswer } from './capability.ts'
 import { dispatch } from './dispatch.ts'
 import { guidesMessage } from './guides-message.ts'
-import { installSessionReads, type SessionReads } from './session-view.ts'
 
 const scope: CallScope = { chatId: CHAT, sessionId: SESSION, role: 'task' }
 const echo = (more: Partial<Capability> = {}) =>
@@ -32,8 +34,6 @@ const echo = (more: Partial<Capability> = {}) =>
 
 const call = (capability: Capability, args: unknown, signal?: AbortSignal) =>
   dispatch('test.echo', args, capabilityContexts(scope, 'cli')({ signal }), [capability])
-
-afterEach(() => installSessionReads(undefined))
 
 test.each<[told: string, capability: Partial<Capability>, args: unknown, expected: unknown]>([
   ['an input that does not fit', {}, { maxRows: 'ten' }, { kind: 'failed', message: expect.stringMatching(/^maxRows: .*expected number/) }],
@@ -111,18 +111,17 @@ test('a card and the guides that a gate hands out are left with the call', async
 })
 
 test('scripts are told what they may call, and share one reading of the chat', async () => {
-  const history = vi.fn<SessionReads['history']>(async () => ok([{ role: 'session-context' }, { role: 'user' }] as SessionMessage[]))
-  const chatModelURI = vi.fn<SessionReads['chatModelURI']>(() => undefined)
-  installSessionReads({
-    history,
-    session: async () => fail(new Error('none')),
-    modelWindow: ({ messages }) => ({ messages }),
-    chatModelURI,
+  const { records } = await openWorkspace()
+  const chat = await newChat()
+  const history = vi.spyOn(ChatReads, 'history').mockResolvedValue(ok([{ role: 'session-context' }, { role: 'user' }] as SessionMessage[]))
+  onTestFinished(async () => {
+    history.mockRestore()
+    await records.dispose()
   })
   const reading = echo({
     run: async (_input, context) => ({ seen: await context.modelWindow(), model: await context.callingModel().catch(String) }),
   })
-  const answer = answerChannel(scope, [reading, { ...echo(), name: 'test.hidden', surfaces: {} }])
+  const answer = answerChannel({ ...scope, ...chat }, [reading, { ...echo(), name: 'test.hidden', surfaces: {} }])
   expect(await answer({ kind: 'describe' })).toEqual({
     capabilities: [
       expect.objectContaining({ name: 'test.echo', positional: ['file_name'], input: expect.objectContaining({ type: 'object' }) }),
@@ -132,9 +131,9 @@ test('scripts are told what they may call, and share one reading of the chat', a
   expect(await Promise.all([answer(asked), answer(asked)])).toEqual(
     Array(2).fill({ result: { seen: [{ role: 'user' }], model: expect.stringContaining('has not chosen a model yet') } }),
   )
-  await answer(asked)
+  await setChatModel(chat.chatId, 'openai/gpt-5?provider=openai&providerConfigId=own')
+  expect(await answer(asked)).toMatchObject({ result: { model: expect.stringContaining('no models are known here') } })
   expect(history).toHaveBeenCalledTimes(1)
-  expect(chatModelURI).toHaveBeenCalledTimes(2)
   expect(await answer({ capability: 'test.hidden' })).toEqual({
     error: { kind: 'failed', message: 'there is no capability "test.hidden".' },
   })

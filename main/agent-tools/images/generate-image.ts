@@ -22,7 +22,7 @@ import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { pathRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
-import { bashServices } from '../bash-call/bash-services.ts'
+import { keepOriginal } from '../bash-call/bash-services.ts'
 import { CapabilityFailure, defineCapability } from '../capabilities/capability.ts'
 import { inFileTurn, modifiedAt, withoutVariable } from '../model-tools/file-tool.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
@@ -175,7 +175,7 @@ type Source = { bytes: Uint8Array; filePath: string; modifiedAt: number }
 const openDisk = async (call: Call) => {
   const { chatId, partId, sessionId } = call
   const layout = await sessionLayout({ chatId, partId, sessionId })
-  const keep = bashServices().keepOriginal?.(call)
+  const keep = keepOriginal()?.(call)
   return { disk: await toolFs(layout, keep && { keep }), layout }
 }
 

@@ -3,7 +3,8 @@ import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
-import { bashServices } from '../bash-call/bash-services.ts'
+import { keepOriginal } from '../bash-call/bash-services.ts'
+import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { folderVariables } from '../../shell/paths/folder-variables.ts'
@@ -19,7 +20,7 @@ export async function onFile<Output>(
   { writes = false }: { writes?: boolean } = {},
 ): Promise<ToolResult<Output>> {
   const { chatId, input, partId, sessionId } = call
-  const keep = bashServices().keepOriginal?.(call)
+  const keep = keepOriginal()?.(call)
   const since = Date.now()
   const layout = await sessionLayout({ chatId, partId, sessionId })
   const disk = await toolFs(layout, {
@@ -43,7 +44,7 @@ export async function withoutVariable(
 ): Promise<string> {
   const [variable, braced, bare] = /^\s*\$(?:\{(\w+)\}|(\w+))(?=[/\\]|\s*$)/.exec(typed) ?? []
   if (variable === undefined) return typed
-  const [projectDir, skillDir] = await Promise.all([filedProjectFolder(call.chatId), bashServices().lastLoadedSkillDir?.(call)])
+  const [projectDir, skillDir] = await Promise.all([filedProjectFolder(call.chatId), lastLoadedSkillDir(call)])
   const folders = new Map(Object.entries(folderVariables(layout, skillDir, projectDir)))
   const folder = folders.get(braced ?? bare)
   return folder === undefined ? typed : folder + typed.slice(variable.length)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { createChatDisk, CHAT, rule, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
-import { bashServices, installBashServices, type BrowserOfCalls } from '../bash-call/bash-services.ts'
+import { browserOfCalls, type BrowserOfCalls } from '../bash-call/bash-services.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { lastLoadedSkillDir, lastLoadIn } from './last-loaded-skill.ts'
 import { LoadSkill } from './load-skill.ts'
@@ -71,10 +71,8 @@ test('a link among the workspace’s skills opens no folder that is closed to th
 test('the browser’s guide goes by a skill’s name, and leaves the folder of the last one as it is', async () => {
   const { at, write } = createSkills()
   write(at('Tesselwick/Skills/report/SKILL.md'), SKILL)
-  const before = bashServices()
-  onTestFinished(() => installBashServices(before))
   const guide = async () => ({ name: 'agent-browser', content: 'Open pages', contentTruncated: false })
-  installBashServices({ browser: { guide } as Partial<BrowserOfCalls> as BrowserOfCalls })
+  onTestFinished(browserOfCalls.from({ guide } as Partial<BrowserOfCalls> as BrowserOfCalls).give())
   await callTool(LoadSkill, { name: 'report' })
   const { output, text } = await callTool(LoadSkill, { name: 'agent-browser' })
   expect(output).toMatchObject({ state: 'success', origin: 'tesselwick', content: 'Open pages' })

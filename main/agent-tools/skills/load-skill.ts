@@ -19,7 +19,7 @@ import { SKILL_NAMES, type SkillRecord } from '../../runtimes/skills/skill-recor
 import { getSkillSources } from '../../runtimes/skills/skill-sources.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { bashServices } from '../bash-call/bash-services.ts'
+import { browserOfCalls } from '../bash-call/bash-services.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { ifThere } from '../capabilities/abilities.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
@@ -60,7 +60,7 @@ export const LoadSkill = modelTool(loadSkillCapability)
 
 async function loadSkill(call: Call): Promise<ToolResult<Output>> {
   const { chatId, input, sessionId, signal } = call
-  const guide = input.name === SKILL_NAMES.agentBrowser ? await bashServices().browser?.guide() : undefined
+  const guide = input.name === SKILL_NAMES.agentBrowser ? await browserOfCalls()?.guide() : undefined
   if (guide) return ok(loadedGuide(guide))
   const skills = await findSkills(getSkillSources(getWorkspaceConfig()))
   const found = resolveSkillName(skills, input.name)

@@ -30,7 +30,7 @@ import type { OfSession } from '../contracts.ts'
 import { newMessage } from '../messages/new-message.ts'
 import { createAgent } from '../request/agent.ts'
 import { createPrepareMessages } from '../request/prepare-messages.ts'
-import { installSetupSources, setupSources, type ListedApp } from '../request/setup-sources.ts'
+import { appsSource, type ListedApp } from '../request/setup-sources.ts'
 import { saveNote } from '../wakes/notes.ts'
 import { actionsNoteRows } from './actions.ts'
 import { appEventsBetween } from './apps.ts'
@@ -278,10 +278,8 @@ test('an app that the agent set up itself is no news to it', async () => {
   const listed = (name: string): ListedApp => {
     return { slug: name.toLowerCase(), name, type: 'mcp', fingerprint: name, isConnected: false, standing: 'not connected' }
   }
-  const before = setupSources()
-  onTestFinished(() => installSetupSources(before))
   const listApps = async () => ({ apps: [...apps], invalid: [] })
-  installSetupSources({ ...before, apps: { catalogSlugs: async () => [], listApps, readAppGuide: async () => null } })
+  onTestFinished(appsSource.from({ catalogSlugs: async () => [], listApps, readAppGuide: async () => null }).give())
   const of = await newChat()
   await say(of)
   const reply = {

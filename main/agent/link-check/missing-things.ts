@@ -7,7 +7,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryFolder, memoryNamed } from '../../projects/memories/memories.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { SKILL_NAMES } from '../../runtimes/skills/skill-record.ts'
-import { setupSources } from '../request/setup-sources.ts'
+import { appsSource, skillsSource } from '../request/setup-sources.ts'
 
 /** In the reference of the skill that tells the agent of the app itself: what a link can name. */
 const GUIDE_SECTIONS = { screen: 'Screens', settings: 'Settings' }
@@ -19,7 +19,7 @@ const WHOLE_CHAT_ID = /^\d{4}-\d{2}-\d{2}-[a-z\d-]*[a-z\d]{4,}$/
 export async function missingThing({ name, noun }: { name: string; noun: AppLinkKind }): Promise<string | undefined> {
   switch (noun) {
     case 'app': {
-      const source = setupSources().apps
+      const source = appsSource()
       if (!source) return undefined
       const [{ apps, invalid }, known] = await Promise.all([source.listApps(), source.catalogSlugs()])
       return [...apps, ...invalid].some(({ slug }) => slug === name) || known.includes(name) ? undefined : 'no app by that name'
@@ -39,7 +39,7 @@ export async function missingThing({ name, noun }: { name: string; noun: AppLink
         : `no ${noun === 'screen' ? 'screen' : 'setting'} by that name`
     }
     case 'skill':
-      return (await setupSources().skills?.hasSkill(name)) === false ? 'no skill by that name' : undefined
+      return (await skillsSource()?.hasSkill(name)) === false ? 'no skill by that name' : undefined
     case 'task':
       return undefined
   }

@@ -12,7 +12,7 @@ import type { Agent, OfSession } from '../contracts.ts'
 import { OWN_TEMP, VARIABLE_FOLDERS } from '../notes/texts/computer.ts'
 import { runningModelText } from '../notes/texts/running-model.ts'
 import { currentChatApps, currentSkills, grantedFolders } from './recorded-values.ts'
-import { setupSources } from './setup-sources.ts'
+import { furtherCommands, imageOptions, skillsSource } from './setup-sources.ts'
 import { buildAppsContextText, foldersContextText, renderAvailableSkillsContext } from './start-context.ts'
 import { getSystemInfoText, osName } from './system-info.ts'
 import { systemPrompt } from './system-prompt.ts'
@@ -70,18 +70,17 @@ export function createAgent({
 }
 
 async function skillsContextText(): Promise<string | undefined> {
-  const source = setupSources().skills
+  const source = skillsSource()
   return source && renderAvailableSkillsContext(await source.listSkills(), source.renderSkillCatalog)
 }
 
 /** The computer's facts as a session is told of them; a later message tells those that changed. */
 export async function currentEnvironment({ chatId, model, sessionId }: OfSession & { model: AIGatewayModel }): Promise<Environment> {
-  const { commands, imageOptions } = setupSources()
   const [computer, layout, commandsText, imageText] = await Promise.all([
     osName(),
     sessionLayout({ chatId, sessionId }),
-    commands?.(),
-    imageOptions?.(model),
+    furtherCommands()?.(),
+    imageOptions()?.(model),
   ])
   const variables = folderVariables(layout)
   const folders = VARIABLE_FOLDERS.flatMap(({ fact, variable }) => (variables[variable] ? [[fact, variables[variable]]] : []))

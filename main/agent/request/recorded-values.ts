@@ -2,7 +2,7 @@ import type { ToldApps, ToldFolder } from '@tesselwick/workspace/lib/session-mes
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { chatGrants } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
-import { setupSources } from './setup-sources.ts'
+import { appsSource, skillsSource } from './setup-sources.ts'
 
 // The state of the person's setup as a session records it when it is told of everything, and as later messages
 // compare it with what was told.
@@ -18,7 +18,7 @@ export async function grantedFolders(chatId: string): Promise<ToldFolder[]> {
 
 /** Nothing while no room knows of apps. */
 export async function currentChatApps(): Promise<ToldApps | undefined> {
-  const listed = await setupSources().apps?.listApps()
+  const listed = await appsSource()?.listApps()
   const device = thisDevice()
   return (
     listed &&
@@ -33,6 +33,6 @@ export async function currentChatApps(): Promise<ToldApps | undefined> {
 
 /** The fingerprint of each of the workspace's skills by `skill:<name>`; nothing while no room knows of skills. */
 export async function currentSkills(): Promise<Record<string, string> | undefined> {
-  const skills = await setupSources().skills?.workspaceSkills()
+  const skills = await skillsSource()?.workspaceSkills()
   return skills && Object.fromEntries(Object.entries(skills).map(([name, fingerprint]) => [`skill:${name}`, fingerprint]))
 }

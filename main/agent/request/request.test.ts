@@ -11,14 +11,14 @@ import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixtur
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { ModelMessage } from 'ai'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { RequestNote } from '../contracts.ts'
 import { createAgent } from './agent.ts'
 import { createPrepareMessages } from './prepare-messages.ts'
 import { grantedFolders } from './recorded-values.ts'
-import { installSetupSources } from './setup-sources.ts'
+import { furtherCommands } from './setup-sources.ts'
 
 const rootDir = newFolder()
 const claude = { ...listedModel('claude-opus-4.1', { provider: 'openrouter' }), author: 'anthropic' }
@@ -39,7 +39,6 @@ async function start() {
 }
 
 beforeEach(start)
-afterEach(() => installSetupSources({}))
 
 type Of = { chatId: ChatId; sessionId: SessionId }
 type Given = { type: string; id?: PartId } & Record<string, unknown>
@@ -88,7 +87,7 @@ const bytesOf = (message: ModelMessage) =>
   })
 
 test('each request begins with the one before, over steps, a failure, a granted folder, a restart and a stop', async () => {
-  installSetupSources({ commands: async () => 'jq' })
+  onTestFinished(furtherCommands.from(async () => 'jq').give())
   const of = await newChat()
   const screen = data('viewContext', { screen: 'home' })
   const project = data('project', { project: null })
@@ -116,7 +115,7 @@ test('each request begins with the one before, over steps, a failure, a granted 
     ...(await ask(turn)),
     call('bash', { state: 'output-error', output: undefined, errorText: 'This action was stopped by you.' }),
   ])
-  installSetupSources({ commands: async () => 'jq, yq' })
+  onTestFinished(furtherCommands.from(async () => 'jq, yq').give())
   await start()
   await write(of, 'user', [
     text('Go on'),

@@ -1,8 +1,9 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { SkillRecord } from '../../runtimes/skills/skill-record.ts'
 
-// What rooms that keep the person's setup tell of it. Each is handed in once, as the app starts; while one is
-// absent, sessions are told nothing of its subject and record nothing of it.
+// What rooms that keep the person's setup tell of it. While one is absent, sessions are told nothing of its subject and record nothing
+// of it.
 
 /** An app of the workspace, as it stands on this computer. */
 export type ListedApp = {
@@ -43,19 +44,9 @@ export type SkillsSource = {
   renderSkillCatalog: RenderSkillCatalog
 }
 
-export type SetupSources = {
-  apps?: AppsSource
-  skills?: SkillsSource
-  /** The commands of this computer's shell beyond those that the bash tool lists; empty for none. */
-  commands?: () => Promise<string>
-  /** What `generate_image` takes for a model's connection. */
-  imageOptions?: (model: AIGatewayModel) => Promise<string | undefined>
-}
-
-let installed: SetupSources = {}
-
-export function installSetupSources(sources: SetupSources): void {
-  installed = sources
-}
-
-export const setupSources = (): SetupSources => installed
+export const appsSource = joint<AppsSource>('appsSource')
+export const skillsSource = joint<SkillsSource>('skillsSource')
+/** The commands of this computer's shell beyond those that the bash tool lists; empty for none. */
+export const furtherCommands = joint<() => Promise<string>>('furtherCommands')
+/** What `generate_image` takes for a model's connection. */
+export const imageOptions = joint<(model: AIGatewayModel) => Promise<string | undefined>>('imageOptions')

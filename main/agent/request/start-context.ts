@@ -2,7 +2,7 @@ import type { FolderReach } from '../../permissions/grants/mounted-folder.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { carried, enclosed, line } from '../notes/system-note.ts'
 import { instructionsInContext } from '../notes/texts/standing.ts'
-import { setupSources, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
+import { appsSource, type AppsSource, type ListedApp, type ListedSkill, type RenderSkillCatalog } from './setup-sources.ts'
 
 // The pieces about folders, apps and skills of the message that a session begins with. Later changes are news on
 // later messages.
@@ -19,7 +19,7 @@ export function foldersContextText(folders: FolderReach): string {
 
 /** Nothing while no room knows of apps. */
 export async function buildAppsContextText(): Promise<string | undefined> {
-  const source = setupSources().apps
+  const source = appsSource()
   if (!source) return undefined
   const [{ apps, invalid }, directory] = await Promise.all([source.listApps(), source.catalogSlugs()])
   const rows = [...apps.map(appRow), ...invalid.map(({ message, slug }) => `- ${line(slug)}: broken manifest, ${line(message)}`)]

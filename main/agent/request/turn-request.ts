@@ -11,16 +11,12 @@ import type { MakeTurnRequest, OfSession } from '../contracts.ts'
 
 const CLAUDE_ACCOUNT: AIProviderType = 'claude-account'
 
-const searchTools = new Map<AIProviderType, () => ToolSet>()
-
-/** A kind of connection whose provider searches the web itself joins here, with the tools that it takes for that. */
-export function registerNativeSearchTools(type: AIProviderType, tools: () => ToolSet): void {
-  searchTools.set(type, tools)
-}
+/** The kinds of connections whose providers search the web themselves, with the tools that they take for that. None does so far. */
+export const nativeSearchTools = new Map<AIProviderType, () => ToolSet>()
 
 /** Everything of a request but its messages: the same for a step and for a question asked beside it, so that they share the cache. */
 export const turnRequest: MakeTurnRequest = async ({ aiSDKModel, aside = false, chatId, effort, model, sessionId, tools }) => {
-  const nativeTools = searchTools.get(model.params.provider as AIProviderType)?.()
+  const nativeTools = nativeSearchTools.get(model.params.provider as AIProviderType)?.()
   const searchesNatively = nativeTools !== undefined || aiSDKModel.provider === CLAUDE_ACCOUNT
   const cacheSession = cacheSessionFor({ chatId, sessionId })
   const providerOptions = providerOptionsForModel(aiSDKModel, {

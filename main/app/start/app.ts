@@ -3,6 +3,7 @@ import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { joinAll } from '@tesselwick/shared/joint.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
@@ -91,6 +92,7 @@ export type App = {
 
 /** The app over a desktop, once the process knows its workspace. */
 export function openApp(services: AppServices): App {
+  joinAll(rooms)
   const { launches, startDesktop, exit, say, sayLastWords } = services
   /** Settles once it has what it needs, or takes too long. */
   const firstWindow = Promise.withResolvers<void>()

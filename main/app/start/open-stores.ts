@@ -1,15 +1,10 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { startChatListFile } from '@tesselwick/workspace/lib/devices/phone/chat-list-file.ts'
-import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/record-arrivals.ts'
 import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
-import { applyContextRollover } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
-import { installSessionReads } from '../../agent-tools/capabilities/session-view.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -38,17 +33,6 @@ const AFTER_WINDOW_MS = 2_000
  */
 export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<unknown>): Promise<OpenStores> {
   await loadChatIndex()
-  installSessionReads({
-    history: async (of) => {
-      const read = await ChatReads.history(of)
-      return read.ok ? { ok: true, value: read.value.slice() } : read
-    },
-    session: (of) => ChatReads.session(of),
-    modelWindow: ({ messages, session }) => ({
-      messages: applyContextRollover({ messages, rolledOverAfterMessageId: session?.rolledOverAfterMessageId }),
-    }),
-    chatModelURI: async (chatId) => AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data,
-  })
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
   // The app's own programs go in front of the person's.

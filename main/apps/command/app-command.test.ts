@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { installSetupSources } from '../../agent/request/setup-sources.ts'
+import { appsSource } from '../../agent/request/setup-sources.ts'
 import { buildAppsContextText } from '../../agent/request/start-context.ts'
 import type { CapabilityError } from '../../agent-tools/capabilities/capability.ts'
 import { dispatch } from '../../agent-tools/capabilities/dispatch.ts'
@@ -151,8 +151,7 @@ test('the directory is searched and sets up what it knows; a guide with open que
 })
 
 test('many connected servers cost a request little more than their names, and are listed in one step', async () => {
-  onTestFinished(() => installSetupSources({}))
-  installSetupSources({ apps: appsForSessions })
+  onTestFinished(appsSource.from(appsForSessions).give())
   const without = (await buildAppsContextText())?.length ?? 0
   const { url } = await startMcpServer({ tools: Array.from({ length: 30 }, (_, index) => ({ name: `tool-${index}` })) })
   for (let index = 0; index < 25; index++) {

@@ -1,8 +1,6 @@
-import { bashServices, installBashServices } from '../../agent-tools/bash-call/bash-services.ts'
 import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
-import { lastLoadedSkillDir } from '../../agent-tools/skills/last-loaded-skill.ts'
 import { installSkillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
-import { installSetupSources, setupSources } from '../../agent/request/setup-sources.ts'
+import { skillsSource } from '../../agent/request/setup-sources.ts'
 import type { Room } from '../../room.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
 import { ensurePythonEnvironment } from './environments/python-environment.ts'
@@ -12,9 +10,8 @@ import { skillsForAgents } from './skills-for-agents.ts'
 /** Folders of instructions, from wherever on this computer, by which agents know how a kind of work is done. */
 export const skillsRoom = {
   procedures: { workspace: { skill: skillProcedures } },
-  starts: () => installSetupSources({ ...setupSources(), skills: skillsForAgents }),
+  gives: [skillsSource.from(skillsForAgents)],
   opens(config) {
-    installBashServices({ ...bashServices(), lastLoadedSkillDir })
     installSkillEnvironments({
       node: ({ chatId, signal, skillDir }) => ensureNodeEnvironment(chatId, signal, skillDir),
       python: ({ chatId, signal, skillDir }) => ensurePythonEnvironment(chatId, signal, skillDir),

@@ -30,8 +30,12 @@ export function joint<Value>(label: string, alone?: Value): Joint<Value | undefi
   return own
 }
 
-/** What rooms use of others and give to them. */
-export type Joined = { needs?: readonly AnyJoint[]; gives?: readonly Gift[] }
+export type Joined = {
+  /** What it uses of others, each of which exactly one of them gives. */
+  needs?: readonly AnyJoint[]
+  /** What others use of it. It is there before anything of theirs starts. */
+  gives?: readonly Gift[]
+}
 
 /** Puts together what rooms give and need. Throws, naming each one that is missing, given twice or given to nobody. */
 export function joinAll(rooms: readonly Joined[]): void {

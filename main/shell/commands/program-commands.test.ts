@@ -144,6 +144,7 @@ test('without a sandbox, rg keeps itself out of what the rules close', async () 
     'cd ~/Tesselwick && rg --hidden needle ..',
     `rg --hidden --iglob '*' -g '*' needle ~`,
     'cd / && rg --hidden needle ~/',
+    'cd ~ && rg --hidden needle ~/Tesselwick/..',
   ]) {
     const { stderr, stdout } = await run(command)
     expect([command, stdout, stderr]).toEqual([command, expect.stringContaining('needle own'), expect.any(String)])

@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout } from '../../contracts.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { operandRefusal, walkBounds } from '../operands.ts'
@@ -85,8 +85,8 @@ export function withClosedDataLeftOut(args: readonly string[], layout: Layout, h
   return { args: [...before, ...[...patterns].flatMap((each) => ['--iglob', each]), ...(end < 0 ? [] : args.slice(end))] }
 }
 
-/** Patterns are held against paths without the working folder, where they begin with it. */
+/** Patterns are held against paths without the working folder, where they begin with it to the letter. */
 function prefixOf(spelled: string, hostCwd: string): string {
-  const shown = path.isAbsolute(spelled) && isAtOrIn(hostCwd, spelled) ? path.relative(hostCwd, spelled).replaceAll(path.sep, '/') : spelled
+  const shown = wayBelow(hostCwd.replaceAll(path.sep, '/'), spelled, '/') ?? spelled
   return shown === '' || shown.endsWith('/') ? shown : `${shown}/`
 }

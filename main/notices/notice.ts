@@ -52,6 +52,11 @@ export const NoticesStoreSchema = z.object({
     .object({ at, count: z.number().int().min(1) })
     .optional()
     .catch(undefined),
+  /** Chats whose folders belong to another account. */
+  chatsClosed: z
+    .object({ at, count: z.number().int().min(1) })
+    .optional()
+    .catch(undefined),
   etag: z.string().optional(),
   /** A workspace's folder that had lost its records, and was begun anew. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),

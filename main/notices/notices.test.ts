@@ -10,7 +10,7 @@ import { installNoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
-import { mark, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
+import { mark, noteChats, noteChatsLeftBehind, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
 
 const NOW = Date.parse('2026-06-01T12:00:00Z')
@@ -51,6 +51,13 @@ test('an account that lost its sign-in is told of once for each time, louder whe
   recordSignedOut('claude-account', [])
   recordSignedOut('claude-account', [{ providerConfigId: 'c' }], 4)
   expect(listed().map(({ id }) => id)).toEqual(['signed-out-c-4', 'signed-out-g-1'])
+})
+
+test('chats that belong to another account are told of until they can be read', () => {
+  noteChats('chatsClosed', 2, 1)
+  expect(listed()).toMatchObject([{ body: expect.stringMatching(/^2 chats belong .+chown/), id: 'chats-closed-2-1' }])
+  noteChats('chatsClosed', 0)
+  expect(listed()).toEqual([])
 })
 
 test('what was dismissed comes back with the next version while its cause is there', () => {

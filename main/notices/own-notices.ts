@@ -27,7 +27,7 @@ export const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': '
 const iso = (time: number) => new Date(time).toISOString()
 
 export function ownNotices(
-  { chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
+  { chatsClosed, chatsLeftBehind, installFailed, moveNotMade, signedOut, startedOver, updated }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
   const { sandboxOff, version } = facts
@@ -37,6 +37,7 @@ export function ownNotices(
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
     ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
     ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
+    ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
@@ -115,6 +116,15 @@ const chatsLeftBehindNotice = ({ at, count }: NonNullable<NoticesState['chatsLef
     count > 1
       ? `Tesselwick couldn’t finish bringing ${count} of your chats over, so they aren’t in your list yet. Their conversations are safe where they are, and Tesselwick tries again the next time it starts.`
       : 'Tesselwick couldn’t finish bringing one of your chats over, so it isn’t in your list yet. The conversation is safe where it is, and Tesselwick tries again the next time it starts.',
+  publishedAt: iso(at),
+})
+
+const chatsClosedNotice = ({ at, count }: NonNullable<NoticesState['chatsClosed']>): Notice => ({
+  id: `chats-closed-${count}-${at}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: count > 1 ? 'Some chats couldn’t be opened' : 'One chat couldn’t be opened',
+  body: `${count > 1 ? `${count} chats belong` : 'It belongs'} to another account, as after a start with “sudo”. Make your workspace’s folder yours again (“sudo chown -R $USER” and its name), then restart Tesselwick.`,
   publishedAt: iso(at),
 })
 

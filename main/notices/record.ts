@@ -32,13 +32,14 @@ export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutA
   if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
 }
 
-/** `count` chats still wait to be taken over. */
-export function noteChatsLeftBehind(count: number, now = Date.now()): void {
-  const before = getNoticesStore().get('chatsLeftBehind')
+/** `count` chats still wait to be taken over, or belong to another account. */
+export function noteChats(slot: 'chatsLeftBehind' | 'chatsClosed', count: number, now = Date.now()): void {
+  const before = getNoticesStore().get(slot)
   if (count <= 0) {
-    if (before) getNoticesStore().delete('chatsLeftBehind')
-  } else if (before?.count !== count) getNoticesStore().set('chatsLeftBehind', { at: now, count })
+    if (before) getNoticesStore().delete(slot)
+  } else if (before?.count !== count) getNoticesStore().set(slot, { at: now, count })
 }
+export const noteChatsLeftBehind = (count: number, now?: number): void => noteChats('chatsLeftBehind', count, now)
 
 export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
 

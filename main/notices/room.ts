@@ -1,8 +1,10 @@
+import { closedChatFolders } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { captureFor } from '../base/capture-exception.ts'
 import type { Room } from '../room.ts'
 import { startNotices } from './fetch-notices.ts'
 import { installNoticesServices, type NoticesServices } from './from-above.ts'
 import { notices } from './procedures.ts'
-import { noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
+import { noteChats, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
 import { onSignedOut } from './signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
@@ -22,6 +24,9 @@ export function noticesRoom(services: () => NoticesServices) {
       if (startedOver) noteStartedOver(startedOver)
       const moveNotMade = services().moveNotMade()
       if (moveNotMade) noteMoveNotMade(moveNotMade)
+      closedChatFolders()
+        .then((folders) => noteChats('chatsClosed', folders.length))
+        .catch(captureFor('notices'))
     },
     leaving: () => [{ name: 'notices', withinMs: 100, run: () => stop() }],
   } satisfies Room

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import {
   markChatRead,
@@ -14,7 +15,7 @@ import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading
 import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
-import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { isClosed, resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI, chatStartedWithApp, chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
@@ -186,6 +187,8 @@ export const chats = {
     if (!hasWorkspaceConfig()) throw errors.NOT_FOUND({ message: 'No workspace is open', cause: undefined })
     const chatId = resolveChat(id)
     const sessionId = chatId && sessionOfChat(chatId)
+    if (!sessionId && isClosed(path.join(getWorkspaceConfig().chatsDir, id)))
+      throw errors.FILE_SYSTEM_ERROR({ message: 'Its files belong to another account.', cause: undefined })
     return sessionId ? { sessionId } : {}
   }),
   ofSession: procedure.input(z.object({ sessionId: StoreId.SessionSchema })).handler(async ({ input: { sessionId } }) => {

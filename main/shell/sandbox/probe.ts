@@ -8,6 +8,7 @@ export type SandboxState = 'works' | 'unavailable' | 'failed'
 
 const PROBE_TIMEOUT_MS = 10_000
 const log = logger.scope('sandbox')
+const warned = new Set<string>()
 
 /** Whether a sandbox can be made here. `isImpossible` tells from the system's settings why a probe could only fail. */
 export function probeSandbox(program: string, args: readonly string[], isImpossible: () => boolean): SandboxState {
@@ -20,7 +21,10 @@ export function probeSandbox(program: string, args: readonly string[], isImpossi
   if (codeOf(error) === 'ENOENT') return 'unavailable'
   if (status !== null && isImpossible()) return 'unavailable'
   const reason = codeOf(error) ?? signal ?? `exit ${status}`
-  log.warn(`The native sandbox probe (${path.basename(program)}) gave no answer: ${reason} ${stderr ?? ''}`.trim())
+  const words = `The native sandbox probe (${path.basename(program)}) gave no answer: ${reason} ${stderr ?? ''}`.trim()
+  // It is asked again by each program, and whenever the person looks at what the app says of it.
+  if (!warned.has(words)) log.warn(words)
+  warned.add(words)
   return 'failed'
 }
 

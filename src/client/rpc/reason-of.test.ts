@@ -13,5 +13,6 @@ test.each([
 test('of a fault a person hears nothing but what they can mend', () => {
   expect(reasonOf(new Error('The chat is being moved to the trash.'))).toBe('')
   expect(reasonOf(new Error('Could not write draft 1: ENOSPC: no space left on device, write'))).toBe('The disk is full.')
+  expect(reasonOf(new Error(`EACCES: permission denied, open '/a'`))).toContain('isn’t allowed')
   expect(reasonOf(new Error('ENODEV: the folder of the workspace is not there'))).toContain('connect that')
 })

@@ -1,7 +1,8 @@
-import { lstatSync } from 'node:fs'
+import { accessSync, constants, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { codeOf } from '../files/own-file.ts'
 import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
@@ -23,6 +24,8 @@ export type ChatIndex = {
 let current: ChatIndex | undefined
 let reading: Promise<void> = Promise.resolve()
 let withheld: ReadonlySet<string> = new Set()
+/** Folders in which no session was found as the index was read. */
+let skipped: readonly string[] = []
 
 /**
  * What a lookup meets before `loadChatIndex` has read the folder: a refusal, an index read there and
@@ -62,7 +65,7 @@ async function readFolders(index: ChatIndex) {
   const known = keptSessions()
   const read: KeptSession[] = []
   const later: string[] = []
-  const skipped: string[] = []
+  const withoutSession: string[] = []
   const opensAt = performance.now() + OPEN_AFTER_MS
   let pause = performance.now() + READING_MS
   for (const name of unread) {
@@ -81,21 +84,39 @@ async function readFolders(index: ChatIndex) {
       else if (id && session) {
         add(index, id, session)
         if (stamp !== undefined) read.push([id, stamp, session])
-      } else skipped.push(name)
+      } else withoutSession.push(name)
     }
     if (performance.now() < pause) continue
     await (performance.now() < opensAt ? new Promise(setImmediate) : wait(REST_MS))
     if (index !== current) return
     pause = performance.now() + READING_MS
   }
-  if (skipped.length) {
-    host.logger.warn(`Skipping chat folders with no session: ${skipped.join(', ')}`)
+  const folders = withoutSession.map((name) => path.join(root, name))
+  skipped = folders
+  if (folders.length) {
+    host.logger.warn(`Skipping chat folders with no session: ${withoutSession.join(', ')}`)
     setTimeout(() => {
-      for (const name of skipped) readWhenHere(index, path.join(root, name))
+      for (const folder of folders) readWhenHere(index, folder)
     }, SKIPPED_WAIT_MS).unref()
   }
   keepSessions(read, Array.from(known.keys()))
   for (const folder of later) readWhenHere(index, folder)
+}
+
+/** The folders of chats that this account may not read, once every chat was looked for. */
+export async function closedChatFolders(): Promise<string[]> {
+  await reading
+  return skipped.filter(isClosed)
+}
+
+/** Whether a chat's folder is there and this account may not read it. */
+export function isClosed(folder: string): boolean {
+  try {
+    accessSync(folder, constants.R_OK | constants.X_OK)
+    return false
+  } catch (error) {
+    return codeOf(error) === 'EACCES'
+  }
 }
 
 /** The index of the open workspace's chats folder. */

@@ -7,6 +7,7 @@ import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { WindowContext } from '../../window/context.ts'
@@ -30,7 +31,7 @@ export const ChatScreen = (props: ChatScreenProps) => <FoundChat key={props.chat
 function FoundChat(props: ChatScreenProps) {
   const { chatId, onGone, sentPrompt } = props
   const listed = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.sessionId }).data
-  const { data, errorUpdateCount, refetch } = useQuery(
+  const { data, error, errorUpdateCount, refetch } = useQuery(
     rpcClient.workspace.chats.session.queryOptions({
       input: { id: chatId },
       enabled: listed === undefined,
@@ -44,6 +45,8 @@ function FoundChat(props: ChatScreenProps) {
   const [sessionId, setSessionId] = useState(found)
   if (found && found !== sessionId) setSessionId(found)
   const isGone = useStaysMissing(data !== undefined && !found && sentPrompt === undefined)
+  const [reason, setReason] = useState('')
+  if (error && reasonOf(error) !== reason) setReason(reasonOf(error))
   // By the count: each new try takes the error itself away.
   const isUnreadable = useStaysMissing(data === undefined && !sessionId && errorUpdateCount > 0)
   // What is on screen stays there until it is certain.
@@ -59,7 +62,7 @@ function FoundChat(props: ChatScreenProps) {
     )
   if (isUnreadable)
     return (
-      <Notice words="Couldn’t open this chat.">
+      <Notice words={`Couldn’t open this chat. ${reason}`}>
         <Button onClick={() => void refetch()}>Retry</Button>
       </Notice>
     )

@@ -239,6 +239,7 @@ export class RecordArrivals {
   async #lookAt(chat: ChatId): Promise<Arrival | 'gone' | undefined> {
     const folder = path.join(this.#options.chatsDir, chat)
     const names = await namesIn(folder)
+    if (names === 'closed') return undefined
     if (!names) return this.#seen.delete(chat) ? 'gone' : undefined
     const known = this.#seen.get(chat)
     const files = known ?? new Map<string, Seen>()
@@ -272,11 +273,13 @@ export class RecordArrivals {
 }
 
 /** What a folder holds, or nothing when there is none. */
-async function namesIn(folder: string): Promise<string[] | undefined> {
+/** `closed`: it belongs to another account, which is not its end. */
+async function namesIn(folder: string): Promise<string[] | 'closed' | undefined> {
   try {
     return await readdir(folder)
   } catch (error) {
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined
+    if (codeOf(error) === 'EACCES') return 'closed'
     throw error
   }
 }

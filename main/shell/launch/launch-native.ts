@@ -11,8 +11,7 @@ import { noteProgram, programVariable } from '../processes/left/program-marks.ts
 import { watchSubprocessTree } from '../processes/process-trees.ts'
 import { unnamedFile } from '../sandbox/unnamed-file.ts'
 import { removeOnceRead } from '../sandbox/mxc/launch.ts'
-import { PlaceMovedError } from '../sandbox/bubblewrap/arguments.ts'
-import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
+import { PlaceMovedError, type Narrowed } from '../sandbox/bubblewrap/plan.ts'
 import { wrapNativeCommand, type WrappedCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
@@ -79,6 +78,7 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
   const ours = [start.stdin, start.stdout].filter((stream) => typeof stream === 'number')
   let reason = ''
   try {
+    if (start.signal?.aborted) return neverStarted(start, STOPPED)
     const missing = whyItCannotStart(start)
     if (missing) return neverStarted(start, missing)
     const input = start.stdin instanceof Uint8Array && hasPipes ? unnamedFile(start.stdin) : undefined
@@ -109,14 +109,19 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
   return neverStarted(start, 'Its sandbox could not be set up, so nothing of it ran. Try again.')
 }
 
-function neverStarted({ args, program }: ProgramStart, reason: string): StartedProgram {
+/** What a program tells that was asked to end. */
+const STOPPED: ProgramEnd = { exitCode: 143 }
+
+function neverStarted({ args, program }: ProgramStart, reason: string | ProgramEnd): StartedProgram {
   return {
     program,
     pid: undefined,
     reach: undefined,
     stdout: undefined,
     stderr: undefined,
-    exited: Promise.resolve({ shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${reason}` }),
+    exited: Promise.resolve(
+      typeof reason === 'string' ? { shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${reason}` } : reason,
+    ),
     settle: async () => {},
   }
 }

@@ -28,8 +28,13 @@ const THIS_DISK: DiskOfPlaces = { system: THIS_SYSTEM, list: (folder) => readdir
 export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = THIS_DISK): HeldPlace[] {
   const own = [...realPaths(readOnly, disk).map(given('read')), ...realPaths(readWrite, disk).map(given('write'))]
   const places = new Map([...placesOfRules(rules, disk), ...own].map((place) => [place.path, place]))
-  const depthOf = (place: string) => place.split(pathsOf(disk.system.platform).sep).filter(Boolean).length
-  return [...places.values()].toSorted((one, other) => depthOf(one.path) - depthOf(other.path) || (one.path < other.path ? -1 : 1))
+  return outermostFirst([...places.values()], (place) => place.path, pathsOf(disk.system.platform).sep)
+}
+
+/** Those in fewer folders come first; of those in as many, the order stays. */
+export function outermostFirst<Item>(items: readonly Item[], placeOf: (item: Item) => string, separator = '/'): Item[] {
+  const depths = new Map(items.map((item) => [item, placeOf(item).split(separator).filter(Boolean).length]))
+  return items.toSorted((one, other) => (depths.get(one) ?? 0) - (depths.get(other) ?? 0))
 }
 
 /** Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. */

@@ -6,7 +6,7 @@ import { emptyFolder, unreadableFile } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
 import { listeningSockets, type ListeningSocket } from './listening-sockets.ts'
 import { lookAround } from './look.ts'
-import { planMounts, type Mount, type MountPlan, type Narrowed } from './plan.ts'
+import { PlaceMovedError, planMounts, type Mount, type MountPlan, type Narrowed } from './plan.ts'
 import { refusedCalls } from './refused-calls.ts'
 
 /** What an installed bubblewrap can do beyond what all of them can. */
@@ -30,11 +30,6 @@ export type SandboxStart = {
   listening: ListeningSocket[]
   /** Removes what the launcher leaves on the disk where a socket went while it closed it; for once the sandbox stands, or failed to. */
   clearUp: () => void
-}
-
-/** A place was there when the sandbox was planned, and another one, or none, when it was to be held. */
-export class PlaceMovedError extends Error {
-  override readonly name = 'PlaceMovedError'
 }
 
 export type SandboxServices = {

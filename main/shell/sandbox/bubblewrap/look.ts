@@ -19,6 +19,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
   const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
   const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
   const held = heldPlaces(reach)
+  if (temp) mkdirSync(temp.folder, { recursive: true, mode: 0o700 })
   return {
     disk: diskOfPrograms(),
     places: [

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { type Access, type HeldPlace } from '../held-places.ts'
+import { outermostFirst, type Access, type HeldPlace } from '../held-places.ts'
 
 // What a program in the sandbox sees of the disk is decided here, over what the plan is told, and looked up nowhere else.
 
@@ -54,6 +54,11 @@ export type MountPlan = {
   /** What the chat's temporary folder needs for something else to be put over it. Outermost first. */
   mountPoints: { place: string; isFolder: boolean }[]
   narrowed: Narrowed[]
+}
+
+/** A place was there when the sandbox was planned, and another one, or none, when it was to be held. */
+export class PlaceMovedError extends Error {
+  override readonly name = 'PlaceMovedError'
 }
 
 /** What a folder may cost to stay writable, and what all such folders may. The time for a mount grows with the number of those before it. */
@@ -176,6 +181,8 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
     const shows = path.join(around.shows, path.basename(at))
     if (shows === from ? around.access === access : access === 'closed') continue
     const kind = disk.kindAt(from)
+    // Without it the computer's own would be there.
+    if (from !== at && kind !== 'folder') throw new PlaceMovedError(`${from} is gone`)
     if (!kind || kind === 'link') continue
     const points = shows === at ? [] : pointsFor(shows, kind === 'folder', { disk, temp })
     if (!points) continue
@@ -221,9 +228,4 @@ function foldersAbove(place: string, outermost = '/'): string[] {
   const folders: string[] = []
   for (let folder = path.dirname(place); folder !== outermost && folder !== '/'; folder = path.dirname(folder)) folders.push(folder)
   return folders
-}
-
-function outermostFirst<Item>(items: Item[], placeOf: (item: Item) => string): Item[] {
-  const depths = new Map(items.map((item) => [item, placeOf(item).split('/').length]))
-  return items.toSorted((one, other) => (depths.get(one) ?? 0) - (depths.get(other) ?? 0))
 }

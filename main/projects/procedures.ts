@@ -1,8 +1,9 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -21,8 +22,8 @@ import { listProjects, projectsFolderIn, readProjectFolder } from './projects/re
 
 /** A project as windows read it. What other programs keep in its file is nobody's business there. */
 export type ListedProject = Omit<Project, 'created' | 'folders' | 'legacyId' | 'others' | 'unsaved'> & {
-  /** Granted to its chats on this computer. One that is not there now may come back. */
-  folders?: { path: string; isMissing?: true }[]
+  /** Granted to its chats on this computer. One that is not there now may come back, and one that is closed may be opened to the account. */
+  folders?: { path: string; isClosed?: true; isMissing?: true }[]
   /** In milliseconds. */
   created: number
   /** Its own folder on this computer. */
@@ -32,7 +33,7 @@ export type ListedProject = Omit<Project, 'created' | 'folders' | 'legacyId' | '
 const listed = ({ created, folders, legacyId: _legacy, others: _others, unsaved: _unsaved, ...project }: Project): ListedProject => ({
   ...project,
   created: created.getTime(),
-  ...(folders && { folders: folders.map(({ path: at }) => ({ path: at, ...(!isFolder(at) && { isMissing: true as const }) })) }),
+  ...(folders && { folders: folders.map(({ path: at }) => ({ path: at, ...stateOf(at) })) }),
   folder: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name),
 })
 
@@ -101,7 +102,9 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   setFolder: procedure.input(ofProject.extend({ path: text, isIn: z.boolean() })).handler(async ({ errors, input }) => {
     const project = await projectOf(input.id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-    if (input.isIn && !isFolder(input.path)) throw errors.INVALID_INPUT({ message: 'That folder is not there', cause: undefined })
+    const { isClosed, isMissing } = stateOf(input.path)
+    const refusal = isMissing ? 'That folder is not there' : isClosed && 'Your account may not open that folder'
+    if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
     await updatePermissionSettings((settings) => {
       const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []
       const paths = input.isIn ? [...held, input.path] : held.filter((folder) => folder !== input.path)
@@ -128,7 +131,16 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   }),
 })
 
-const isFolder = (folder: string) => path.isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory() === true
+/** What keeps the project's chats out of a folder, if anything does. */
+function stateOf(folder: string): { isClosed?: true; isMissing?: true } {
+  try {
+    if (!path.isAbsolute(folder) || !statSync(folder).isDirectory()) return { isMissing: true }
+    accessSync(folder, constants.R_OK | constants.X_OK)
+    return {}
+  } catch (error) {
+    return codeOf(error) === 'EACCES' ? { isClosed: true } : { isMissing: true }
+  }
+}
 
 /** The person corrects memories in any program. Where the folder can't be watched, the list follows the app's own changes. */
 const onMemoryFiles: Subscribe = (told) => {

@@ -277,11 +277,13 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
       <h3 className="text-sm font-medium" id={`${id}-folders`}>
         Folders
       </h3>
-      {folders.map(({ isMissing, path }) => (
-        <div className={cn('flex items-center gap-2 text-sm', isMissing && 'text-muted-foreground')} key={path}>
+      {folders.map(({ isClosed, isMissing, path }) => (
+        <div className={cn('flex items-center gap-2 text-sm', (isClosed || isMissing) && 'text-muted-foreground')} key={path}>
           <FolderRow onOpen={isMissing ? undefined : () => onOpenInFiles(path)} onTakeOut={() => takeOut(path)} path={path}>
             <span className="max-w-3/4 shrink-0 truncate">{nameOf(path)}</span>
-            <span className="min-w-0 truncate text-xs text-muted-foreground">{isMissing ? 'Not there now' : folderOf(path)}</span>
+            <span className="min-w-0 truncate text-xs text-muted-foreground">
+              {isMissing ? 'Not there now' : isClosed ? 'Your account may not open it' : folderOf(path)}
+            </span>
           </FolderRow>
           <Button aria-label={`Take out ${path}`} onClick={() => takeOut(path)} size="icon-sm" variant="ghost">
             <X size={14} />

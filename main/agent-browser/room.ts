@@ -1,8 +1,8 @@
 import { endWithChat } from '../projects/chats/trash-chat.ts'
 import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
-import { installPageNow } from '../agent-tools/asks/neighbours.ts'
+import { pageOfAsk } from '../agent-tools/asks/neighbours.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
-import { installTaskBrowser } from '../agent/tasks/neighbours.ts'
+import { taskBrowser } from '../agent/tasks/neighbours.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
@@ -53,10 +53,12 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
     capabilities: [...createWindowCapabilities({ ...chatTabs, asks: chatAsks }), browserScriptCapability],
     upgrades: (server) => setupCdpWebSocketBridge(server, { browser, tabs: chatTabs, layoutOf: sessionLayout }),
-    gives: [browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs }))],
+    gives: [
+      browserOfCalls.from(createBrowserOfCalls({ bridgeAddress: cdpBridgeAddress, browser, tabs: chatTabs })),
+      pageOfAsk.from(toldTabs.pageNow),
+      taskBrowser.from({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) }),
+    ],
     starts() {
-      installPageNow(toldTabs.pageNow)
-      installTaskBrowser({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) })
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
       endWithChat(({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }))
       endWithChat(({ sessions }) => removePicturesOf(sessions))

@@ -1,8 +1,8 @@
 import { furtherCommands, imageOptions } from '../agent/request/setup-sources.ts'
 import type { Room } from '../room.ts'
-import { installCommandLooks } from '../permissions/mac/macos-prompts.ts'
+import { commandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
-import { installMacAccess } from './asks/neighbours.ts'
+import { askedApps, macAccess, pageOfAsk } from './asks/neighbours.ts'
 import { browserOfCalls, keepOriginal } from './bash-call/bash-services.ts'
 import { furtherPrograms } from './bash-call/further-programs.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
@@ -11,18 +11,21 @@ import { debugShell } from './debug-shell/procedures.ts'
 import { imageOptionsFor } from './images/image-options.ts'
 import { TOOLS } from './model-tools/tool-set.ts'
 import { asks, feedbackOffers, permissions } from './procedures.ts'
+import { skillEnvironments } from './skills/set-up-skill.ts'
 import { X_CAPABILITIES } from './x-search/x-search.ts'
+
+const onMac = <Value>(value: Value) => (process.platform === 'darwin' ? value : undefined)
 
 /** `chats` is what the agent's chat commands do to the workspace's chats. */
 export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
-    needs: [browserOfCalls, keepOriginal],
-    gives: [furtherCommands.from(furtherPrograms), imageOptions.from(imageOptionsFor)],
-    starts() {
-      if (process.platform !== 'darwin') return
-      installMacAccess(thisMacAccess)
-      installCommandLooks(followCommandLook)
-    },
+    needs: [askedApps, browserOfCalls, keepOriginal, macAccess, pageOfAsk, skillEnvironments],
+    gives: [
+      commandLooks.from(onMac(followCommandLook)),
+      furtherCommands.from(furtherPrograms),
+      imageOptions.from(imageOptionsFor),
+      macAccess.from(onMac(thisMacAccess)),
+    ],
   }) satisfies Room

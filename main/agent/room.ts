@@ -6,6 +6,7 @@ import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
 import { appsSource, furtherCommands, imageOptions, skillsSource } from './request/setup-sources.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
+import { taskBrowser } from './tasks/neighbours.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
 import { keepCutOffs } from './tasks/reports/interrupted.ts'
 import { endTasksOf, startTasks } from './tasks/start-tasks.ts'
@@ -15,7 +16,7 @@ export const agentRoom = {
     workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
   },
   capabilities: taskCapabilities,
-  needs: [appsSource, furtherCommands, imageOptions, skillsSource],
+  needs: [appsSource, furtherCommands, imageOptions, skillsSource, taskBrowser],
   starts() {
     endWithChat(endTasksOf)
     endWithChat(({ chatId }) => removeTempFolder(chatId))

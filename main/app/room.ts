@@ -1,5 +1,8 @@
+import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
+import { versionPaths } from '../projects/file-versions/version-records.ts'
 import type { Room } from '../room.ts'
 import { appCommands } from './rpc/app-commands.ts'
+import { chatPathServices } from './rpc/chat-paths.ts'
 import { chats } from './rpc/chats.ts'
 import { dictation } from './rpc/dictation.ts'
 import { features } from './rpc/features.ts'
@@ -13,6 +16,9 @@ import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 
 export const appRoom = {
+  // The workspace library is no room: what it needs of them stands here.
+  needs: [chatListApps],
+  gives: [versionPaths.from(chatPathServices)],
   procedures: {
     appCommands,
     dictation,

@@ -16,6 +16,7 @@ import { pageEditorRoom } from '../files/page-editor/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { guestsRoom } from '../guests/room.ts'
 import { noticesRoom } from '../notices/room.ts'
+import { permissionsRoom } from '../permissions/room.ts'
 import { platformRoom } from '../platform/room.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
@@ -35,7 +36,6 @@ import { pageServicesFromAbove } from './page-services-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
-import { chatPathServices } from './rpc/chat-paths.ts'
 import { onceStarted } from './not-started.ts'
 import { appRoom } from './room.ts'
 import { setupRoom } from './setup/room.ts'
@@ -67,7 +67,7 @@ export const ROOMS = [
   desktopServicesRoom,
   releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
   diagnosticsRoom({ desktop: runningDesktop, userDataDir: getUserDataDir }),
-  projectsRoom({ chatPaths: chatPathServices, leaveProject }),
+  projectsRoom({ leaveProject }),
   platformRoom(platformFromAbove),
   noticesRoom(noticesFromAbove),
   providersRoom,
@@ -76,6 +76,7 @@ export const ROOMS = [
   skillsRoom,
   appsRoom,
   shellRoom,
+  permissionsRoom,
   officeRoom,
   transcriptRoom(onceStarted(transcriptReads)),
   filesRoom({

@@ -1,5 +1,5 @@
-import { installChatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
-import { installAskedApps } from '../agent-tools/asks/neighbours.ts'
+import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
+import { askedApps } from '../agent-tools/asks/neighbours.ts'
 import { appsSource } from '../agent/request/setup-sources.ts'
 import { DIRECTORY_ICON_HOST } from '../../src/shared/app-files.ts'
 import { registerAuthCallback } from '../platform/sign-in/callbacks.ts'
@@ -22,10 +22,8 @@ export const appsRoom = {
     const stops = [followAppCatalog(), followSignIns()]
     return () => stops.forEach((stop) => stop())
   },
-  gives: [appsSource.from(appsForSessions)],
+  gives: [appsSource.from(appsForSessions), askedApps.from(appsForCards), chatListApps.from({ knownApps, subscribeApps })],
   starts() {
     registerAuthCallback('app', receiveAppSignIn)
-    installAskedApps(appsForCards)
-    installChatListApps({ knownApps, subscribeApps })
   },
 } satisfies Room

@@ -2,13 +2,13 @@ import fs, { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
 import { addGrant, chatGrants, setDenied } from './grants/chat-grants.ts'
 import { folderReach } from './grants/folder-reach.ts'
-import { addProjectFoldersSync, filedProjectFolder, installProjectFolders, projectsWithFolders } from './grants/project-folders.ts'
+import { addProjectFoldersSync, filedProjectFolder, projectOfChat, projectsWithFolders } from './grants/project-folders.ts'
 import { folderAsk, ruleRefusal } from './rules/folder-refusals.ts'
 import { reachOf } from './rules/reach.ts'
 import {
@@ -130,7 +130,7 @@ test('the folders of a chat, in the order in which it is told of them', async ()
     string,
   ]
   for (const folder of [older, newer, shared, open, disk.at('Desktop')]) mkdirSync(folder)
-  installProjectFolders({ filedUnder: async () => ({ id: 'p1', name: 'Garden' }) })
+  onTestFinished(projectOfChat.from(async () => ({ id: 'p1', name: 'Garden' })).give())
   disk.set({
     ...chat({
       grants: [
@@ -155,7 +155,6 @@ test('the folders of a chat, in the order in which it is told of them', async ()
   expect([reach[disk.home]?.access, reach[older]]).toEqual(['read-only', { access: 'read-write', id: `grant:${older}`, path: older }])
   expect(Object.keys(await folderReach(WINDOW_ID))).toEqual(standing)
   expect(await filedProjectFolder(CHAT)).toBe(disk.at('Tesselwick/Projects/Garden'))
-  installProjectFolders({ filedUnder: async () => undefined })
   expect(projectsWithFolders(readPermissionSettings().projects, 'p1', [], new Date())).toEqual({})
 })
 

@@ -1,11 +1,10 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
-import { installProjectFolders } from '../permissions/grants/project-folders.ts'
+import { projectOfChat } from '../permissions/grants/project-folders.ts'
 import type { Room } from '../room.ts'
-import { installVersionPaths } from './file-versions/version-records.ts'
+import { versionPaths } from './file-versions/version-records.ts'
 import { keepOriginalOf } from './file-versions/of-turns.ts'
 import { memoryCapabilities } from './memories/memory-commands.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
@@ -13,16 +12,13 @@ import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts
 import { listProjects } from './projects/read-projects.ts'
 import { watchProjects } from './projects/watch-projects.ts'
 
-/** `leaveProject` is told of a project that goes; `chatPaths` know how a chat spells its paths. */
-export const projectsRoom = ({ chatPaths, ...drafts }: ProjectDrafts & { chatPaths: () => ChatPathServices }) =>
+/** `leaveProject` is told of a project that goes. */
+export const projectsRoom = (drafts: ProjectDrafts) =>
   ({
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },
     capabilities: [...projectCapabilities, ...memoryCapabilities],
-    gives: [keepOriginal.from(keepOriginalOf)],
-    opens() {
-      installProjectFolders({ filedUnder })
-      installVersionPaths(chatPaths)
-    },
+    needs: [versionPaths],
+    gives: [keepOriginal.from(keepOriginalOf), projectOfChat.from(filedUnder)],
     follows: ({ workspaceConfig }) => watchProjects(workspaceConfig.rootDir),
   }) satisfies Room
 

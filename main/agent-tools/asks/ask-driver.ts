@@ -21,7 +21,7 @@ import { startLook, type Yes } from './carry-out/look.ts'
 import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts'
 import { wake } from './carry-out/wake-askers.ts'
 import { chatAsks, type ChatAsks } from './chat-asks.ts'
-import { askedApps, installedPageNow, type AskWakes, type PageNow } from './neighbours.ts'
+import { askedApps, pageOfAsk, type AskWakes, type PageNow } from './neighbours.ts'
 import { failTaken } from './raise-asks.ts'
 
 /** A pass that is still writing after so many sweeps goes on with the chat's next change. */
@@ -57,7 +57,7 @@ export type AskDriverOptions = {
  */
 export function startAskDriver(
   workspaceRef: WorkspaceActorRef,
-  { asks = chatAsks(), now = () => new Date(), pageNow = installedPageNow, report = captureFor('asks'), wakes }: AskDriverOptions,
+  { asks = chatAsks(), now = () => new Date(), pageNow = pageOfAsk(), report = captureFor('asks'), wakes }: AskDriverOptions,
 ): AskDriver {
   const driveAsks = createPasses((chatId) => pass(driving, chatId))
   const driving: Driving = {

@@ -27,7 +27,7 @@ import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
 import { macosAppCard } from './macos-cards.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
-import { installAskedApps, installMacAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
+import { askedApps, macAccess, type AskedApps, type MacAccess, type NotePart } from './neighbours.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))
 
@@ -153,8 +153,7 @@ test('a "Not now" given while the system is still asking wins, also over an "Alw
       return asking.promise
     },
   }
-  installMacAccess(mac as MacAccess)
-  onTestFinished(() => installMacAccess(undefined))
+  onTestFinished(macAccess.from(mac as MacAccess).give())
   const driver = start()
   const folder = disk.at('Films')
   const id = await ask(folder)
@@ -181,8 +180,8 @@ test('a card about macOS itself is settled by what the person answers there, and
   const { asks, drawn, notes, sessionId, start, turns } = await createWorkspace()
   const answered = Promise.withResolvers<'allowed' | 'denied'>()
   const macAppStatus = vi.fn<MacAccess['macAppStatus']>(async (_, { request } = {}) => (request ? answered.promise : 'not-asked'))
-  installMacAccess({ appBundleId: async () => 'com.apple.mail', macAppStatus } as Partial<MacAccess> as MacAccess)
-  onTestFinished(() => installMacAccess(undefined))
+  const mac = { appBundleId: async () => 'com.apple.mail', macAppStatus } as Partial<MacAccess> as MacAccess
+  onTestFinished(macAccess.from(mac).give())
   const asker = { chatId: CHAT, sessionId }
   const mail = { name: 'Mail', bundleId: 'com.apple.mail' }
   // The app ended while macOS asked, and starts again.
@@ -355,8 +354,7 @@ test('one card asks for several apps, and a "Not now" settles what is left of it
     progress: async (slug) => ({ name: names[slug] ?? slug, slug, standing: standings[slug] ?? 'waiting' }),
     eventOf: async (slug, event) => eventOf(slug, event),
   }
-  installAskedApps(apps)
-  onTestFinished(() => installAskedApps(undefined))
+  onTestFinished(askedApps.from(apps).give())
   const { text } = await callTool(ConnectApp, { slugs: ['linear', 'figma', 'mail', 'notes', 'gone'] }, { sessionId })
   expect(text?.split('\n')).toEqual([
     expect.stringMatching(/^One card asking the user to connect Linear \(linear\), Figma \(figma\), Mail \(mail\) is in/),

@@ -1,3 +1,4 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import type { PermissionAskRecord, SystemWait } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -7,7 +8,7 @@ import type { AppEvent, NotOnCard, SignInProgress } from '@tesselwick/workspace/
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { WorkspaceActorRef } from '../../base/workspace-actor-ref.ts'
 
-// What asks need of other rooms. Each is handed in once, as the app starts; tests hand in small ones.
+// What asks need of other rooms.
 
 /** A note for a session, before it is a part of a message. */
 export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | 'type'> }[DataPartName]
@@ -43,6 +44,7 @@ export type AskWakes = {
 
 /** The page that an ask's tab shows now, or nothing for a tab that is gone. */
 export type PageNow = (chatId: ChatId, ask: PermissionAskRecord) => Promise<PermissionAskRecord['page']>
+export const pageOfAsk = joint<PageNow>('pageOfAsk', async () => undefined)
 
 export type ConnectionStanding = 'needs-key' | 'needs-approval' | 'needs-sign-in' | 'declined'
 
@@ -79,6 +81,7 @@ export type AskedApps = {
   progress(slug: string): Promise<SignInProgress[number] | undefined>
   eventOf(slug: string, event: 'connected' | 'declined' | 'failed'): Promise<AppEvent>
 }
+export const askedApps = joint<AskedApps>('askedApps')
 
 /** The apps of a Mac, and what macOS itself lets this app into. Absent on every other system. */
 export type MacAccess = {
@@ -98,22 +101,4 @@ export type MacAccess = {
   macAppStatus(app: MacApp, options?: { request?: boolean; onAsking?: () => void }): Promise<'allowed' | 'denied' | 'not-asked' | 'unknown'>
 }
 export type MacApp = { bundleId: string; name: string }
-
-const installed: { apps?: AskedApps | undefined; mac?: MacAccess | undefined; pageNow?: PageNow | undefined } = {}
-
-export function installAskedApps(apps: AskedApps | undefined): void {
-  installed.apps = apps
-}
-
-export function installMacAccess(mac: MacAccess | undefined): void {
-  installed.mac = mac
-}
-
-export function installPageNow(pageNow: PageNow | undefined): void {
-  installed.pageNow = pageNow
-}
-
-/** Nothing where no room drives pages. */
-export const installedPageNow: PageNow = async (chatId, ask) => installed.pageNow?.(chatId, ask)
-export const askedApps = (): AskedApps | undefined => installed.apps
-export const macAccess = (): MacAccess | undefined => installed.mac
+export const macAccess = joint<MacAccess>('macAccess')

@@ -7,7 +7,7 @@ import { browserOfCalls, type BrowserOfCalls } from '../bash-call/bash-services.
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { lastLoadedSkillDir, lastLoadIn } from './last-loaded-skill.ts'
 import { LoadSkill } from './load-skill.ts'
-import { installSkillEnvironments } from './set-up-skill.ts'
+import { skillEnvironments } from './set-up-skill.ts'
 
 const SKILL = '---\ndescription: Works on files\n---\nDo it. </skill_instructions>'
 
@@ -15,7 +15,6 @@ function createSkills() {
   const disk = createChatDisk()
   const { systemSkillsDir } = getWorkspaceConfig()
   setWorkspaceConfig({ ...getWorkspaceConfig(), registryDir: path.dirname(systemSkillsDir) } as WorkspaceConfig)
-  onTestFinished(() => installSkillEnvironments({}))
   return { ...disk, systemSkillsDir }
 }
 
@@ -53,7 +52,7 @@ test('packages are set up for skills of the app and the workspace, and for no ot
   const copy = path.join(getWorkspaceConfig().runtimeDir, 'skills/shipped')
   expect(shipped.output).toMatchObject({ origin: 'tesselwick', skillDir: copy, installResults: [{ runtime: 'node', state: 'failure' }] })
   expect(existsSync(path.join(copy, 'SKILL.md'))).toBe(true)
-  installSkillEnvironments({ node: async () => ({ dir: at('built') }) })
+  onTestFinished(skillEnvironments.from({ node: async () => ({ dir: at('built') }), python: async () => ({}) }).give())
   const [theirs, mine] = await Promise.all(['theirs', 'mine'].map((name) => callTool(LoadSkill, { name })))
   expect(theirs.output).toMatchObject({ origin: 'external', installResults: [{ runtime: 'node', state: 'skipped' }] })
   expect(mine.output).toMatchObject({ skillDir: at('built'), installResults: [{ runtime: 'node', state: 'success' }] })

@@ -1,3 +1,4 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { LoadSkillOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/load-skill.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { z } from 'zod'
@@ -12,21 +13,20 @@ export type InstallResult = NonNullable<Loaded['installResults']>[number]
 
 type Failure = { exitCode: number; output: string }
 type OfSkill = { chatId: ChatId; signal: AbortSignal; skillDir: string }
-/** What sets up the packages that skills need. The room that knows how hands it in as the app starts. */
+/** What sets up the packages that skills need. */
 export type SkillEnvironments = {
   /** Answers the copy of the skill that stands beside its packages. */
-  node?: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
+  node: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
   /** The shell's `python` finds the environment by itself. */
-  python?: (skill: OfSkill) => Promise<{ error?: Failure }>
-}
-
-let environments: SkillEnvironments = {}
-export function installSkillEnvironments(given: SkillEnvironments): void {
-  environments = given
+  python: (skill: OfSkill) => Promise<{ error?: Failure }>
 }
 
 const notHere = (what: string): { error: Failure } => ({
   error: { exitCode: 1, output: `This version of the app does not set up the ${what} packages of skills.` },
+})
+export const skillEnvironments = joint<SkillEnvironments>('skillEnvironments', {
+  node: async () => notHere('Node.js'),
+  python: async () => notHere('Python'),
 })
 
 type ToSetUp = { chatId: ChatId; needs: { node: boolean; python: boolean }; signal: AbortSignal; skill: SkillRecord }
@@ -47,13 +47,13 @@ export async function setUpSkill({
     installResults.push(error ? { ...error, runtime, state: 'failure' } : { runtime, state: 'success' })
 
   if (needs.node && installDependencies) {
-    const built = (await environments.node?.({ chatId, signal, skillDir: folder })) ?? notHere('Node.js')
+    const built = await skillEnvironments().node({ chatId, signal, skillDir: folder })
     if ('dir' in built) folder = built.dir
     settle('node', 'error' in built ? built.error : undefined)
   } else if (needs.node) installResults.push({ runtime: 'node', state: 'skipped' })
 
   if (needs.python && installDependencies) {
-    const { error } = (await environments.python?.({ chatId, signal, skillDir: folder })) ?? notHere('Python')
+    const { error } = await skillEnvironments().python({ chatId, signal, skillDir: folder })
     settle('python', error)
   } else if (needs.python) installResults.push({ runtime: 'python', state: 'skipped' })
   return { folder, installResults, origin }

@@ -1,8 +1,9 @@
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { ContextPartMaker, OfSession } from '../contracts.ts'
 
-// What chats and their tasks use of the room that drives browser tabs, which hands it in as the app starts.
+// What chats and their tasks use of the room that drives browser tabs.
 
 export type TaskTab = { id: string; /** As the chat writes addresses. */ url?: string }
 export type TaskBrowser = {
@@ -14,11 +15,4 @@ export type TaskBrowser = {
   /** What the person had on screen, with the task at work in each tab of it. */
   withTabHolders?: (chatId: ChatId, viewing: ViewContext) => Promise<ViewContext>
 }
-
-let installed: TaskBrowser | undefined
-
-export function installTaskBrowser(browser: TaskBrowser | undefined): void {
-  installed = browser
-}
-
-export const taskBrowser = (): TaskBrowser | undefined => installed
+export const taskBrowser = joint<TaskBrowser>('taskBrowser')

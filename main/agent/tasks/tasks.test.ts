@@ -10,7 +10,7 @@ import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { MAX_OUTPUT_LIMIT_RUN } from '../step/turn-note.ts'
 import { liveTasks } from './live-tasks.ts'
-import { installTaskBrowser } from './neighbours.ts'
+import { taskBrowser } from './neighbours.ts'
 import { checkOverdue } from './reports/overdue.ts'
 import { messagesOf, turnStartIn } from './reports/task-event.ts'
 import { interruptTasksForQuit } from './start-tasks.ts'
@@ -146,8 +146,8 @@ test('a stop of the chat while it hands out work leaves no task at work', async 
 test('a task that finished just before the person stopped its chat begins no turn there', async () => {
   const { actor, chatId, provider } = await open()
   const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-  installTaskBrowser({ openTabsOf: async () => (asked.resolve(), await answered.promise, []), endCommandsOf: async () => {} })
-  onTestFinished(() => installTaskBrowser(undefined))
+  const browser = { openTabsOf: async () => (asked.resolve(), await answered.promise, []), endCommandsOf: async () => {} }
+  onTestFinished(taskBrowser.from(browser).give())
   answerTask(provider, 'one', 'Did it.')
   provider.answer({ parts: [startingTasks('one')] }, 'Begun.', 'It is done.')
   await chat.say('Do it')

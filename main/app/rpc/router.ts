@@ -1,10 +1,11 @@
 import { ROOMS } from '../rooms.ts'
 
+type WithProcedures = Extract<(typeof ROOMS)[number], { procedures: object }>
 type Both<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void ? All : never
 
 /** Everything a window can ask of the main process, by namespace: what all rooms bring, laid into one another. */
-export type Router = Both<(typeof ROOMS)[number]['procedures']>
-export const router = laidTogether(ROOMS.map(({ procedures }) => procedures)) as Router
+export type Router = Both<WithProcedures['procedures']>
+export const router = laidTogether(ROOMS.flatMap((room) => ('procedures' in room ? room.procedures : []))) as Router
 
 type Namespace = { readonly [name: string]: unknown }
 

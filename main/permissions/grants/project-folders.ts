@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { statsAt } from '../places/host-paths.ts'
@@ -10,27 +11,19 @@ import { permissionSettingsOf, permissionsFileIn, readPermissionSettings } from 
 
 export type Projects = PermissionSettings['projects']
 
-/** What this room needs to know of projects; handed in by whoever keeps them, and by tests. */
-export type ProjectFolders = {
-  /** The project that a chat is filed under now. */
-  filedUnder: (chatId: string) => Promise<{ id: string; name: string; byAgent?: boolean } | undefined>
-}
-
-let provider: ProjectFolders = { filedUnder: async () => undefined }
-
-export function installProjectFolders(given: ProjectFolders): void {
-  provider = given
-}
+type FiledUnder = (chatId: string) => Promise<{ id: string; name: string; byAgent?: boolean } | undefined>
+/** The project that a chat is filed under now. */
+export const projectOfChat = joint<FiledUnder>('projectOfChat', async () => undefined)
 
 /** The folder, in the workspace, of the project that a chat is filed under. */
 export async function filedProjectFolder(chatId: string): Promise<string | undefined> {
-  const project = await provider.filedUnder(chatId)
+  const project = await projectOfChat()(chatId)
   return project && path.join(projectsDir(), project.name)
 }
 
 /** The folders granted under the chat's project that are there. */
 export async function projectFolderPaths(chatId: string): Promise<string[]> {
-  const project = await provider.filedUnder(chatId)
+  const project = await projectOfChat()(chatId)
   // An agent that files its own chat must not open folders to itself.
   if (!project || project.byAgent) return []
   const folders = everyProjectsFolderPaths(readPermissionSettings().projects).get(project.id) ?? []

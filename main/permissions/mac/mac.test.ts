@@ -6,7 +6,7 @@ import { readPermissionSettings } from '../settings.ts'
 import { appBundleId } from './app-bundle-id.ts'
 import { appDenied, appLevel, appRefusal, grantApp } from './mac-apps.ts'
 import {
-  installCommandLooks,
+  commandLooks,
   lookAsTheApp,
   macAppStatus,
   macosGuardedRoot,
@@ -161,15 +161,12 @@ test('macOS is asked about the apps that it guards, and its last word stands whi
 
 test('only a command’s look that waits is followed', () => {
   vi.useFakeTimers()
-  onTestFinished(() => {
-    vi.useRealTimers()
-    installCommandLooks(undefined)
-  })
+  onTestFinished(() => void vi.useRealTimers())
   const asker = { chatId: CHAT, sessionId: SESSION }
   const stop = vi.fn<() => void>()
   const follow = vi.fn<() => () => void>(() => stop)
   watchForMacosAsking(asker, '/Volumes/A')()
-  installCommandLooks(follow)
+  onTestFinished(commandLooks.from(follow).give())
   watchForMacosAsking(asker, '/Volumes/A')()
   vi.runAllTimers()
   expect(follow).not.toHaveBeenCalled()

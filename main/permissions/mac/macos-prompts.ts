@@ -2,6 +2,7 @@ import { opendir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isAtOrIn, withoutDataVolume } from '@tesselwick/shared/host-path-within.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
@@ -133,19 +134,16 @@ async function soon(asked: Promise<MacAppStatus>, mac: Mac): Promise<MacAppStatu
 
 /** Follows a look of a command's until the answered function is called, and raises the chat's card if macOS asks meanwhile. */
 export type FollowCommandLook = (asker: RuleAsker, root: string) => () => void
-let follow: FollowCommandLook | undefined
-
-/** Given once to each thread in which commands look at the disk. */
-export function installCommandLooks(given: FollowCommandLook | undefined): void {
-  follow = given
-}
+/** Each thread in which commands look at the disk has its own. */
+export const commandLooks = joint<FollowCommandLook>('commandLooks')
 
 /** For a command's look into a folder that macOS guards, which waits while macOS asks the person. Answers what ends the watch. */
 export function watchForMacosAsking(asker: RuleAsker, root: string): () => void {
+  const follow = commandLooks()
   if (!follow || lastAnswers.folders.get(root) === 'allowed') return () => {}
   let stop: (() => void) | undefined
   // Nearly every look is over by then.
-  const timer = setTimeout(() => (stop = follow?.(asker, root)), FIRST_GLANCE_MS).unref()
+  const timer = setTimeout(() => (stop = follow(asker, root)), FIRST_GLANCE_MS).unref()
   return () => {
     clearTimeout(timer)
     stop?.()

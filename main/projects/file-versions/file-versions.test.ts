@@ -18,6 +18,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -33,7 +34,7 @@ import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
 import { restoreFileVersion, undoableReplies, undoReplyFiles } from './restore.ts'
 import { trimVersions } from './trim-versions.ts'
 import { fileVersionHistory } from './version-history.ts'
-import { installVersionPaths, numberInOrder, versionRecords, type VersionRecord } from './version-records.ts'
+import { numberInOrder, versionPaths, versionRecords, type VersionRecord } from './version-records.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let task: OfSession
@@ -64,14 +65,15 @@ async function write(names: string) {
 }
 
 beforeEach(async () => {
-  installVersionPaths(() => ({
+  const paths: ChatPathServices = {
     absoluteOnDisk: async (given) => given,
     filesFolder: folder,
     hostPathOf,
     movedOutputOf: () => undefined,
     shellPath,
     toldEnvironments: async () => ({ told: [] }),
-  }))
+  }
+  versionPaths.from(() => paths).give()
   turns = await openTurns(await startProvider(), {
     tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
     stages: { hooks: [fileVersionsOfTurns] },

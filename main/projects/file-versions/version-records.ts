@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -33,13 +34,10 @@ export type VersionRecord = Omit<VersionEntry, 'number'> & {
 }
 type Unnumbered = Omit<VersionRecord, 'number'> & { number?: number }
 
-let pathServices: () => ChatPathServices = () => {
+/** How a chat spells its paths. */
+export const versionPaths = joint<() => ChatPathServices>('versionPaths', () => {
   throw new Error('The paths of chats can’t be looked up yet')
-}
-/** Handed in by whoever knows how a chat's paths are spelled. */
-export function installVersionPaths(given: typeof pathServices): void {
-  pathServices = given
-}
+})
 
 const LABEL_LENGTH = 80
 const labelOf = (message: SessionMessage | undefined) => {
@@ -69,7 +67,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
 
 export async function placesNow(chatId: ChatId, paths: readonly string[]): Promise<Map<string, string>> {
   if (!paths.length) return new Map()
-  const places = await resolvePlaces({ chatId, filePaths: [...paths] }, pathServices())
+  const places = await resolvePlaces({ chatId, filePaths: [...paths] }, versionPaths()())
   return new Map(Array.from(places).flatMap(([given, { here }]) => (here ? [[given, here]] : [])))
 }
 

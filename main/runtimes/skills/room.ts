@@ -1,5 +1,5 @@
 import { prepareBundledSkills } from '../../agent-tools/skills/bundled-skills.ts'
-import { installSkillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
+import { skillEnvironments } from '../../agent-tools/skills/set-up-skill.ts'
 import { skillsSource } from '../../agent/request/setup-sources.ts'
 import type { Room } from '../../room.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
@@ -10,12 +10,12 @@ import { skillsForAgents } from './skills-for-agents.ts'
 /** Folders of instructions, from wherever on this computer, by which agents know how a kind of work is done. */
 export const skillsRoom = {
   procedures: { workspace: { skill: skillProcedures } },
-  gives: [skillsSource.from(skillsForAgents)],
-  opens(config) {
-    installSkillEnvironments({
+  gives: [
+    skillsSource.from(skillsForAgents),
+    skillEnvironments.from({
       node: ({ chatId, signal, skillDir }) => ensureNodeEnvironment(chatId, signal, skillDir),
       python: ({ chatId, signal, skillDir }) => ensurePythonEnvironment(chatId, signal, skillDir),
-    })
-    void prepareBundledSkills(config)
-  },
+    }),
+  ],
+  opens: (config) => void prepareBundledSkills(config),
 } satisfies Room

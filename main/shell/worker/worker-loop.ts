@@ -3,7 +3,7 @@ import { CommandRuns } from '../command-runs.ts'
 import { currentCall, withinCall } from '../../base/call-context.ts'
 import { installExceptionRecorder } from '../../base/capture-exception.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
-import { installCommandLooks } from '../../permissions/mac/macos-prompts.ts'
+import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
@@ -37,11 +37,12 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     settled: (pid) => post({ type: 'tree-settled', id: currentCall().execId, pid }),
   })
 
-  installCommandLooks((asker, root) => {
+  const followLook: FollowCommandLook = (asker, root) => {
     const watchId = ++lastId
     post({ type: 'macos-watch', watchId, asker, root })
     return () => post({ type: 'macos-unwatch', watchId })
-  })
+  }
+  commandLooks.from(followLook).give()
 
   port.on('message', (message: ToWorker) => {
     if (message.type === 'exec' || message.type === 'abort') post({ type: 'heard' })

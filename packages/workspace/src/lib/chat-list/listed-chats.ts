@@ -17,7 +17,7 @@ const READ_LIMIT = 8
 /** How long rows are made before others get their turn. */
 const READING_MS = 4
 
-export const loadShared = async () => ({ knownApps: await chatListApps.knownApps() })
+export const loadShared = async () => ({ knownApps: await chatListApps().knownApps() })
 
 /** For who cannot wait for every chat: one may be very long, or still have to be downloaded. */
 export type Patience = {

@@ -1,4 +1,6 @@
-/** What the chat list needs of the workspace's apps. The process that holds them hands it in; until then there are none. */
+import { joint } from '@tesselwick/shared/joint.ts'
+
+/** What the chat list needs of the workspace's apps. */
 export type ChatListApps = {
   /** The slugs of the workspace's apps. */
   knownApps: () => Promise<ReadonlySet<string>> | ReadonlySet<string>
@@ -6,8 +8,4 @@ export type ChatListApps = {
   subscribeApps: (onChange: () => void) => Promise<() => void>
 }
 
-export const chatListApps: ChatListApps = { knownApps: () => new Set(), subscribeApps: async () => () => {} }
-
-export function installChatListApps(given: Partial<ChatListApps>): void {
-  Object.assign(chatListApps, given)
-}
+export const chatListApps = joint<ChatListApps>('chatListApps', { knownApps: () => new Set(), subscribeApps: async () => () => {} })

@@ -9,14 +9,14 @@ import type { SessionMessagePart } from '../session-message/part.ts'
 import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
 import { chatById } from './listed-chats.ts'
 import { openedHostsIn, sentHeld } from './message-facts.ts'
-import { installChatListApps } from './neighbours.ts'
+import { chatListApps } from './neighbours.ts'
 import { chatStatusOf } from './rows/chat-status.ts'
 import { filesNamedIn, linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
 
 let records: ChatRecords
 beforeAll(async () => {
   ;({ records } = await openWorkspace())
-  installChatListApps({ knownApps: () => new Set(['figma', 'mail']) })
+  chatListApps.from({ ...chatListApps(), knownApps: () => new Set(['figma', 'mail']) }).give()
 })
 afterEach(() => installChatAgents({ isWorking: () => false, hasWakeOnItsWay: () => false }))
 

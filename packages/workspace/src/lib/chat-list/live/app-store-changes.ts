@@ -10,7 +10,7 @@ let subscription: Promise<() => void> | undefined
  */
 export function sayAppStoreChanges(): () => void {
   listeners++
-  subscription ??= chatListApps
+  subscription ??= chatListApps()
     .subscribeApps(() => host.publisher.publish('app.updated', null))
     .catch((error: unknown) => {
       host.captureException(error)

@@ -1,8 +1,8 @@
 import { createAlarmGate } from '@tesselwick/shared/alarm-gate.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { host, installWorkspaceHost } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
-import { installChatListApps } from '../neighbours.ts'
+import { chatListApps } from '../neighbours.ts'
 import { sayAppStoreChanges } from './app-store-changes.ts'
 import { heldReads } from './held-reads.ts'
 import { chatListRereads } from './rereads.ts'
@@ -93,7 +93,8 @@ test('a list that reads itself again and again is told of, a quiet one is not', 
 test('however many listen, a change of the apps is told once', async () => {
   let tell = () => {}
   const end = vi.fn<() => void>()
-  installChatListApps({ subscribeApps: async (onChange) => ((tell = onChange), end) })
+  const apps = { knownApps: () => new Set<string>(), subscribeApps: async (onChange: () => void) => ((tell = onChange), end) }
+  onTestFinished(chatListApps.from(apps).give())
   const heard = vi.fn<() => void>()
   const leave = host.publisher.subscribe('app.updated', heard)
   const stops = [sayAppStoreChanges(), sayAppStoreChanges(), sayAppStoreChanges()]

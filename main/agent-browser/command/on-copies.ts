@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { constants, existsSync } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { removeTree } from '../../base/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
@@ -75,7 +76,7 @@ function endsRecording(args: readonly string[]): boolean {
 /** A tab that was to save a download here, and got none, would save the next one where nobody looks for it. */
 function takeDownloadsBack(folder: string) {
   for (const { entry } of guests.records())
-    if (entry.authorizedDownloadPath?.startsWith(folder + path.sep)) entry.authorizedDownloadPath = null
+    if (entry.authorizedDownloadPath && isBelow(folder, entry.authorizedDownloadPath)) entry.authorizedDownloadPath = null
 }
 
 /** It keeps its name, by which the program tells what it is. */

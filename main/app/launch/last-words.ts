@@ -1,6 +1,6 @@
 import type { System } from '@tesselwick/desktop/types/system.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { logger } from '../../base/logger.ts'
-import { settledWithin } from '../windows/settled-within.ts'
 import { systemAlone } from '../workspaces/opening/copying-sign.ts'
 
 const SHOWN_WITHIN_MS = 2000
@@ -15,5 +15,5 @@ export async function sayLastWords(words: string, system: Pick<System, 'notify'>
   if (!hasDesktop) return
   const shown = system.notify({ title: 'Tesselwick has ended', body: words, urgent: true })
   // Without a service for notifications, the terminal has to do.
-  await settledWithin(SHOWN_WITHIN_MS, shown).catch((error) => logger.warn('No notification tells why the app ends', error))
+  await withinTimeout(shown, SHOWN_WITHIN_MS).catch((error) => logger.warn('No notification tells why the app ends', error))
 }

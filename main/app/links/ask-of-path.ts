@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
@@ -73,10 +74,7 @@ export async function isFromInternet(hostPath: string, { platform = process.plat
     if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
     if (platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8'))
     // Without the tool that reads marks, what lies where downloads go counts as one.
-    return (
-      hostPath.startsWith(path.join(home, 'Downloads', path.sep)) ||
-      (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
-    )
+    return isBelow(path.join(home, 'Downloads'), hostPath) || (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
   } catch {
     // There is no mark, or nothing here that reads one.
     return false

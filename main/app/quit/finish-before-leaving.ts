@@ -1,4 +1,5 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
@@ -19,13 +20,10 @@ export async function finishBeforeLeaving(windows: readonly AppWindow[], leaving
   const token = `leaving-${++leavings}`
   const unfinished = new Set(windows.filter((window) => window.isOpen()))
   if (!unfinished.size) return
-  const { promise: deadline, resolve } = Promise.withResolvers<void>()
-  const timer = setTimeout(resolve, deadlineMs)
   const finished = Array.from(unfinished, async (window) => {
     await bridge.finish(window, token)
     unfinished.delete(window)
   })
-  await Promise.race([Promise.allSettled(finished), deadline])
-  clearTimeout(timer)
+  await withinTimeout(Promise.allSettled(finished), deadlineMs)
   if (unfinished.size) logger.warn(`Quit went on without ${unfinished.size} window(s) finishing what they put off`)
 }

@@ -1,7 +1,7 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import type { LeavingStep } from '../../room.ts'
-import { settledWithin } from '../windows/settled-within.ts'
 
 export type Quitting = {
   /** The person wants to quit: asks what there is to ask, once, and ends the app unless they stay. Answers whether it ends. */
@@ -48,7 +48,8 @@ export function createQuitting(given: {
         }
         isDone = true
       })()
-      await settledWithin(withinMs, work)
+      // Nothing else may be left that keeps the process.
+      await settledWithin(work, withinMs, { ref: true })
       if (!isDone) logger.warn(`Quit went on without waiting longer for "${name}"`)
     }
     exit(code)

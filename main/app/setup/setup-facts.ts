@@ -1,5 +1,6 @@
 import type { PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { SetupFacts } from '@tesselwick/shared/setup.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -12,7 +13,6 @@ import { getAllAIProviderConfigs } from '../../providers/configurations/configur
 import { platformApiBaseUrl } from '../launch/platform-api.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { notificationStatus, type NotificationStatus } from '../notifications/permission.ts'
-import { settledWithin } from '../windows/settled-within.ts'
 import { hasPendingMove } from '../workspaces/opening/move.ts'
 import { getWorkspaceRun, workspaceInAppData, type WorkspaceRun } from '../workspaces/run.ts'
 import { createSetupAccountAnswers, type CheckAccount } from './account-answers.ts'
@@ -102,7 +102,7 @@ export function startSetupFacts({ onChange }: { onChange: () => void }): {
       notificationPermission = await notificationStatus()
     }
     const slow = [claudeAccountStatusKnown, readPermission].map((read) => read().catch(capture).finally(onChange))
-    await settledWithin(SETTLE_DEADLINE_MS, Promise.all(slow))
+    await settledWithin(Promise.all(slow), SETTLE_DEADLINE_MS)
   }
   return {
     settle: () => (settling ??= settleNow()),

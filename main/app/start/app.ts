@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { DesktopError } from '@tesselwick/desktop/desktop-error.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { joinAll } from '@tesselwick/shared/joint.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
@@ -39,7 +40,6 @@ import { ROOMS } from '../rooms.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
 import { isSetupUp } from '../setup/setup.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
-import { settledWithin } from '../windows/settled-within.ts'
 import { startWindows } from '../windows/start-windows.ts'
 import { clearOldPlace } from '../workspaces/opening/old-place.ts'
 import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
@@ -222,7 +222,7 @@ export function openApp(services: AppServices): App {
       },
     )
     started.catch(captureFor('start'))
-    await settledWithin(OPEN_WITHIN_MS, Promise.race([started, upgradeTakesLong]))
+    await settledWithin(Promise.race([started, upgradeTakesLong]), OPEN_WITHIN_MS)
     isLate = true
   }
 
@@ -283,7 +283,7 @@ export function openApp(services: AppServices): App {
     })
     checkRecentVersionBump({ restartedInView: relaunch?.inView })
     await workspaceOpened
-    void settledWithin(windows.list().length ? FIRST_WINDOW_MS : 0, firstAnswer).then(firstWindow.resolve)
+    void settledWithin(firstAnswer, windows.list().length ? FIRST_WINDOW_MS : 0).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))
     warnOfTranslation().catch(captureFor('start'))
   }

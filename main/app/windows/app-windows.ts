@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { APP_TABS_KEY, COMPOSE_KEY, ZOOM_KEY } from '../../../src/shared/kept-files.ts'
 import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
 import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
@@ -15,7 +16,6 @@ import { createAppWindowAsks } from './asks-queue.ts'
 import { mergeStrips } from './merge-strips.ts'
 import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
-import { settledWithin } from './settled-within.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
 import { keepEdits } from './tab-carry/keep-edits.ts'
 import { createWindowPages } from './window-pages.ts'
@@ -127,7 +127,7 @@ export function createAppWindows(services: AppWindowsServices) {
       .map((held) => ({ model: keptState.keptTabsOf(held.id), window: held }))
 
   /** Has a page do what it put off before its tabs go to another window: that may still change what it keeps. */
-  const finish = ({ window }: OpenAppWindow) => settledWithin(FINISH_BEFORE_JOINING_MS, services.bridge.finish(window, 'joining'))
+  const finish = ({ window }: OpenAppWindow) => settledWithin(services.bridge.finish(window, 'joining'), FINISH_BEFORE_JOINING_MS)
 
   /** A window that a restart keeps out of sight stays there until the person asks for the app. */
   async function bringForward(held: OpenAppWindow | undefined) {

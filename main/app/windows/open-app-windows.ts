@@ -1,5 +1,6 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -7,7 +8,6 @@ import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { createBaseURL } from './page/base-url.ts'
 import { watchWindowPage } from './page/watch-window-page.ts'
 import type { Placement, TrackedBounds } from './placement/placement.ts'
-import { settledWithin } from './settled-within.ts'
 
 const logger = appLogger.scope('windows')
 
@@ -142,7 +142,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
   /** The person closes it: what its page put off is done first. */
   async function closeFinished({ window, tracked }: OpenAppWindow) {
     if (!(await services.mayClose())) return
-    await settledWithin(FINISH_BEFORE_CLOSING_MS, Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]))
+    await settledWithin(Promise.all([bridge.finish(window, `closing-${++tokens}`), tracked.refresh()]), FINISH_BEFORE_CLOSING_MS)
     await window.close()
   }
 
@@ -178,7 +178,7 @@ export function createOpenAppWindows(services: OpenWindowsServices) {
     async leave() {
       saveOrder()
       isLeaving = true
-      await settledWithin(PLACES_BEFORE_LEAVING_MS, Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())))
+      await settledWithin(Promise.all(inFrontOrder.map(({ tracked }) => tracked.refresh())), PLACES_BEFORE_LEAVING_MS)
     },
   }
 }

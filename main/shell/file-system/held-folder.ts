@@ -1,6 +1,7 @@
 import { closeSync, constants, existsSync, openSync, readlinkSync, type Stats } from 'node:fs'
 import { lstat, mkdir, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fileError } from './file-error.ts'
@@ -91,8 +92,10 @@ export async function holdChild({ at, real }: Place): Promise<HeldFolder> {
 
 /** Holds a folder somewhere in `root`. A link on the way there fails, and with `make` what is missing is made. */
 export async function holdWithin(root: string, folder: string, { make = false } = {}): Promise<HeldFolder> {
+  const below = hostPathWithin(root, folder)
+  if (below === null) throw fileError('EACCES', 'open', folder)
   let held = await holdFolder(root)
-  for (const name of path.relative(root, folder).split(path.sep).filter(Boolean)) {
+  for (const name of below.split('/').filter(Boolean)) {
     const around = held
     try {
       const place = placeIn(around, name)

@@ -1,6 +1,6 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
-import { settledWithin } from '../settled-within.ts'
 
 /** How long a window may take to show the tabs that it was given. */
 const BRINGS_UP_LIMIT_MS = 3000
@@ -16,7 +16,7 @@ async function drawnOnce(window: Pick<AppWindow, 'run'>, condition: string): Pro
     }
     look()
   }).then(() => null)`
-  await settledWithin(BRINGS_UP_LIMIT_MS, window.run(inPage))
+  await settledWithin(window.run(inPage), BRINGS_UP_LIMIT_MS)
 }
 
 /** Waits until a window's strip shows exactly these tabs. It says how many it holds, since it may draw only some of them. */

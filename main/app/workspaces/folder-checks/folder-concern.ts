@@ -1,5 +1,6 @@
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import {
   APPS_DATA_FOLDERS,
   DISK_CONTAINERS,
@@ -59,10 +60,9 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
 
 /** Whether a folder can be the top of a disk that the system mounts below a folder of its own. */
 function isDiskTop(folder: string, platform: NodeJS.Platform) {
-  const { paths, key, within } = spelling(platform)
   return rowsFor(DISK_CONTAINERS, platform).some(({ at, depth }) => {
-    const below = paths.relative(key(at), key(folder)).split(paths.sep).filter(Boolean)
-    return within(folder, at) && below.length <= depth
+    const below = hostPathWithin(at, folder, platform)
+    return below !== null && below.split('/').filter(Boolean).length <= depth
   })
 }
 

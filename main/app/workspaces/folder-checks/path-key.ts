@@ -1,5 +1,6 @@
 import { realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 
 type Lookup = (file: string) => { dev: number | bigint; ino: number | bigint }
 type Volumes = {
@@ -35,7 +36,7 @@ export function pathKey(spelled: string): string {
 export const isSamePlace = (one: string, other: string) => pathKey(one) === pathKey(other)
 
 /** Whether a folder is at or inside another one, wherever links lead. */
-export const isWithin = (inner: string, outer: string) => isKeyWithin(pathKey(inner), pathKey(outer), path)
+export const isWithin = (inner: string, outer: string) => wayBelow(pathKey(outer), pathKey(inner), path.sep) !== undefined
 
 /** Whether the volume that holds an existing path (with its links resolved) ignores case. */
 export function ignoresCase(existing: string, { lookUp, systemFoldsCase, known }: Volumes = volumes): boolean {
@@ -76,11 +77,6 @@ export type Spelling = {
 /** How a platform spells and compares paths, without a look at its disk. */
 export function spelling(platform: NodeJS.Platform): Spelling {
   const paths = platform === 'win32' ? path.win32 : path.posix
-  const key = (folder: string) => (platform === 'linux' ? paths.resolve(folder) : paths.resolve(folder).toLowerCase())
-  return { paths, key, within: (inner, outer) => isKeyWithin(key(inner), key(outer), paths) }
-}
-
-function isKeyWithin(inner: string, outer: string, paths: typeof path.posix) {
-  const between = paths.relative(outer, inner)
-  return between !== '..' && !between.startsWith(`..${paths.sep}`) && !paths.isAbsolute(between)
+  const key = (folder: string) => comparedPath(paths.resolve(folder), platform)
+  return { paths, key, within: (inner, outer) => isAtOrIn(paths.resolve(outer), paths.resolve(inner), platform) }
 }

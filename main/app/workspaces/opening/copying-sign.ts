@@ -1,9 +1,9 @@
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { logger } from '../../../base/logger.ts'
 import { runProgram } from '../../../base/run-program.ts'
-import { settledWithin } from '../../windows/settled-within.ts'
 import { isOtherDisk } from '../folder-checks/free-space.ts'
 import { readRegistry } from '../registry/registry.ts'
 
@@ -28,6 +28,6 @@ export async function showCopying(userDataDir: string, system: Pick<System, 'not
     // Elsewhere it would look like a warning; here, others go after some seconds.
     urgent: process.platform === 'linux',
   })
-  await settledWithin(SHOWN_WITHIN_MS, shown)
+  await settledWithin(shown, SHOWN_WITHIN_MS)
   return () => void shown.then((sign) => sign.ok && sign.value.withdraw()).catch((error) => logger.warn('The notification stays', error))
 }

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { LostReason } from '@tesselwick/shared/setup.ts'
 import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -26,16 +27,10 @@ export async function reachWorkspaceRecord(folder: string, waitMs: number = REAC
     readings.set(file, begun)
     reading = begun
   }
-  const { answer } = reading
-  const waited = Promise.withResolvers<Reached>()
-  const timer = setTimeout(() => {
-    waited.resolve({ kind: 'lost', reason: readings.get(file)?.isOnlineOnly ? 'cloud' : lostFor('ETIMEDOUT') })
-  }, waitMs)
-  try {
-    return await Promise.race([answer, waited.promise])
-  } finally {
-    clearTimeout(timer)
-  }
+  return withinTimeout(reading.answer, waitMs, () => ({
+    kind: 'lost',
+    reason: readings.get(file)?.isOnlineOnly ? 'cloud' : lostFor('ETIMEDOUT'),
+  }))
 }
 
 async function readOnce(folder: string, file: string, reading: Reading): Promise<Reached> {

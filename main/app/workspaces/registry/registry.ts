@@ -1,5 +1,6 @@
 import { copyFileSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { withLockFile } from '@tesselwick/shared/processes/lock-file.ts'
 import { z } from 'zod'
 import { writeWholeFile } from '../../../base/write-whole-file.ts'
@@ -87,8 +88,8 @@ export function changeRegistry(userDataDir: string, change: RegistryChange): Reg
   const changed = normalize(change(registry), userDataDir)
   // A copied user-data folder opens its own workspaces, not those of the folder that it was copied from.
   const stored = mapPaths(changed, (absolute) => {
-    const below = path.relative(userDataDir, absolute)
-    return below === '..' || below.startsWith(`..${path.sep}`) || path.isAbsolute(below) ? absolute : below || '.'
+    const below = hostPathWithin(userDataDir, absolute)
+    return below === null ? absolute : path.join('.', below.slice(1))
   })
   writeWholeFile(file, JSON.stringify(stored, null, 2))
   return changed

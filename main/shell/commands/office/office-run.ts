@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { removeTree } from '../../../base/remove-tree.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -70,8 +71,7 @@ export class OfficeRun {
 
   /** A path as short as the agent can use it. */
   display(file: string): string {
-    const relative = path.posix.relative(this.#context.cwd, file)
-    return relative && !relative.startsWith('..') ? relative : file
+    return hostPathWithin(this.#context.cwd, file, 'linux')?.slice(1) || file
   }
 
   /**

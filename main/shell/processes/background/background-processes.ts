@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -132,15 +133,12 @@ export async function stopRecord(
 /** After a wait, the type still remembers what was true before it. */
 const isRunning = (record: ProcessRecord) => record.status === 'running'
 
-async function endsWithin({ completion }: BackgroundRun, timeoutMs: number): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined
-  const timeout = new Promise<false>((resolve) => {
-    timer = setTimeout(() => resolve(false), timeoutMs).unref()
-  })
-  const ended = await Promise.race([completion.then(() => true), timeout])
-  clearTimeout(timer)
-  return ended
-}
+const endsWithin = ({ completion }: BackgroundRun, timeoutMs: number): Promise<boolean> =>
+  withinTimeout(
+    completion.then(() => true),
+    timeoutMs,
+    () => false,
+  )
 
 function finish(record: ProcessRecord, outcome: RunOutcome) {
   const status = nextStatus(record, outcome)

@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
@@ -16,7 +16,7 @@ const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] 
 async function clickInPage(window: Page): Promise<void> {
   const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
   // The browser never answers for a click that went with its page.
-  if (place) await Promise.race([window.mouse.click(place.x + 40, place.y + 40), wait(1000)])
+  if (place) await withinTimeout(window.mouse.click(place.x + 40, place.y + 40), 1000)
 }
 
 test('a page file beside a chat is its page, whose links take the tab along, and Back leads from a site to the file', async () => {

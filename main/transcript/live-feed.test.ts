@@ -1,3 +1,4 @@
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { createORPCClient } from '@orpc/client'
 import { RPCLink } from '@orpc/client/message-port'
@@ -167,7 +168,7 @@ test('a reader that falls behind gets the present in one event', async () => {
   for (const [at, message] of written.entries()) chat.put({ ...written[at % 3], parts: message.parts })
   expect((await feed.next()).value).toMatchObject({ kind: 'change', upserted: written.slice(0, 3).map((message) => ({ id: message.id })) })
   const next = feed.next()
-  expect(await Promise.race([next, wait(20)])).toBeUndefined()
+  expect(await withinTimeout(next, 20)).toBeUndefined()
   chat.put(chat.user('End'))
   expect((await next).value).toMatchObject({ upserted: [{ parts: [{ text: 'End' }] }] })
   await feed.return()
@@ -210,7 +211,7 @@ test('whoever follows a task hears how the chat’s message went on that started
   expect((await feed.next()).value).toMatchObject({ patches: [{ part: { status: 'done' } }] })
   const next = feed.next()
   chat.put(parent.user('Thanks'))
-  expect(await Promise.race([next, wait(20)])).toBeUndefined()
+  expect(await withinTimeout(next, 20)).toBeUndefined()
   chat.put(chat.user('Go on'))
   expect((await next).value).toMatchObject({ upserted: [{ parts: [{ text: 'Go on' }] }] })
   await feed.return()

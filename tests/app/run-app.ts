@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Browser, Page } from 'playwright-core'
 import { MAIN_FILE } from '../../build/build-app.ts'
 import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
@@ -112,8 +113,11 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
     },
     async stop() {
       // One that never came, or has gone by itself, needs no letting go.
-      const detached = attached?.then(({ detach }) => detach()).catch(() => {})
-      await Promise.race([detached, wait(DETACH_LIMIT_MS, undefined, { ref: false })])
+      if (attached)
+        await settledWithin(
+          attached.then(({ detach }) => detach()),
+          DETACH_LIMIT_MS,
+        )
       child.kill('SIGTERM')
       const limit = setTimeout(() => child.kill('SIGKILL'), STOP_LIMIT_MS)
       await ended

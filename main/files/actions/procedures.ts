@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
@@ -46,13 +46,12 @@ export function createFileActionProcedures(services: FileActionServices) {
   const underWay = new Set<Promise<unknown>>()
 
   /** Whether all that was begun is done, or soon is. */
-  async function isAllDone(): Promise<boolean> {
-    const waited = new AbortController()
-    const done = Promise.allSettled(underWay).then(() => true)
-    const isDone = await Promise.race([done, sleep(UNDO_WAITS_MS, false, { signal: waited.signal, ref: false })])
-    waited.abort()
-    return isDone
-  }
+  const isAllDone = (): Promise<boolean> =>
+    withinTimeout(
+      Promise.allSettled(underWay).then(() => true),
+      UNDO_WAITS_MS,
+      () => false,
+    )
 
   /** Runs what writes into a folder, and tells a window why it failed. */
   async function into<Answer>(folder: string, errors: ActionErrors, act: () => Promise<Answer>): Promise<Answer> {

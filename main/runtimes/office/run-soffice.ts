@@ -1,3 +1,4 @@
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { execShim } from '../../shell/launch/run-native.ts'
 import type { FinishedProgram } from '../../shell/launch/shim-notes.ts'
 import { withAllLetters } from './file-name-letters.ts'
@@ -82,8 +83,7 @@ async function slot(signal?: AbortSignal): Promise<(() => void) | undefined> {
   while (running >= MAX_RUNS && !signal?.aborted) {
     const { promise, resolve } = Promise.withResolvers<void>()
     waiting.push(resolve)
-    signal?.addEventListener('abort', () => resolve(), { once: true })
-    await promise
+    await untilAborted(promise, signal, () => {})
     const place = waiting.indexOf(resolve)
     if (place >= 0) waiting.splice(place, 1)
   }

@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads'
+import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { folderOf, listAllChatIds, resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatSessions, chatStartedWithApp } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -30,17 +31,14 @@ export async function describeFeedback(chatId?: string, given?: AbortSignal): Pr
   // A long chat takes a while to go through, which nothing else is to wait for. The thread starts while its work is gathered.
   const worker = new Worker(ENTRY)
   const { promise, reject, resolve } = Promise.withResolvers<DescribedFeedback>()
-  const abort = () => reject(signal.reason as Error)
   worker.once('message', resolve).once('error', reject)
   worker.once('exit', () => reject(new Error('The feedback was not described to its end')))
-  signal.addEventListener('abort', abort)
   // It may fail before anybody waits for it.
   promise.catch(() => {})
   try {
     worker.postMessage(await toDescribe(chatId))
-    return await promise
+    return await untilAborted(promise, signal)
   } finally {
-    signal.removeEventListener('abort', abort)
     void worker.terminate()
   }
 }

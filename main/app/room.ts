@@ -1,6 +1,9 @@
 import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
+import { platformServices } from '../platform/from-above.ts'
 import { versionPaths } from '../projects/file-versions/version-records.ts'
+import { systemKeys } from '../providers/configurations/key-protector.ts'
 import type { Room } from '../room.ts'
+import { platformFromAbove } from './platform-from-above.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
 import { chats } from './rpc/chats.ts'
@@ -14,11 +17,12 @@ import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
 import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
+import { openSystemKeys } from './system-keys.ts'
 
 export const appRoom = {
   // The workspace library is no room: what it needs of them stands here.
   needs: [chatListApps],
-  gives: [versionPaths.from(chatPathServices)],
+  gives: [platformServices.from(platformFromAbove), systemKeys.from(openSystemKeys), versionPaths.from(chatPathServices)],
   procedures: {
     appCommands,
     dictation,

@@ -33,7 +33,6 @@ import { leaveProject } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { pageServicesFromAbove } from './page-services-from-above.ts'
-import { platformFromAbove } from './platform-from-above.ts'
 import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { onceStarted } from './not-started.ts'
@@ -68,7 +67,7 @@ export const ROOMS = [
   releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
   diagnosticsRoom({ desktop: runningDesktop, userDataDir: getUserDataDir }),
   projectsRoom({ leaveProject }),
-  platformRoom(platformFromAbove),
+  platformRoom,
   noticesRoom(noticesFromAbove),
   providersRoom,
   agentRoom,

@@ -2,7 +2,7 @@ import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
 import { askedApps } from '../agent-tools/asks/neighbours.ts'
 import { appsSource } from '../agent/request/setup-sources.ts'
 import { DIRECTORY_ICON_HOST } from '../../src/shared/app-files.ts'
-import { registerAuthCallback } from '../platform/sign-in/callbacks.ts'
+import { authCallbacks } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
 import { appCapabilities } from './command/app-command.ts'
 import { followAppCatalog } from './directory/fetch.ts'
@@ -22,8 +22,10 @@ export const appsRoom = {
     const stops = [followAppCatalog(), followSignIns()]
     return () => stops.forEach((stop) => stop())
   },
-  gives: [appsSource.from(appsForSessions), askedApps.from(appsForCards), chatListApps.from({ knownApps, subscribeApps })],
-  starts() {
-    registerAuthCallback('app', receiveAppSignIn)
-  },
+  gives: [
+    appsSource.from(appsForSessions),
+    askedApps.from(appsForCards),
+    authCallbacks.app.from(receiveAppSignIn),
+    chatListApps.from({ knownApps, subscribeApps }),
+  ],
 } satisfies Room

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { installPlatformServices } from '../platform/from-above.ts'
+import { givePlatform } from '../platform/platform.fixture.ts'
 import { fetchNotices, startNotices } from './fetch-notices.ts'
 import { installNoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
@@ -113,7 +113,7 @@ test('the service is asked with what it gave before, and a failure or an odd ent
   }).listen(0, '127.0.0.1')
   await new Promise((resolve) => server.once('listening', resolve))
   onTestFinished(() => void server.close())
-  installPlatformServices({ apiBaseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`, appVersion: '2.0.0' })
+  givePlatform({ apiBaseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`, appVersion: '2.0.0' })
   const base = { body: 'B', kind: 'announcement', publishedAt: '2026-05-01T00:00:00Z', severity: 'info', title: 'T' }
   const send = (headers: Record<string, string>, notices: unknown[]) => (response: ServerResponse) =>
     void response.writeHead(200, headers).end(JSON.stringify({ notices, pollAfter: 60 }))
@@ -138,7 +138,7 @@ test('the service is asked with what it gave before, and a failure or an odd ent
 test('a service that wants to be left alone for a month is not asked all the time', async () => {
   getNoticesStore().set('pollAfter', 30 * 24 * 3600)
   const apiBaseUrl = vi.fn<() => string>(() => '')
-  installPlatformServices({ apiBaseUrl })
+  givePlatform({ apiBaseUrl })
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   onTestFinished(startNotices())

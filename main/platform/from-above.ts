@@ -1,3 +1,5 @@
+import { joint } from '@tesselwick/shared/joint.ts'
+
 export type PlatformServices = {
   /** Where the platform answers, without a slash at the end; empty where there is none: then nobody is signed in, and nothing is asked. */
   apiBaseUrl: () => string
@@ -21,7 +23,8 @@ export type PlatformServices = {
   otherKeysDirs: () => string[]
 }
 
-const nowhere: PlatformServices = {
+/** Where there is no platform. */
+export const NO_PLATFORM: PlatformServices = {
   apiBaseUrl: () => '',
   defaultApiBaseUrl: '',
   websiteBaseUrl: () => '',
@@ -33,15 +36,9 @@ const nowhere: PlatformServices = {
   comeForward() {},
   otherKeysDirs: () => [],
 }
-let installed = nowhere
-
-/** Given once by whoever puts the rooms together. A test hands in those that it uses. */
-export function installPlatformServices(given: Partial<PlatformServices>) {
-  installed = { ...nowhere, ...given }
-}
-export const platformServices = (): PlatformServices => installed
+export const platformServices = joint<PlatformServices>('platformServices', NO_PLATFORM)
 
 /** An address as a web origin is written; empty for one that is none. */
 export const originOf = (address: string): string => URL.parse(address)?.origin ?? ''
 /** The origin under which this process keeps its session; empty where there is no platform. */
-export const platformOrigin = (): string => originOf(installed.apiBaseUrl())
+export const platformOrigin = (): string => originOf(platformServices().apiBaseUrl())

@@ -2,7 +2,11 @@ import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { NO_PLATFORM, platformServices, type PlatformServices } from './from-above.ts'
 import { AUTH_CALLBACK_PATHS } from './sign-in/callbacks.ts'
+
+/** Gives what a test uses of the platform's services. Answers what takes it back. */
+export const givePlatform = (given: Partial<PlatformServices>): (() => void) => platformServices.from({ ...NO_PLATFORM, ...given }).give()
 
 export type PlatformRequest = { method: string; path: string; query: URLSearchParams; headers: IncomingHttpHeaders; body: string }
 export type PlatformAnswer = { status?: number; body?: unknown; headers?: Record<string, string> }

@@ -5,8 +5,7 @@ import { RPCHandler } from '@orpc/server/message-port'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { openKeysForTest } from '../providers/configurations/key-protector.fixture.ts'
-import { installPlatformServices } from './from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
 import { notePlatformApiAnswered } from './reachability.ts'
 import { platformRoom } from './room.ts'
 import { setSessionToken } from './session/session-store.ts'
@@ -27,8 +26,8 @@ afterEach(async () => {
 
 /** The procedures as a window has them. */
 function connect() {
-  const { procedures } = platformRoom({} as Parameters<typeof platformRoom>[0])
-  installPlatformServices({ apiBaseUrl: () => platform.url })
+  const { procedures } = platformRoom
+  givePlatform({ apiBaseUrl: () => platform.url })
   const { port1, port2 } = new MessageChannel()
   new RPCHandler(procedures).upgrade(port1, { context: {} as ProcedureContext })
   port1.start()
@@ -71,7 +70,7 @@ test('why nobody can sign in reaches the window', async () => {
   await expect(auth.signInSocial()).rejects.toThrow('The keyring is locked.')
   await expect(auth.signOut()).rejects.toThrow('Saved keys can’t be changed right now. The keyring is locked.')
   keys.protector.isLocked = false
-  installPlatformServices({
+  givePlatform({
     apiBaseUrl: () => 'http://127.0.0.1:1',
     async openExternal(address) {
       const state = new URL(address).searchParams.get('state') ?? ''

@@ -2,16 +2,15 @@ import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 import { logger } from '../base/logger.ts'
 import { openKeysForTest } from '../providers/configurations/key-protector.fixture.ts'
 import * as defaultModel from '../providers/default-model.ts'
-import { installPlatformServices } from './from-above.ts'
 import { RPC_LINK } from './platform-fetch.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
 import { getPlatformApiReachability, notePlatformApiAnswered, notePlatformApiFailed, startPlatformApiReachability } from './reachability.ts'
 import { getToken, setSessionToken } from './session/session-store.ts'
 
 let platform: LoopbackPlatform
 beforeEach(async () => {
   platform = await startLoopbackPlatform()
-  installPlatformServices({ apiBaseUrl: () => platform.url })
+  givePlatform({ apiBaseUrl: () => platform.url })
 })
 afterEach(async () => {
   notePlatformApiAnswered()

@@ -1,25 +1,23 @@
-import { platformConfigurations, registerAccountConfigurations } from '../providers/configurations/account-configurations.ts'
+import { accountConnections, platformConfigurations } from '../providers/configurations/account-configurations.ts'
 import type { Room } from '../room.ts'
 import { start as startCallbackServer, stop as stopCallbackServer } from './callback-server/callback-server.ts'
 import { dictation } from './dictation/procedures.ts'
-import { installPlatformServices, platformServices, type PlatformServices } from './from-above.ts'
+import { platformServices } from './from-above.ts'
 import { auth, user } from './procedures.ts'
 import { getToken } from './session/session-store.ts'
-import { registerAuthCallback } from './sign-in/callbacks.ts'
+import { authCallbacks } from './sign-in/callbacks.ts'
 import { receiveDesktopSignIn } from './sign-in/desktop-sign-in.ts'
 
 /** The person's account with the app's makers, and what is asked of their platform on it. */
-export function platformRoom(services: PlatformServices) {
-  installPlatformServices(services)
-  registerAccountConfigurations('tesselwick', () =>
-    platformConfigurations({ apiBaseUrl: platformServices().apiBaseUrl(), token: getToken() }),
-  )
-  registerAuthCallback('tesselwick', receiveDesktopSignIn)
-  return {
-    procedures: { auth, dictation, user },
-    async starts() {
-      await startCallbackServer()
-    },
-    leaving: () => [{ name: 'sign-ins', withinMs: 500, run: stopCallbackServer }],
-  } satisfies Room
-}
+export const platformRoom = {
+  procedures: { auth, dictation, user },
+  needs: [platformServices, ...Object.values(authCallbacks)],
+  gives: [
+    accountConnections.tesselwick.from(() => platformConfigurations({ apiBaseUrl: platformServices().apiBaseUrl(), token: getToken() })),
+    authCallbacks.tesselwick.from(receiveDesktopSignIn),
+  ],
+  async starts() {
+    await startCallbackServer()
+  },
+  leaving: () => [{ name: 'sign-ins', withinMs: 500, run: stopCallbackServer }],
+} satisfies Room

@@ -10,11 +10,10 @@ import { publisher } from '../base/publisher.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { noteSignedOut } from '../notices/signed-out.ts'
 import { liveCatalog, type Catalog } from './catalog.ts'
-import { registerAccountConfigurations } from './configurations/account-configurations.ts'
+import { accountConnections } from './configurations/account-configurations.ts'
 import { setConnectionEnabled } from './configurations/provider-configs-store.ts'
-import { createMemoryProtector } from './configurations/key-protector.fixture.ts'
-import { installKeyProtector } from './configurations/key-protector.ts'
-import { registerModelList, type ModelListReader } from './model-lists/list-readers.ts'
+import { giveKeyProtector } from './configurations/key-protector.fixture.ts'
+import { modelListReaders, type ModelListReader } from './model-lists/list-readers.ts'
 
 const idOf = (id: string) => AIProviderConfigIdSchema.parse(id)
 const account = (id: string): AIProviderConfig => ({
@@ -29,9 +28,9 @@ const account = (id: string): AIProviderConfig => ({
 function listen(ids: string[], read: ModelListReader) {
   const folder = mkdtempSync(path.join(tmpdir(), 'catalog-'))
   setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
-  installKeyProtector(createMemoryProtector())
-  registerModelList('grok-account', read)
-  onTestFinished(registerAccountConfigurations('grok-account', () => ids.map(account)))
+  giveKeyProtector()
+  modelListReaders.set('grok-account', read)
+  onTestFinished(accountConnections['grok-account'].from(() => ids.map(account)).give())
   const leaving = new AbortController()
   onTestFinished(() => leaving.abort())
   const catalogs = liveCatalog(leaving.signal)

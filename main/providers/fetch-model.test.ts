@@ -6,11 +6,11 @@ import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
-import { registerAccountConfigurations } from './configurations/account-configurations.ts'
+import { accountConnections } from './configurations/account-configurations.ts'
 import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel, settleDefaultModel } from './default-model.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { fetchModel, fetchModelResultsForProviders } from './fetch-model.ts'
-import { registerModelList } from './model-lists/list-readers.ts'
+import { modelListReaders } from './model-lists/list-readers.ts'
 import { diskModelRoutes } from './model-routes.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 
@@ -40,7 +40,7 @@ test('a model of another computer is reached by the first connection here that l
 })
 
 test('many lists keep their order, and a failed one names its connection', async () => {
-  registerModelList('jan', async ({ id }) => ok([listedModel('m', { config: id, provider: 'jan' })]))
+  modelListReaders.set('jan', async ({ id }) => ok([listedModel('m', { config: id, provider: 'jan' })]))
   const configs = Array.from({ length: 25 }, (_, index) => config(`c${index}`, index === 3 ? 'openai' : 'jan'))
   const results = await fetchModelResultsForProviders(configs, { captureException, modelCache: cacheOf({}) })
   expect(results.map((result) => (result.ok ? result.value[0].params.providerConfigId : result.error.message))).toEqual(
@@ -71,11 +71,11 @@ test.each([
 })
 
 test('a sign-in to a first account sets its model, another key or account leaves the default', async () => {
-  registerModelList('grok-account', async ({ id }) =>
+  modelListReaders.set('grok-account', async ({ id }) =>
     ok([listedModel('grok-5', { config: id, provider: 'grok-account', tags: ['default'] })]),
   )
   const accounts = [config('g1', 'grok-account')]
-  const leave = registerAccountConfigurations('grok-account', () => accounts)
+  const leave = accountConnections['grok-account'].from(() => accounts).give()
   await setDefaultModel({ replacing: 'nothing' })
   expect(getDefaultModelURI()).toContain('providerConfigId=g1')
   setDefaultModelURI(plain.uri)
@@ -93,17 +93,17 @@ test.each([
   { name: 'a model that the person chooses', act: () => setDefaultModelURI(plain.uri), stands: plain.uri },
   {
     name: 'our model, once they are signed in again,',
-    act: () => registerAccountConfigurations('tesselwick', () => [config('t', 'tesselwick')]),
+    act: () => accountConnections.tesselwick.from(() => [config('t', 'tesselwick')]).give(),
     stands: auto.uri,
   },
 ])('$name while a sign-out looks for another default stands', async ({ act, stands }) => {
   setDefaultModelURI(auto.uri)
   let undo: unknown
-  registerModelList('grok-account', async () => {
+  modelListReaders.set('grok-account', async () => {
     undo = act()
     return ok([listedModel('grok-5', { config: 'g1', provider: 'grok-account', tags: ['default'] })])
   })
-  const leave = registerAccountConfigurations('grok-account', () => [config('g1', 'grok-account')])
+  const leave = accountConnections['grok-account'].from(() => [config('g1', 'grok-account')]).give()
   await setDefaultModel({ replacing: 'ours' })
   expect(getDefaultModelURI()).toBe(stands)
   leave()
@@ -112,10 +112,10 @@ test.each([
 
 test('a default whose connection is gone stays where another lists the model, and else gives way', async () => {
   let models = ['grok-5']
-  registerModelList('grok-account', async ({ id }) =>
+  modelListReaders.set('grok-account', async ({ id }) =>
     ok(models.map((model) => listedModel(model, { config: id, provider: 'grok-account' }))),
   )
-  const leave = registerAccountConfigurations('grok-account', () => [config('here', 'grok-account')])
+  const leave = accountConnections['grok-account'].from(() => [config('here', 'grok-account')]).give()
   const gone = listedModel('grok-5', { config: 'gone', provider: 'grok-account' }).uri
   setDefaultModelURI(gone)
   await settleDefaultModel()
@@ -128,11 +128,11 @@ test('a default whose connection is gone stays where another lists the model, an
 
 test('an account that is signed out while its list is read gives no default', async () => {
   const accounts = [config('g1', 'grok-account')]
-  registerModelList('grok-account', async () => {
+  modelListReaders.set('grok-account', async () => {
     accounts.pop()
     return ok([listedModel('grok-5', { config: 'g1', provider: 'grok-account', tags: ['default'] })])
   })
-  const leave = registerAccountConfigurations('grok-account', () => [...accounts])
+  const leave = accountConnections['grok-account'].from(() => [...accounts]).give()
   expect(await setGrokAccountDefaultModel({ accountId: 'g1' })).toBeUndefined()
   expect(getDefaultModelURI()).toBeUndefined()
   leave()

@@ -14,10 +14,9 @@ import { addLogTransport } from '../base/logger.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import type { Catalog } from './catalog.ts'
-import { registerAccountConfigurations, type AccountKind } from './configurations/account-configurations.ts'
+import { accountConnections, type AccountKind } from './configurations/account-configurations.ts'
 import { getAIProviderConfigs } from './configurations/configurations.ts'
-import { createMemoryProtector, openKeysForTest } from './configurations/key-protector.fixture.ts'
-import { installKeyProtector } from './configurations/key-protector.ts'
+import { createMemoryProtector, giveKeyProtector, openKeysForTest } from './configurations/key-protector.fixture.ts'
 import { aiSDKForProviderConfig } from './clients/client-maker.ts'
 import { fetchAISDKModel } from './fetch-model.ts'
 import { fetchModelsForProvider } from './model-lists/fetch-models.ts'
@@ -104,7 +103,7 @@ async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): P
     return getAIProviderConfigs()[0]
   }
   const config = { id: AIProviderConfigIdSchema.parse(type), type, apiKey, baseURL, cacheIdentifier: type }
-  onTestEnd.push(registerAccountConfigurations(type as AccountKind, () => [config]))
+  onTestEnd.push(accountConnections[type as AccountKind].from(() => [config]).give())
   return config
 }
 const onTestEnd: (() => void)[] = []
@@ -333,7 +332,7 @@ test('at start the known models are there although one server is silent, and no 
 
   const answer = wait(50)
   const keyring = Object.assign(createMemoryProtector(), { isLocked: true, answered: () => answer })
-  installKeyProtector(keyring)
+  giveKeyProtector(keyring)
   openWorkspace(path.join(machineDir, 'another'))
   getAIProviderConfigs()
   openWorkspace(machineDir)

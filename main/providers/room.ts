@@ -1,8 +1,16 @@
+import { authCallbacks } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'
 import { accountCheck, chatgptAccount, grokAccount, openRouterConnection } from './accounts/procedures.ts'
-import { followAccounts, joinAccounts } from './accounts/start-accounts.ts'
-import { followClaudeAccount, joinClaudeAccount, leaveClaudeAccount } from './claude/join-claude.ts'
+import { chatGPTAccountProviderConfigs } from './accounts/chatgpt/accounts.ts'
+import { receiveChatGPTCallback } from './accounts/chatgpt/sign-in.ts'
+import { grokAccountProviderConfigs } from './accounts/grok/accounts.ts'
+import { receiveOpenRouterCallback } from './accounts/openrouter-connect.ts'
+import { followAccounts } from './accounts/start-accounts.ts'
+import { claudeAccountProviderConfigs } from './claude/account/status.ts'
+import { followClaudeAccount, leaveClaudeAccount } from './claude/follow-claude.ts'
 import { claudeAccount } from './claude/procedures.ts'
+import { accountConnections } from './configurations/account-configurations.ts'
+import { systemKeys } from './configurations/key-protector.ts'
 import { decision } from './decision/procedures.ts'
 import { gateway, providerConfig } from './procedures.ts'
 
@@ -17,10 +25,14 @@ export const providersRoom = {
     providerConfig,
     workspace: { decision },
   },
-  starts() {
-    joinAccounts()
-    joinClaudeAccount()
-  },
+  needs: [systemKeys, ...Object.values(accountConnections)],
+  gives: [
+    accountConnections['chatgpt-account'].from(chatGPTAccountProviderConfigs),
+    accountConnections['claude-account'].from(claudeAccountProviderConfigs),
+    accountConnections['grok-account'].from(grokAccountProviderConfigs),
+    authCallbacks.chatgpt.from(receiveChatGPTCallback),
+    authCallbacks.openrouter.from(receiveOpenRouterCallback),
+  ],
   follows() {
     const ends = [followAccounts(), followClaudeAccount()]
     return () => ends.forEach((end) => end())

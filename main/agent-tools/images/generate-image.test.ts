@@ -6,7 +6,7 @@ import type { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { z } from 'zod'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
+import { givePlatform } from '../../platform/platform.fixture.ts'
 import { CHAT, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { createConnectedChat, modelOf } from '../connected-chat.fixture.ts'
@@ -44,10 +44,10 @@ let provider: Provider
 beforeEach(async () => {
   rows.length = 0
   provider = await startProvider()
-  installPlatformServices({ apiBaseUrl: () => provider.address })
+  givePlatform({ apiBaseUrl: () => provider.address })
 })
 afterEach(async () => {
-  installPlatformServices({})
+  givePlatform({})
   await provider.stop()
 })
 const events = (...list: object[]) => ({
@@ -179,7 +179,7 @@ test('with nothing that makes images the agent says so, and has the tool only wh
   await createConnectedChat(provider.address, ['anthropic'])
   const made = await make(modelOf('anthropic'))
   expect(made).toMatchObject({ output: { errorType: 'no-image-model' }, text: expect.stringContaining('free Tesselwick account') })
-  installPlatformServices({})
+  givePlatform({})
   expect(await make(modelOf('anthropic'))).toEqual({ error: 'images.generate is not available on this computer.' })
 })
 

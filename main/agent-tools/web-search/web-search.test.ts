@@ -2,12 +2,10 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import type { WebSearchResults } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { searchWeb } from '../../platform/requests/search-web.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
-import { createMemoryProtector } from '../../providers/configurations/key-protector.fixture.ts'
-import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
+import { giveKeyProtector } from '../../providers/configurations/key-protector.fixture.ts'
 import { CHAT, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createConnectedChat, modelOf } from '../connected-chat.fixture.ts'
 import { parseResults, searchWithKeyless } from './keyless-search.ts'
@@ -28,16 +26,16 @@ let keyless: Provider
 beforeEach(async () => {
   rows.length = 0
   ;[provider, platform, keyless] = await Promise.all([startProvider(), startLoopbackPlatform(), startProvider()])
-  installPlatformServices({ apiBaseUrl: () => platform.url })
+  givePlatform({ apiBaseUrl: () => platform.url })
 })
 afterEach(async () => {
-  installPlatformServices({})
+  givePlatform({})
   await Promise.all([provider.stop(), platform.close(), keyless.stop()])
 })
 
 async function connect(types: AIProviderType[], { isSignedIn = false } = {}) {
   await createConnectedChat(provider.address, types, { webSearch: searchWeb })
-  installKeyProtector(createMemoryProtector())
+  giveKeyProtector()
   if (isSignedIn) setSessionToken(platform.url, 'mine')
 }
 

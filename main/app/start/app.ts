@@ -11,7 +11,6 @@ import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-drive
 import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
-import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { startUpdates } from '../../desktop-services/updates/start-updates.ts'
@@ -20,8 +19,6 @@ import { logProcessGone } from '../../diagnostics/faults/process-gone.ts'
 import { bindEach } from '../../guests/guest-binders.ts'
 import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
-import { createKeyringProtector } from '../../providers/configurations/keyring-protector.ts'
-import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
 import type { LeavingStep, Room } from '../../room.ts'
 import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
 import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
@@ -37,6 +34,7 @@ import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-be
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { ROOMS } from '../rooms.ts'
+import { openSystemKeys } from '../system-keys.ts'
 import { connect, firstAnswer } from '../rpc/connect.ts'
 import { isSetupUp } from '../setup/setup.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
@@ -273,7 +271,7 @@ export function openApp(services: AppServices): App {
     else launch.openWindows()
     startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows, work }))
     // The keyring's own code takes a moment to load: by then the browser has been asked for the windows.
-    setImmediate(installKeys)
+    setImmediate(openSystemKeys)
     startNetworkStatus({
       onBackOnline() {},
       followPlatform(onChange) {
@@ -288,14 +286,6 @@ export function openApp(services: AppServices): App {
     warnOfTranslation().catch(captureFor('start'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }
-}
-
-/** Keys can be read once the system's keyring has answered, which may take a person: no window waits for it. */
-function installKeys() {
-  const { system } = getDesktop().capabilities
-  if (!system) return
-  const onAvailable = () => publisher.publish('provider-config.updated', null)
-  installKeyProtector(createKeyringProtector({ keyring: system, folder: getUserDataDir(), onAvailable }))
 }
 
 /** Asks in the window in front. Without a page that can draw the question, nothing holds the quit. */

@@ -4,10 +4,8 @@ import path from 'node:path'
 import type { Desktop } from '@tesselwick/desktop/index.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
-import { createMemoryProtector } from '../../providers/configurations/key-protector.fixture.ts'
-import { installKeyProtector } from '../../providers/configurations/key-protector.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { createMemoryProtector, giveKeyProtector } from '../../providers/configurations/key-protector.fixture.ts'
 import { setDesktop } from '../desktop.ts'
 import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
 import { createWorkspace } from './registry/creating.ts'
@@ -26,9 +24,9 @@ beforeEach(async () => {
   userDataDir = path.join(home, 'data')
   mkdirSync(path.join(home, 'trash'))
   configureUserDataDirectory({ environment: { USER_DATA_DIR: userDataDir }, home, platform: 'linux' })
-  installKeyProtector(protector)
+  giveKeyProtector(protector)
   platform = await startLoopbackPlatform()
-  installPlatformServices({ apiBaseUrl: () => platform.url, defaultApiBaseUrl: platform.url })
+  givePlatform({ apiBaseUrl: () => platform.url, defaultApiBaseUrl: platform.url })
   const trash = async ([from]: readonly string[]) => {
     if (isTrashAway) return fail(new Error('No Trash'))
     renameSync(from, path.join(home, 'trash', `${path.basename(path.dirname(from))} ${path.basename(from)}`))

@@ -3,8 +3,7 @@ import { APP_CATEGORIES } from '../../../src/shared/apps/categories.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { builtInCatalog } from './built-in.ts'
@@ -189,7 +188,7 @@ test('the directory is fetched once for all who ask, and again only when it chan
   openAppsForTest({ workspaceMachineDir: machineDir })
   const served = await startLoopbackPlatform()
   platform = served
-  installPlatformServices({ apiBaseUrl: () => served.url })
+  givePlatform({ apiBaseUrl: () => served.url })
   const tags = () => served.asked('/apps/catalog').map(({ headers }) => headers['if-none-match'])
   const answer = (revision: string, etag: string) =>
     served.answer('/apps/catalog', { body: { revision, entries: [service('post')] }, headers: { etag } })

@@ -2,7 +2,7 @@ import { StreamableHTTPClientTransport, Client, type OAuthClientProvider } from 
 import { beforeEach, expect, test } from 'vitest'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
+import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
@@ -29,7 +29,7 @@ beforeEach(async () => {
   issuer = await startIssuer()
   openKeysForTest()
   setWorkspaceConfig({ ...getWorkspaceConfig(), apps } as WorkspaceConfig)
-  installPlatformServices({ apiBaseUrl: () => issuer.url } as Parameters<typeof installPlatformServices>[0])
+  givePlatform({ apiBaseUrl: () => issuer.url })
   setAuthServerPort(4321)
   forgetServedAppCatalog()
 })

@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
+import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
@@ -27,7 +27,7 @@ beforeEach(async () => {
   issuer = await startIssuer()
   openKeysForTest()
   openAppsForTest({ ...getWorkspaceConfig(), rootDir: undefined, apps } as never)
-  installPlatformServices({ apiBaseUrl: () => issuer.url } as Parameters<typeof installPlatformServices>[0])
+  givePlatform({ apiBaseUrl: () => issuer.url })
   setAuthServerPort(4321)
   forgetServedAppCatalog()
 })

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { logger } from '../../base/logger.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
+import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { createAppsConfig } from './apps-config.ts'
@@ -75,7 +75,7 @@ test('connections that do not fit read as none, are told, and are kept when othe
 })
 
 test('sign-ins come back to this computer, or over the platform for services that know it', () => {
-  installPlatformServices({ apiBaseUrl: () => 'https://api.test' })
+  givePlatform({ apiBaseUrl: () => 'https://api.test' })
   expect(() => apps.oauth?.redirectUrl()).toThrow('Auth server port is not set')
   setAuthServerPort(17_380)
   expect(apps.oauth?.redirectUrl()).toBe('http://127.0.0.1:17380/auth/app/callback')

@@ -18,8 +18,7 @@ import { machinePreferencesIn } from '../../base/preferences.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { installNoticesServices, type NoticesServices } from '../../notices/from-above.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { notePlatformApiAnswered } from '../../platform/reachability.ts'
 import { setSessionToken } from '../../platform/session/session-store.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
@@ -41,14 +40,14 @@ beforeEach(async () => {
   platform = await startLoopbackPlatform({ '/reports': { body: { id: 'r-1' } } })
   platform.answer('/v1/users/me', { body: platform.person })
   // Reports go to the root of the host all the same.
-  installPlatformServices({ apiBaseUrl: () => `${platform.url}/v1` })
+  givePlatform({ apiBaseUrl: () => `${platform.url}/v1` })
   const { machineDir } = openKeysForTest()
   setWorkspaceConfig({ rootDir: machineDir, workspaceMachineDir: machineDir } as WorkspaceConfig)
   logged = ''
   addLogTransport({ name: 'test', level: 'silly', write: ({ data }) => void (logged += `${data.map(String).join(' ')}\n`) })
 })
 afterEach(async () => {
-  installPlatformServices({})
+  givePlatform({})
   notePlatformApiAnswered()
   await platform.close()
 })
@@ -167,12 +166,12 @@ test('a report that does not arrive says why, and the token goes to nobody else'
     await expect(send({ report: plain })).rejects.toThrow(words)
   }
   expect(other.requests).toEqual([])
-  installPlatformServices({ apiBaseUrl: () => 'http://127.0.0.1:9' })
+  givePlatform({ apiBaseUrl: () => 'http://127.0.0.1:9' })
   await expect(send({ report: plain })).rejects.toThrow('We couldn’t be reached, so it didn’t send. Check your connection and try again.')
 })
 
 test('without a service the report becomes a file where the person wants it', async () => {
-  installPlatformServices({})
+  givePlatform({})
   const file = path.join(userDataDir, 'report.json')
   await expect(connect().send({ report: plain })).rejects.toThrow('nowhere to send')
   expect(await connect().save({ report: plain })).toBeNull()

@@ -7,7 +7,7 @@ import { listenWithPortFallback } from '../../providers/server/listen-with-port-
 import { platformServices } from '../from-above.ts'
 import {
   AUTH_CALLBACK_PATHS,
-  authCallbackReceiver,
+  authCallbacks,
   getAuthServerPort,
   setAuthServerPort,
   type AuthCallback,
@@ -94,7 +94,7 @@ export function createCallbackApp(): Hono<Env> {
     app.get(path, async (context) => {
       if (!isVisit(context)) return context.body(null, 403)
       try {
-        const ended = authCallbackReceiver(callback)?.(Object.fromEntries(new URL(context.req.url).searchParams))
+        const ended = authCallbacks[callback]()(Object.fromEntries(new URL(context.req.url).searchParams))
         return ended ? land(context, await ended) : land(context, { kind: 'expired' }, 400)
       } catch (cause) {
         // By it, what the person sees is found again in the log.

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
-import { installPlatformServices } from '../from-above.ts'
+import { givePlatform } from '../platform.fixture.ts'
 import { createHostedLimiter } from '../requests/hosted-limiter.ts'
 import { hasToken, setSessionToken } from '../session/session-store.ts'
 import { feedDictation, finishDictation, listenForDictation, type DictationEvent } from './live-dictation.ts'
@@ -26,7 +26,7 @@ beforeEach(async () => {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  installPlatformServices({ apiBaseUrl: () => url })
+  givePlatform({ apiBaseUrl: () => url })
   keys = openKeysForTest()
   setSessionToken(url, 'mine')
   getWorkspaceConfig().hostedLimiter = createHostedLimiter({ atOnce: 1, moreForPriority: 0 })
@@ -96,14 +96,14 @@ test('a stream that breaks is lost, one that never opened unavailable, and one g
   const given = new AbortController()
   expect((await listen(() => given.abort(), given.signal)).map(({ type }) => type)).toEqual(['open'])
   expect(await listen(undefined, AbortSignal.abort())).toEqual([])
-  installPlatformServices({ apiBaseUrl: () => 'http://127.0.0.1:1' })
+  givePlatform({ apiBaseUrl: () => 'http://127.0.0.1:1' })
   setSessionToken('http://127.0.0.1:1', 'mine')
   expect(await listen()).toEqual([{ type: 'unavailable', failure: { kind: 'connection' } }])
 })
 
 test('a refused microphone asks for a new start once the person was in the settings, on a Mac alone', async () => {
   const opened: string[] = []
-  installPlatformServices({
+  givePlatform({
     microphone: { status: () => 'denied', request: async () => {} },
     openSystemSettings: async (address) => void opened.push(address),
   })

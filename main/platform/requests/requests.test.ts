@@ -2,8 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { transcribeDictation } from '../dictation/transcribe.ts'
-import { installPlatformServices } from '../from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
 import { notePlatformApiAnswered } from '../reachability.ts'
 import { setSessionToken } from '../session/session-store.ts'
 import { createHostedLimiter } from './hosted-limiter.ts'
@@ -12,7 +11,7 @@ import { searchWeb } from './search-web.ts'
 let platform: LoopbackPlatform
 beforeEach(async () => {
   platform = await startLoopbackPlatform()
-  installPlatformServices({ apiBaseUrl: () => platform.url, systemCountry: () => 'CH' })
+  givePlatform({ apiBaseUrl: () => platform.url, systemCountry: () => 'CH' })
   openKeysForTest()
   setSessionToken(platform.url, 'mine')
   getWorkspaceConfig().hostedLimiter = createHostedLimiter({ atOnce: 1, moreForPriority: 0 })
@@ -75,7 +74,7 @@ test('what is given up is canceled, while it waits for a place and while it is a
 })
 
 test('a platform out of reach is told as that', async () => {
-  installPlatformServices({ apiBaseUrl: () => 'http://127.0.0.1:1' })
+  givePlatform({ apiBaseUrl: () => 'http://127.0.0.1:1' })
   setSessionToken('http://127.0.0.1:1', 'mine')
   expect(await search()).toMatchObject({ errorType: 'request-failed', errorMessage: 'Web search request failed: fetch failed.' })
   expect(await speak(recording)).toEqual({ ok: false, failure: { kind: 'connection' } })

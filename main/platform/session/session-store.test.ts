@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { publisher } from '../../base/publisher.ts'
 import { onSignedOut } from '../../notices/signed-out.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
-import { installPlatformServices } from '../from-above.ts'
+import { givePlatform } from '../platform.fixture.ts'
 import { forgetRefusedToken } from './forget-refused-token.ts'
 import { copiedSignIns, getToken, hasToken, readBearerTokensIn, setSessionToken } from './session-store.ts'
 
@@ -22,7 +22,7 @@ function store(content: unknown) {
 beforeEach(() => {
   keys = openKeysForTest()
   server = DEFAULT
-  installPlatformServices({ apiBaseUrl: () => server, defaultApiBaseUrl: `${DEFAULT}/v1` })
+  givePlatform({ apiBaseUrl: () => server, defaultApiBaseUrl: `${DEFAULT}/v1` })
 })
 
 test('what earlier builds kept is taken over once, and what no build reads any more goes from the file', () => {

@@ -1,3 +1,4 @@
+import { joint, type Joint } from '@tesselwick/shared/joint.ts'
 import type { CallbackParams } from './loopback.ts'
 
 /** Where browsers come back to on this computer, one path for each kind of sign-in. */
@@ -21,17 +22,13 @@ export type LandingPage = { isInApp?: boolean } & (
 /** Takes what a browser brought, and answers the page to show when the sign-in has ended; nothing, if none waits for it. */
 export type AuthCallbackReceiver = (params: CallbackParams) => Promise<LandingPage> | undefined
 
-const receivers = new Map<AuthCallback, AuthCallbackReceiver>()
-
-/** A kind of sign-in joins the callback server here. Answers how to leave again. */
-export function registerAuthCallback(callback: AuthCallback, receive: AuthCallbackReceiver): () => void {
-  receivers.set(callback, receive)
-  return () => {
-    if (receivers.get(callback) === receive) receivers.delete(callback)
-  }
+const receiverOf = (callback: AuthCallback) => joint<AuthCallbackReceiver>(`authCallbacks of ${callback}`, () => undefined)
+export const authCallbacks: Readonly<Record<AuthCallback, Joint<AuthCallbackReceiver>>> = {
+  tesselwick: receiverOf('tesselwick'),
+  chatgpt: receiverOf('chatgpt'),
+  openrouter: receiverOf('openrouter'),
+  app: receiverOf('app'),
 }
-
-export const authCallbackReceiver = (callback: AuthCallback) => receivers.get(callback)
 
 let port: number | null = null
 /** The callback server's port, or null before it listens. */

@@ -4,10 +4,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { installExceptionRecorder } from '../../base/capture-exception.ts'
 import { openKeysForTest } from '../../providers/configurations/key-protector.fixture.ts'
 import { start, stop } from '../callback-server/callback-server.ts'
-import { installPlatformServices } from '../from-above.ts'
-import { startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../platform.fixture.ts'
 import { getSessionStore, getToken, setSessionToken } from '../session/session-store.ts'
-import { AUTH_CALLBACK_PATHS, getAuthServerPort, registerAuthCallback } from './callbacks.ts'
+import { AUTH_CALLBACK_PATHS, authCallbacks, getAuthServerPort } from './callbacks.ts'
 import { cancelSignIn, receiveDesktopSignIn, signInSocial, signOut } from './desktop-sign-in.ts'
 import { websitePageUrl } from './web-link.ts'
 
@@ -34,7 +33,7 @@ beforeAll(async () => {
     for (let at: unknown = error; at instanceof Error; at = at.cause) causes.push(at.message)
     captured.push(causes.join(': '))
   })
-  registerAuthCallback('tesselwick', receiveDesktopSignIn)
+  authCallbacks.tesselwick.from(receiveDesktopSignIn).give()
   await start({ basePort: 27_380 })
 })
 afterAll(() => {
@@ -52,7 +51,7 @@ beforeEach(async () => {
     pages.push(visit(address))
     return true
   }
-  installPlatformServices({
+  givePlatform({
     apiBaseUrl: () => platform.url,
     websiteBaseUrl: () => 'https://site.test',
     openExternal: (address) => openExternal(address),

@@ -1,13 +1,14 @@
 import { call } from '@orpc/server'
 import type { ClaudeAccountStatus, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createActor } from 'xstate'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { start as startCallbackServer, stop as stopCallbackServer } from '../../platform/callback-server/callback-server.ts'
-import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
+import { authCallbacks } from '../../platform/sign-in/callbacks.ts'
+import { accountConnections } from '../configurations/account-configurations.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
 import { openKeysForTest } from '../configurations/key-protector.fixture.ts'
 import { getDefaultModelURI } from '../default-model-preference.ts'
@@ -16,11 +17,12 @@ import { createAIGatewayApp } from '../proxy/gateway-app.ts'
 import { workspaceServerLogic } from '../server/workspace-server.ts'
 import { readAccountCheckFailure } from './account-check.ts'
 import { checkClaude, connectAccount } from './account-checks.ts'
-import { chatGPTAccountsStatus, chatGPTRegistrations } from './chatgpt/accounts.ts'
-import { registerClaudeAccountReads } from './claude-checks.ts'
+import { chatGPTAccountProviderConfigs, chatGPTAccountsStatus, chatGPTRegistrations } from './chatgpt/accounts.ts'
+import { receiveChatGPTCallback } from './chatgpt/sign-in.ts'
+import { grokAccountProviderConfigs } from './grok/accounts.ts'
 import { startIssuer } from './issuer.fixture.ts'
 import { accountCheck, chatgptAccount, grokAccount } from './procedures.ts'
-import { credentialsRefused, joinAccounts, refreshExpiredCredentials } from './start-accounts.ts'
+import { credentialsRefused, refreshExpiredCredentials } from './start-accounts.ts'
 
 const context = {} as ProcedureContext
 let issuer: Awaited<ReturnType<typeof startIssuer>>
@@ -40,7 +42,9 @@ const config = (machineDir: string) =>
   }) as unknown as WorkspaceConfig
 
 beforeAll(async () => {
-  joinAccounts()
+  accountConnections['chatgpt-account'].from(chatGPTAccountProviderConfigs).give()
+  accountConnections['grok-account'].from(grokAccountProviderConfigs).give()
+  authCallbacks.chatgpt.from(receiveChatGPTCallback).give()
   await startCallbackServer({ basePort: 20_000 + (process.pid % 20_000) })
   const reports: unknown[] = []
   const parentRef = { send: (report: unknown) => void reports.push(report) }
@@ -180,18 +184,9 @@ test.each<{ name: string; status: ClaudeAccountStatus; usage?: UsageWindow[]; ki
   { name: 'with its usage unknown', status: { kind: 'signed-in' }, kind: { kind: 'failed', message: expect.any(String) } },
 ])('Claude: $name', async ({ kind, status, usage }) => {
   const claude = { id: 'claude', type: 'claude-account', apiKey: '', cacheIdentifier: 'claude' } as AIProviderConfig
-  const leave = [
-    registerAccountConfigurations('claude-account', () => [claude]),
-    registerClaudeAccountReads({
-      refreshClaudeAccountStatus: async () => status,
-      claudeAccountUsage: async () => usage ?? Promise.reject(new Error('Unknown')),
-    }),
-  ]
-  try {
-    expect(await checkClaude(new AbortController().signal)).toEqual(kind)
-  } finally {
-    for (const end of leave) end()
-  }
+  onTestFinished(accountConnections['claude-account'].from(() => [claude]).give())
+  const reads = { status: async () => status, usage: async () => usage ?? Promise.reject(new Error('Unknown')) }
+  expect(await checkClaude(new AbortController().signal, reads)).toEqual(kind)
 })
 
 const refused = (body: unknown, statusCode = 429) =>

@@ -1,8 +1,9 @@
-import type { ConnectOutcome, ConnectResult, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { ClaudeAccountStatus, ConnectOutcome, ConnectResult, PlanAccount, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { claudeAccountUsage, refreshClaudeAccountStatus } from '../claude/account/status.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
 import {
   chatGPTAccountDefaultModel,
@@ -14,7 +15,6 @@ import { fetchModelResultsForProviders } from '../fetch-model.ts'
 import { diskModelCache } from '../model-lists/model-cache.ts'
 import { checkAccountWithRequest, type AccountCheck } from './account-check.ts'
 import { chatGPTAccountPlan, chatGPTAccountsStatus, firstChatGPTAccount, refreshExpiredTokens } from './chatgpt/accounts.ts'
-import { claudeAccountReads } from './claude-checks.ts'
 import { firstGrokAccount, grokAccountsStatus, refreshExpiredGrokTokens } from './grok/accounts.ts'
 
 // Whether a person's own account can run a model from the app right now, asking its provider as little as possible.
@@ -60,12 +60,15 @@ export async function checkGrok(accountId: string | undefined, signal: AbortSign
   return withPlan(await checkWithModel(id, signal, taggedOrFirst), account.plan)
 }
 
-export async function checkClaude(signal: AbortSignal): Promise<ConnectOutcome> {
-  const { claudeAccountUsage, refreshClaudeAccountStatus } = claudeAccountReads()
-  const status = await untilAborted(refreshClaudeAccountStatus(), signal)
+/** What a check of the Claude account reads of it. */
+type ClaudeReads = { status: () => Promise<ClaudeAccountStatus>; usage: () => Promise<readonly UsageWindow[]> }
+const claudeReads: ClaudeReads = { status: () => refreshClaudeAccountStatus({ force: true }), usage: claudeAccountUsage }
+
+export async function checkClaude(signal: AbortSignal, reads = claudeReads): Promise<ConnectOutcome> {
+  const status = await untilAborted(reads.status(), signal)
   if (status.kind === 'not-installed' || status.kind === 'signed-out') return { kind: 'signed-out' }
   if (status.kind === 'not-a-plan') return { kind: 'no-plan' }
-  const windows = await untilAborted(claudeAccountUsage(), signal).catch(() => {
+  const windows = await untilAborted(reads.usage(), signal).catch(() => {
     signal.throwIfAborted()
     return []
   })

@@ -1,6 +1,5 @@
 import { createHash, generateKeyPairSync, randomUUID, sign } from 'node:crypto'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform, type PlatformAnswer, type PlatformRequest } from '../../platform/platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform, type PlatformAnswer, type PlatformRequest } from '../../platform/platform.fixture.ts'
 import { receiveChatGPTCallback } from './chatgpt/sign-in.ts'
 
 type Held = 'code' | 'refresh' | 'revoke'
@@ -134,7 +133,7 @@ export async function startIssuer() {
   server.answer('/xai/settings', { body: { subscription_tier_display: ' SuperGrok Monthly ' } })
   server.answer('/v1/models', ({ headers }) => ({ body: { models: [{ slug: 'gpt-9-terra' }] }, status: headers.authorization ? 200 : 401 }))
 
-  installPlatformServices({
+  givePlatform({
     apiBaseUrl: () => url,
     appVersion: '1.2.3',
     async openExternal(address) {

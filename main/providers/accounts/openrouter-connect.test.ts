@@ -2,8 +2,7 @@ import { createHash } from 'node:crypto'
 import { call } from '@orpc/server'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
-import { installPlatformServices } from '../../platform/from-above.ts'
-import { startLoopbackPlatform } from '../../platform/platform.fixture.ts'
+import { givePlatform, startLoopbackPlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../configurations/key-protector.fixture.ts'
 import { storedConnections } from '../configurations/provider-configs-store.ts'
@@ -18,7 +17,7 @@ beforeEach(async () => {
   opened = []
   saved = []
   openKeysForTest()
-  installPlatformServices({ openExternal: async (address) => opened.push(new URL(address).searchParams) > 0 })
+  givePlatform({ openExternal: async (address) => opened.push(new URL(address).searchParams) > 0 })
 })
 afterEach(() => openRouter.close())
 

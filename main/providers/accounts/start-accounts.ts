@@ -1,27 +1,7 @@
-import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
+import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { registerAuthCallback } from '../../platform/sign-in/callbacks.ts'
-import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
-import { modelListReader, registerModelList, type ModelListReader } from '../model-lists/list-readers.ts'
-import {
-  chatGPTAccountProviderConfigs,
-  chatGPTGrants,
-  chatGPTRegistrations,
-  followSetup,
-  refreshExpiredTokens,
-  verifyAccount,
-} from './chatgpt/accounts.ts'
-import { receiveChatGPTCallback } from './chatgpt/sign-in.ts'
-import {
-  followGrokSetup,
-  grokAccountProviderConfigs,
-  grokGrants,
-  grokRegistrations,
-  refreshExpiredGrokTokens,
-  verifyGrokAccount,
-} from './grok/accounts.ts'
-import { receiveOpenRouterCallback } from './openrouter-connect.ts'
+import { chatGPTGrants, chatGPTRegistrations, followSetup, refreshExpiredTokens, verifyAccount } from './chatgpt/accounts.ts'
+import { followGrokSetup, grokGrants, grokRegistrations, refreshExpiredGrokTokens, verifyGrokAccount } from './grok/accounts.ts'
 
 /** Settles once an expired token of that account was replaced, or can't be for now; at once for any other connection. */
 export async function refreshExpiredCredentials(id: AIProviderConfigId): Promise<void> {
@@ -31,27 +11,6 @@ export async function refreshExpiredCredentials(id: AIProviderConfigId): Promise
 /** After a refused request: the account may have been signed out on another computer. */
 export function credentialsRefused(id: AIProviderConfigId) {
   void Promise.all([verifyAccount(id), verifyGrokAccount(id)]).catch(captureFor('ai-gateway'))
-}
-
-/** Has the accounts join the connections, their model lists and the server that browsers come back to. */
-export function joinAccounts() {
-  registerAccountConfigurations('chatgpt-account', chatGPTAccountProviderConfigs)
-  registerAccountConfigurations('grok-account', grokAccountProviderConfigs)
-  registerAuthCallback('chatgpt', receiveChatGPTCallback)
-  registerAuthCallback('openrouter', receiveOpenRouterCallback)
-  registerModelList('chatgpt-account', listedFresh('chatgpt-account', chatGPTAccountProviderConfigs))
-  registerModelList('grok-account', listedFresh('grok-account', grokAccountProviderConfigs))
-}
-
-/** A list that is asked for after a long sleep waits for the next token, instead of telling the person that it can't be read. */
-function listedFresh(type: 'chatgpt-account' | 'grok-account', configs: () => AIProviderConfig[]): ModelListReader {
-  const read = modelListReader({ apiKey: '', cacheIdentifier: '', id: '' as AIProviderConfigId, type })
-  return async (config) => {
-    await refreshExpiredCredentials(config.id)
-    const listed = await read(configs().find(({ id }) => id === config.id) ?? config)
-    if (!listed.ok && listed.error instanceof TypedError.Fetch && listed.error.status === 401) credentialsRefused(config.id)
-    return listed
-  }
 }
 
 /** Keeps the accounts' tokens fresh for as long as the workspace is open. */

@@ -4,8 +4,8 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import { withWholeText } from '@tesselwick/shared/whole-text.ts'
 import { wrapLanguageModel, type LanguageModelMiddleware } from 'ai'
+import { createClaudeAccountLanguageModel } from '../claude/model/language-model.ts'
 import { adapterSettings, getAISDKProviderInfo } from './adapters.ts'
-import { joinedClientMaker } from './joined-makers.ts'
 import { createOpenAISDK } from './openai.ts'
 import { createOpenCodeLanguageModel } from './opencode.ts'
 import { createOpenRouterLanguageModel, createOpenRouterSDK } from './openrouter.ts'
@@ -32,8 +32,12 @@ const responses: MakeClients = (config, workspaceServerURL, { fetch }) => {
 }
 const openCode: MakeClients = (config, workspaceServerURL, { fetch }) => createOpenCodeLanguageModel(config, workspaceServerURL, fetch)
 
+const claude: MakeClients = ({ configDir, executablePath = '', id }) =>
+  createClaudeAccountLanguageModel({ configDir, executablePath, providerConfigId: id })
+
 const makers = new Map<AIProviderType, MakeClients>([
   ['chatgpt-account', responses],
+  ['claude-account', claude],
   ['openai', responses],
   ['opencode-go', openCode],
   ['opencode-zen', openCode],
@@ -49,7 +53,7 @@ const wholeTextAlone: LanguageModelMiddleware = {
 
 /** The clients of a connection's models. They hold no key of a provider: the proxy puts it on their requests. */
 export function aiSDKForProviderConfig(config: AIProviderConfig, workspaceServerURL: string, options: ClientOptions = {}): ClientMaker {
-  const client = (joinedClientMaker(config.type) ?? makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
+  const client = (makers.get(config.type) ?? makerOf(config))(config, workspaceServerURL, options)
   return (id) => wrapLanguageModel({ model: client(id), middleware: wholeTextAlone })
 }
 

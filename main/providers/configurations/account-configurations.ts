@@ -1,28 +1,26 @@
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { captureServerException } from '../../base/capture-exception.ts'
 
-/** Sign-ins that stand for connections of their own, in the order in which routing prefers them. */
-const ACCOUNT_KINDS = ['tesselwick', 'chatgpt-account', 'claude-account', 'grok-account'] as const
-export type AccountKind = (typeof ACCOUNT_KINDS)[number]
-
-const sources = new Map<AccountKind, () => readonly AIProviderConfig[]>()
+const connectionsOf = (kind: string) => joint<() => readonly AIProviderConfig[]>(`accountConnections of ${kind}`, () => [])
 
 /**
- * A sign-in joins here with a function that makes its connections from what it holds right now. It is
- * asked for every request, so that a renewed token is carried at once. Answers how to leave again.
+ * Sign-ins that stand for connections of their own, in the order in which routing prefers them. Each makes them from what it holds right
+ * now: it is asked for every request, so that a renewed token is carried at once.
  */
-export function registerAccountConfigurations(kind: AccountKind, configurations: () => readonly AIProviderConfig[]): () => void {
-  sources.set(kind, configurations)
-  return () => {
-    if (sources.get(kind) === configurations) sources.delete(kind)
-  }
+export const accountConnections = {
+  tesselwick: connectionsOf('tesselwick'),
+  'chatgpt-account': connectionsOf('chatgpt-account'),
+  'claude-account': connectionsOf('claude-account'),
+  'grok-account': connectionsOf('grok-account'),
 }
+export type AccountKind = keyof typeof accountConnections
 
 export function accountConfigurations(): AIProviderConfig[] {
-  return ACCOUNT_KINDS.flatMap((kind) => {
+  return Object.entries(accountConnections).flatMap(([kind, connections]) => {
     try {
-      return sources.get(kind)?.() ?? []
+      return connections()()
     } catch (error) {
       // One broken sign-in must not take the person's other connections away.
       captureServerException(error, { area: 'ai-gateway', data: { account: kind } })

@@ -6,7 +6,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { addLogTransport } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { platformConfigurations, registerAccountConfigurations } from './account-configurations.ts'
+import { platformConfigurations, accountConnections } from './account-configurations.ts'
 import { addProviderConfig, type AddSteps } from './add-provider-config.ts'
 import { changeProviderConfig, type ProviderConfigChange } from './change-provider-config.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations.ts'
@@ -85,12 +85,14 @@ test('accounts stand after the keys in a fixed order, and one that fails hides n
   const account = (type: AIProviderConfig['type']) => ({ id: type, type, apiKey: 'token', cacheIdentifier: type }) as AIProviderConfig
   let token: string | undefined
   const leave = [
-    registerAccountConfigurations('grok-account', () => [account('grok-account')]),
-    registerAccountConfigurations('claude-account', () => {
-      throw new Error('broken')
-    }),
-    registerAccountConfigurations('chatgpt-account', () => [account('chatgpt-account')]),
-    registerAccountConfigurations('tesselwick', () => platformConfigurations({ apiBaseUrl: 'https://api.test/', token })),
+    accountConnections['grok-account'].from(() => [account('grok-account')]).give(),
+    accountConnections['claude-account']
+      .from(() => {
+        throw new Error('broken')
+      })
+      .give(),
+    accountConnections['chatgpt-account'].from(() => [account('chatgpt-account')]).give(),
+    accountConnections.tesselwick.from(() => platformConfigurations({ apiBaseUrl: 'https://api.test/', token })).give(),
   ]
   expect(names()).toEqual(['chatgpt-account', 'grok-account'])
   token = 'session'

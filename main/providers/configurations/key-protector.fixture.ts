@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { installKeyProtector, type KeyProtector } from './key-protector.ts'
+import { systemKeys, type KeyProtector } from './key-protector.ts'
 
 /** A keyring for tests that can be locked and reset. What it seals holds nothing of the text to the eye. */
 export function createMemoryProtector(): KeyProtector & { isLocked: boolean; secret: string } {
@@ -26,11 +26,14 @@ export function createMemoryProtector(): KeyProtector & { isLocked: boolean; sec
   return protector
 }
 
+/** Has secrets locked by this keyring. Answers what takes it back. */
+export const giveKeyProtector = (protector: KeyProtector = createMemoryProtector()): (() => void) => systemKeys.from(() => protector).give()
+
 /** Opens an empty workspace whose keys can be saved; answers its machine folder and the keyring. */
 export function openKeysForTest() {
   const machineDir = mkdtempSync(path.join(tmpdir(), 'keys-'))
   const protector = createMemoryProtector()
-  installKeyProtector(protector)
+  giveKeyProtector(protector)
   setWorkspaceConfig({ workspaceMachineDir: machineDir } as WorkspaceConfig)
   return { machineDir, protector }
 }

@@ -1,7 +1,6 @@
-/**
- * Locks secrets so that only this person on this computer can open them. The app hands one in at its
- * start, made from the system's keyring; without a keyring nothing is ever written in the clear.
- */
+import { joint } from '@tesselwick/shared/joint.ts'
+
+/** Locks secrets so that only this person on this computer can open them. Without one, nothing is ever written in the clear. */
 export type KeyProtector = {
   /** Settles with the keyring's answer, which may take a person. One that did not answer a while ago is asked again. */
   answered?(): Promise<void>
@@ -17,17 +16,13 @@ const none: KeyProtector = {
   seal: refuse,
   unseal: refuse,
 }
-let installed = none
-
 function refuse(): never {
   throw new KeysNotSavableError()
 }
 
-export function installKeyProtector(protector: KeyProtector | undefined) {
-  installed = protector ?? none
-}
-
-export const keyProtector = (): KeyProtector => installed
+/** Made from the system's keyring, once that can be asked. */
+export const systemKeys = joint<() => KeyProtector | undefined>('systemKeys', () => undefined)
+export const keyProtector = (): KeyProtector => systemKeys()() ?? none
 
 /** Keys can't be written here. The message is for the person. */
 export class KeysNotSavableError extends Error {
@@ -35,7 +30,7 @@ export class KeysNotSavableError extends Error {
   /** By which a procedure tells a window of it. */
   readonly type = 'gateway-keys-locked-error'
   constructor({ removes = false } = {}) {
-    const state = installed.available()
+    const state = keyProtector().available()
     const what = removes ? 'Saved keys can’t be changed right now.' : 'Keys can’t be saved on this computer right now.'
     super(state.ok ? what : `${what} ${state.why}`)
   }

@@ -8,9 +8,8 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { registerAccountConfigurations } from '../configurations/account-configurations.ts'
-import { createMemoryProtector } from '../configurations/key-protector.fixture.ts'
-import { installKeyProtector } from '../configurations/key-protector.ts'
+import { accountConnections } from '../configurations/account-configurations.ts'
+import { giveKeyProtector } from '../configurations/key-protector.fixture.ts'
 import { setConnectionEnabled } from '../configurations/provider-configs-store.ts'
 import { forgetWorkspaceServerPort, setWorkspaceServerPort } from '../server/server-url.ts'
 import { askDecisionModel, decisionModelAvailable } from './ask-decision-model.ts'
@@ -93,9 +92,9 @@ test('whoever gives up is not kept waiting by the next provider', async () => {
 test('nobody is asked through a connection that is switched off', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'decision-'))
   setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
-  installKeyProtector(createMemoryProtector())
+  giveKeyProtector()
   const platform = config('tesselwick')
-  onTestFinished(registerAccountConfigurations('tesselwick', () => [platform]))
+  onTestFinished(accountConnections.tesselwick.from(() => [platform]).give())
   vi.advanceTimersByTime(1_200_000)
   const isAvailable = () => call(decision.available, undefined, { context: {} as ProcedureContext })
   expect(await isAvailable()).toBe(true)

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { addLogTransport } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { onSignedOut, type SignedOutAccount } from '../../../notices/signed-out.ts'
-import { installPlatformServices } from '../../../platform/from-above.ts'
+import { givePlatform } from '../../../platform/platform.fixture.ts'
 import { openKeysForTest } from '../../configurations/key-protector.fixture.ts'
 import { signedToken, startIssuer } from '../issuer.fixture.ts'
 import {
@@ -122,7 +122,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   },
   {
     name: 'without a platform',
-    given: () => installPlatformServices({}),
+    given: () => givePlatform({}),
     ends: { error: expect.stringContaining('has no address to ask') },
   },
   {
@@ -158,7 +158,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   },
   {
     name: 'without a browser',
-    given: (at) => installPlatformServices({ apiBaseUrl: () => at.url }),
+    given: (at) => givePlatform({ apiBaseUrl: () => at.url }),
     ends: { error: 'Your browser couldn’t be opened. Nothing on this computer opens addresses for the app.' },
   },
 ])('a sign-in $name ends once, with words, and leaves nothing behind', async ({ ends, given }) => {

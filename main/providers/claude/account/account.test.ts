@@ -9,9 +9,9 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { addLogTransport, type LogLine } from '../../../base/logger.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { onSignedOut } from '../../../notices/signed-out.ts'
-import { installPlatformServices } from '../../../platform/from-above.ts'
+import { givePlatform } from '../../../platform/platform.fixture.ts'
 import { createFakeProgram, type FakeAccount, type FakeProgram } from '../driver/fake-program.fixture.ts'
-import { followClaudeAccount } from '../join-claude.ts'
+import { followClaudeAccount } from '../follow-claude.ts'
 import { accountDir, installedCopy, removeOlderCopies } from './installed-copy.ts'
 import { statusOutput } from './read-sign-in.ts'
 import { splitPastedCode } from './sign-in-link.ts'
@@ -42,7 +42,7 @@ const server = createServer((_, response) => {
 beforeAll(async () => {
   addLogTransport({ name: 'test', level: 'debug', write: (line) => void lines.push(line) })
   onSignedOut((_, accounts) => void noted.push(accounts))
-  installPlatformServices({ comeForward, openExternal: (url) => Promise.resolve(opened.push(url) > 0 && hasBrowser) })
+  givePlatform({ comeForward, openExternal: (url) => Promise.resolve(opened.push(url) > 0 && hasBrowser) })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 })

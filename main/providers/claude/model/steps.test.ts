@@ -14,7 +14,6 @@ import { addLogTransport } from '../../../base/logger.ts'
 import { signOutOfClaude } from '../account/status.ts'
 import { TRANSIENT } from '../continuation/request-view.ts'
 import { createFakeProgram, type FakeProgram, type FakeScript } from '../driver/fake-program.fixture.ts'
-import { joinClaudeAccount } from '../join-claude.ts'
 import type { PromptMessage } from '../session/prompt.ts'
 import { createClaudeAccountLanguageModel, endClaudeSessions } from './language-model.ts'
 
@@ -25,7 +24,6 @@ const log: string[] = []
 addLogTransport({ name: 'test', level: 'info', write: ({ data }) => void log.push(data.join(' ')) })
 
 beforeEach(async () => {
-  joinClaudeAccount()
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   program = createFakeProgram(path.join(folder, 'program'))
   configDir = path.join(folder, 'config')

@@ -1,0 +1,14 @@
+import { publisher } from '../base/publisher.ts'
+import type { KeyProtector } from '../providers/configurations/key-protector.ts'
+import { createKeyringProtector } from '../providers/configurations/keyring-protector.ts'
+import { runningDesktop } from './desktop.ts'
+import { getUserDataDir } from './launch/user-data-folder.ts'
+
+let made: KeyProtector | undefined
+
+/** Keys can be read once the system's keyring has answered, which may take a person: no window waits for it. */
+export function openSystemKeys(): KeyProtector | undefined {
+  const keyring = runningDesktop()?.capabilities.system
+  const onAvailable = () => publisher.publish('provider-config.updated', null)
+  return (made ??= keyring && createKeyringProtector({ keyring, folder: getUserDataDir(), onAvailable }))
+}

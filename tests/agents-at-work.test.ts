@@ -1,9 +1,11 @@
-import { globSync } from 'node:fs'
+import { globSync, readFileSync, rmSync } from 'node:fs'
+import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
+import type { Reply } from './provider/reply.ts'
 
 const shell = (activity: string, command: string) => ({ tool: 'bash', input: { activity, explanation: activity, command } })
 const startingTask = (title: string) => shell('Handing out the work', `tesselwick task new <<'EOF'\n${title}\nEOF`)
@@ -115,3 +117,36 @@ test('a chat shows the page that its agent is in, and the page’s tab has its p
   await next.getByRole('tab', { name: 'De Wilg' }).click({ button: 'middle' })
   await expect.poll(pictures).toBe(0)
 })
+
+test('what a chat and its task have in /tmp opens from the reply, and what the person wants saved there lies there', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'In passing' })
+  const saved = `/tmp/${path.basename(app.home)}-list.txt`
+  onTestFinished(() => rmSync(saved, { force: true }))
+  const make = `mkdir /tmp/out; printf 'The big room' > /tmp/out/plan.txt; echo ${DOT} | base64 -d > /tmp/out/dot.png
+printf '<title>Rooms</title><img src="/tmp/out/dot.png">' > /tmp/out/rooms.html; echo Ada > ${saved}
+agent-browser open /tmp/out/rooms.html; agent-browser get url; agent-browser eval 'document.images[0].naturalWidth + " wide"'`
+  const heard = Promise.withResolvers<string>()
+  const answers: ((request: { text: string }) => string | Reply)[] = [
+    () => ({
+      parts: [shell('Reading the plan', `python3 -c "print(open('/tmp/out/plan.txt').read().upper())" | tee /var/tmp/out/loud.txt`)],
+    }),
+    ({ text }) => (heard.resolve(text), 'Read.'),
+  ]
+  provider.answerWhen(isOfTask, (request) => answers.shift()!(request))
+  const reply = 'See [the plan](/tmp/out/plan.txt).\n\n![A dot](/tmp/out/dot.png)\n\n```files\n/tmp/out/loud.txt\n```'
+  provider.answer({ parts: [shell('Drawing the plan', make), startingTask('Read the plan aloud')] }, 'I will tell you.', reply)
+  await say(window, `Plan the rooms, and save the list as ${saved}`)
+  expect(await heard.promise).toContain('THE BIG ROOM')
+  expect(provider.requests.some(({ text }) => /file:\/\/\/tmp\/out\/rooms\.html.*1 wide/.test(text))).toBe(true)
+
+  const picture = chat(window).getByRole('img', { name: 'A dot' })
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1)
+  await chat(window).getByText('the plan', { exact: true }).click()
+  await window.getByText('The big room').waitFor()
+  await chat(window).getByRole('button', { name: 'Open loud.txt' }).click()
+  await window.getByText('THE BIG ROOM').waitFor()
+  expect(readFileSync(saved, 'utf8')).toBe('Ada\n')
+})
+
+/** A picture of one pixel. */
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='

@@ -26,7 +26,7 @@ export async function sitsBesidePage(asked: string, page: string, services: Loca
   const { disk, downloads = theseDownloads, viewRule } = services
   const rule = viewRule()
   const folder = path.dirname(page)
-  const requested = isIn(folder, asked) ? asked : asWritten(asked, page, rule)
+  const requested = asWritten(asked, page, rule)
   const dropped = await downloads()
   const isDropped = (at: string) => dropped.some((each) => isAtOrIn(each, at))
   const isPage = requested === page
@@ -40,13 +40,13 @@ export async function sitsBesidePage(asked: string, page: string, services: Loca
 }
 
 /** In a chat's temporary folder, a page names files as the agent does that wrote it. */
-function asWritten(asked: string, page: string, { temps = [] }: ViewRule): string {
-  const name = TEMP_NAMES.find((each) => isAtOrIn(each, asked))
-  const folders = temps.flatMap((folder) => {
+export function asWritten(asked: string, page: string, { temps = [] }: ViewRule): string {
+  const own = temps.flatMap((folder) => {
     const [, chat] = hostPathWithin(folder, page)?.split('/') ?? []
     return chat ? [path.join(folder, chat)] : []
-  })
-  return name && folders[0] ? path.join(folders[0], path.relative(name, asked)) : asked
+  })[0]
+  const name = TEMP_NAMES.find((each) => isAtOrIn(each, asked))
+  return own === undefined || !name || isAtOrIn(own, asked) ? asked : path.join(own, path.relative(name, asked))
 }
 
 /** Whether a page reaches nothing but itself, as all do that lie where browsers drop things. */

@@ -19,6 +19,9 @@ const FILES = [
   'data/keys.json',
   'data/workspaces/mine/page.html',
   'data/workspaces/mine/.tesselwick/chats/a.jsonl',
+  'data/temp/one/site/page.html',
+  'data/temp/one/site/own.png',
+  'data/temp/two/site/own.png',
 ]
 for (const name of FILES) {
   mkdirSync(path.dirname(at(name)), { recursive: true })
@@ -30,7 +33,7 @@ for (const [name, target] of Object.entries(LINKS)) symlinkSync(at(target), at(n
 const services = {
   disk: thisDisk,
   downloads: async () => [at('Downloads')],
-  viewRule: () => userDataViewRule({ home, userDataDir: at('data') }),
+  viewRule: () => userDataViewRule({ home, userDataDir: at('data'), chatTempsDir: at('data/temp') }),
 }
 const file = (name: string) => ({ file: at(name) })
 
@@ -64,4 +67,14 @@ test.each([
 ])('a tab goes to %s', async (name, verdict) => {
   const document = `file://${at('site/index.html')}`
   expect(await localFileResponse({ address: `file://${home}/${name}?a`, kind: 'mainFrame', document }, services)).toEqual(verdict)
+})
+
+test('a page in a chat’s temporary folder finds what lies beside it also by the name that the chat has for it', async () => {
+  const document = `file://${at('data/temp/one/site/page.html')}`
+  const answerTo = (address: string) => localFileResponse({ address, document, kind: 'image' }, services)
+  expect(await answerTo('file:///tmp/site/own.png')).toEqual(file('data/temp/one/site/own.png'))
+  expect(await answerTo('file:///var/tmp/site/own.png')).toEqual(file('data/temp/one/site/own.png'))
+  const next = await localFileResponse({ address: 'file:///tmp/site/no-page.html?a', document, kind: 'mainFrame' }, services)
+  expect(next).toEqual({ redirect: `file://${at('data/temp/one/site/no-page.html')}?a` })
+  for (const other of ['file:///tmp/other.png', `file://${at('data/temp/two/site/own.png')}`]) expect(await answerTo(other)).toBe('block')
 })

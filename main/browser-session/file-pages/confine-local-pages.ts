@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { GuestRequest, Partition, RequestVerdict } from '@tesselwick/desktop/types/partitions.ts'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
-import { sitsBesidePage, type LocalPageServices } from '../../files/local-pages.ts'
+import { asWritten, sitsBesidePage, type LocalPageServices } from '../../files/local-pages.ts'
 import { isRefusedByName } from '../../files/view-rule.ts'
 
 /**
@@ -26,8 +26,12 @@ export async function localFileResponse(request: FileRequest, services: LocalPag
   }
   const realPlace = (at: string) => services.disk.look('realPath', { at }).catch(() => undefined)
   const [file, folder] = await Promise.all([realPlace(asked), realPlace(path.dirname(asked))])
-  // The page then says that nothing is there.
-  if (file === undefined) return { file: asked }
+  if (file === undefined) {
+    const page = document === undefined ? undefined : hostPathOfFileUrl(document)
+    const written = page === undefined ? asked : asWritten(asked, page, services.viewRule())
+    // The page then says that nothing is there.
+    return written === asked ? { file: asked } : { redirect: fileUrlOf(written) + (URL.parse(address)?.search ?? '') }
+  }
   if (isRefusedByName(file, services.viewRule())) return 'block'
   // Pages of one folder may look into each other's windows, so what a link brings in from elsewhere is shown where it lies.
   if (path.dirname(file) !== folder) return { redirect: fileUrlOf(file) + (URL.parse(address)?.search ?? '') }

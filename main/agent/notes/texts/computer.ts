@@ -21,7 +21,7 @@ export const folderLines = (facts: DataParts['environmentChange']): string[] =>
 export const OWN_TEMP = { temporaryFiles: 'own' }
 export const temporaryFilesLine = ({ temporaryFiles }: DataParts['environmentChange']): string | undefined =>
   temporaryFiles === OWN_TEMP.temporaryFiles
-    ? "`/tmp`, also called `/var/tmp`, is a folder of this chat and its tasks alone. Your shell, programs, file tools and pages, and links in your replies, all know it by that name; it is emptied once the chat has rested for 30 days. Of the computer's own `/tmp` you find only what the user gave you or names, at its path."
+    ? "`/tmp`, also called `/var/tmp`, is a folder of this chat and its tasks alone. Your shell, programs, file tools and pages, and links in your replies, all know it by that name; it is emptied once the chat has rested for 30 days. Of the computer's own `/tmp` you find only what the user gave you or names, at its path; a single file of it can be written, not replaced or renamed."
     : undefined
 
 /** Advice that holds on one platform alone; the system prompt, which is the same everywhere, has none of it. */

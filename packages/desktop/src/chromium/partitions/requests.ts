@@ -132,7 +132,7 @@ export function createGuestRequests(
     // It would outlive its page.
     if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
     if (hostOfAsking() !== host) await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
-    return hostOfAsking() === host && files.isWithinReach(url) ? url : undefined
+    return hostOfAsking() === host ? url : undefined
   }
 
   async function judge(part: GuestPart, paused: Paused): Promise<void> {
@@ -160,6 +160,8 @@ export function createGuestRequests(
     }
     const verdict = await rules.verdictOn(request)
     if (verdict === 'block') return refuse()
+    // Out of the reach of its own name, a rule has to know where it lies.
+    if (isLocal(asked.url) && verdict === 'pass' && !files.isWithinReach(asked.url)) return refuse()
     if (isLocal(asked.url) && (verdict === 'pass' || 'file' in verdict)) {
       const { status, headers, body } = await readLocal(request.address, request.headers, verdict === 'pass' ? undefined : verdict.file)
       if (isWanted(paused)) return takeWanted(status, () => answer(status, asDownload(headers), body), refuse)

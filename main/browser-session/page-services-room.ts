@@ -52,7 +52,9 @@ export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
 /** One that the person stopped themselves is no news. */
 function tellDownloadEnd({ filename, path, state }: DownloadRecord, { targetId, windowId }: DownloadOrigin): void {
   const isThere = state === 'completed' && path !== null
-  if (isThere || state === 'failed') publisher.publish('browser.download-ended', { filename, targetId, windowId, ...(isThere && { path }) })
+  if (!isThere && state !== 'failed') return
+  const how = isThere ? { path } : path === null && { isRefused: true as const }
+  publisher.publish('browser.download-ended', { filename, targetId, windowId, ...how })
 }
 
 /** What pages want beyond being read: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps, a menu. */

@@ -17,8 +17,8 @@ export async function* tabNewsFor({ isHere, windowId }: Here, signal: AbortSigna
     publisher.subscribe('browser.page-closed-itself', ({ targetId }) => tell({ type: 'close', targetId })),
     publisher.subscribe('browser.page-became-download', ({ targetId }) => tell({ type: 'becameDownload', targetId })),
     // Its tab may be gone by now.
-    publisher.subscribe('browser.download-ended', ({ filename, path, windowId: its }) => {
-      if (its === windowId) told.publish('news', { type: 'downloadEnded', filename, ...(path !== undefined && { path }) })
+    publisher.subscribe('browser.download-ended', ({ targetId: _tab, windowId: its, ...end }) => {
+      if (its === windowId) told.publish('news', { type: 'downloadEnded', ...end })
     }),
   ]
   try {

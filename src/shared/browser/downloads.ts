@@ -19,8 +19,8 @@ export type DownloadRecord = {
   state: DownloadState
 }
 
-/** How a download ended that a page began. There is a file if it has a path. */
-export type DownloadEnd = { filename: string; path?: string }
+/** How a download ended that a page began. There is a file if it has a path. `isRefused`: the person’s folder for downloads took none. */
+export type DownloadEnd = { filename: string; path?: string; isRefused?: true }
 
 /** `exists`: the finished file is still where it was saved. */
 export type ListedDownload = DownloadRecord & { exists: boolean }

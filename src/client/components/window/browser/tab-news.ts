@@ -60,8 +60,13 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
 }
 
 /** A short one is over before anybody sees its ring, and not every page has one over it. */
-function tellDownloadEnd({ filename, path }: DownloadEnd, open: (path: string) => void): void {
-  if (path === undefined) return void toast.error('Couldn’t finish downloading', { description: filename })
+function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
+  if (path === undefined) {
+    const description = isRefused
+      ? `Your folder for downloads wouldn’t take “${filename}”. It may be closed to you, or its disk full.`
+      : filename
+    return void toast.error('Couldn’t finish downloading', { description })
+  }
   // A page may begin as many as it likes.
   toast('Downloaded', { id: 'downloaded', description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
 }

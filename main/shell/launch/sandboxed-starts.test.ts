@@ -11,10 +11,10 @@ import { execShim } from './run-native.ts'
 /** Runs a script of the system's own shell as a program of the chat. */
 function openStarts() {
   const disk = createChatDisk()
-  const run = async (script: string, more: Partial<NativeReach> = {}) => {
+  const run = async (script: string, more: Partial<NativeReach> = {}, env: Record<string, string> = {}) => {
     const reach = await chatNativeReach({ chatId: CHAT })
     if (!reach) throw new Error('The chat has no reach')
-    const options = { cwd: disk.work, env: {}, stdin: 'ignore' as const }
+    const options = { cwd: disk.work, env, stdin: 'ignore' as const }
     const ended = await withinCall({ nativeReach: { ...reach, ...more } }, () => execShim('/bin/bash', ['-c', script], options))
     return { exitCode: ended.exitCode, said: ended.stdout.toString() + ended.stderr + (ended.shortMessage ?? '') }
   }
@@ -85,6 +85,16 @@ test.runIf(isRoot)('a program of the administrator’s starts beside those of ot
   const { said } = await run(`cat ${theirs}/open/notes; ${connect('open')}; ${connect('closed')}`)
   expect(said).toMatch(/^open[^]*(?:Permission denied|refused)[^]*Permission denied/)
   expect(said).not.toContain('reached')
+})
+
+test('a program gets nothing of what its sandbox was made with, and is told of none that can’t be made in the launcher’s words', async () => {
+  const { disk, run } = openStarts()
+  // The fourth is the folder that is listed; whoever runs the tests may have left some with high numbers.
+  expect((await run('ls /proc/self/fd | grep -x "[0-9]\\{1,2\\}"')).said).toBe('0\n1\n2\n3\n')
+  const tooMany = Object.fromEntries(Array.from({ length: 3000 }, (_value, index) => [`V${index}`, '']))
+  const { exitCode, said } = await run('true', {}, tooMany)
+  expect([exitCode, said]).toEqual([undefined, expect.stringContaining('Its sandbox could not be set up')])
+  expect(said).not.toContain(disk.at('.config'))
 })
 
 test('a folder with too much beside a link that must stay is read, and the agent hears why', async () => {

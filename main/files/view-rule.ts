@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import { hostPathWithin, ignoresCase } from '@tesselwick/shared/host-path-within.ts'
 import {
   CHAT_FOLDER_NAMES,
@@ -45,7 +46,7 @@ export function userDataViewRule({ chatTempsDir, userDataDir, workspaceDir, home
 /** Whether a path names a workspace's records: nobody reads these but the app. */
 export function isRecordByName(hostPath: string, { work }: Pick<ViewRule, 'work'>, platform: NodeJS.Platform = process.platform): boolean {
   const below = work.map((folder) => hostPathWithin(folder, hostPath, platform)).find((rest) => rest !== null) ?? hostPath
-  const isSame = (name: string) => (ignoresCase(platform) ? name.toLowerCase() : name) === PRIVATE_FOLDER_NAME
+  const isSame = (name: string) => (ignoresCase(platform) ? foldCase(name) : name) === PRIVATE_FOLDER_NAME
   const names = below.split(/[/\\]/).map((name) => (platform === 'win32' ? name.replace(/[. ]+$|:.*$/g, '') : name))
   return names.some((name, index) => isSame(name) && !isPersonsOwn(names.slice(index + 1)))
 }

@@ -6,7 +6,7 @@ import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isFreeFor, isSameThing, type FileIdentity } from '../identity.ts'
 import type { MadeThing, MovedThing } from '../journal.ts'
 import { UNDONE_PREFIX } from '../passing-names.ts'
-import { whyFailed } from '../why-failed.ts'
+import { whyFailed, whyShut } from '../why-failed.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
 export type UndoServices = {
@@ -34,10 +34,10 @@ export async function undoPlacing(
   const aside = made.map(({ identity, path: at }) => ({ at, identity, to: path.join(path.dirname(at), asideName(path.basename(at))) }))
   leftovers.add(...aside.map(({ identity, to }) => ({ identity, kind: 'undone' as const, path: to })))
   const done: { from: string; to: string }[] = []
-  let at = ''
+  let at = { from: '', to: '' }
   try {
     for (const step of [...aside.map(({ at, to }) => ({ from: at, to })), ...moved.map(({ from, to }) => ({ from: to, to: from }))]) {
-      at = step.from
+      at = step
       await rename(step.from, step.to)
       done.push(step)
     }
@@ -45,7 +45,7 @@ export async function undoPlacing(
     const stuck: string[] = []
     for (const { from, to } of done.toReversed()) await rename(to, from).catch(() => stuck.push(to))
     leftovers.remove(...aside.map(({ to }) => to).filter((at) => !stuck.includes(at)))
-    const why = `${await whyFailed(error, at)}.`
+    const why = `${(await whyShut(path.dirname(at.to))) ?? (await whyFailed(error, at.from))}.`
     if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now')
     const names = stuck.map((at) => `“${path.basename(at)}”`).join(', ')
     throw new UndoRefusedError(`Undo stopped partway, and ${names} couldn’t be put back: ${why}`, 'for now')

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { removeTree } from '../base/remove-tree.ts'
 
@@ -16,7 +17,7 @@ export type UsabilityTest = (folder: string) => boolean | Promise<boolean>
 
 export const failureFrom = (error: unknown): FailureRecord => ({
   exitCode: 1,
-  output: `${error instanceof Error ? error.message : String(error)}\n`,
+  output: `${messageOf(error)}\n`,
 })
 
 const running = new Map<string, Promise<FailureRecord | undefined>>()

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { ShellCommandResult } from './contracts.ts'
 import { utf8Suffix } from './output/utf8-cuts.ts'
@@ -97,7 +98,7 @@ export async function runDispatched(
   try {
     result = await withinCall({ dispatched }, work)
   } catch (error) {
-    recordEnd({ exitCode: 1, stderr: error instanceof Error ? error.message : String(error) })
+    recordEnd({ exitCode: 1, stderr: messageOf(error) })
     throw error
   }
   const { pipeHandoff } = result

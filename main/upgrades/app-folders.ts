@@ -1,5 +1,6 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -39,7 +40,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
     let isLeft = false
     const leave = (where: string, error: unknown) => {
       isLeft = true
-      report.left.push({ where, reason: error instanceof Error ? error.message : String(error) })
+      report.left.push({ where, reason: messageOf(error) })
     }
     for (const folder of readDirs(dir)) {
       const place = path.join(dir, folder)
@@ -163,7 +164,7 @@ export function frontMatterOf(text: string): FrontMatter | undefined {
     return { guide: split.body, setup: isMapping ? (setup as Fields) : {} }
   } catch (error) {
     if (!/^id:/m.test(split.block)) return undefined
-    const [first] = (error instanceof Error ? error.message : String(error)).split('\n')
+    const [first] = messageOf(error).split('\n')
     return { broken: `${APP_FILE_NAME}'s front matter is not YAML: ${first}` }
   }
 }

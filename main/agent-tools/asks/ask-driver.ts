@@ -1,6 +1,7 @@
 import { ORPCError } from '@orpc/server'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
@@ -226,7 +227,7 @@ async function orGiveUp(driving: Driving, chatId: ChatId, askId: string, work: (
   try {
     await work()
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     await driving.asks.changeAsk(chatId, askId, ({ ask }) => failTaken(ask, message))
     throw error
   }

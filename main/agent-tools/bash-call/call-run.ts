@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { HandOff } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { startBackgroundRun, type BackgroundRun } from '../../shell/processes/background/background-run.ts'
 import type { ChatShell } from '../../shell/worker/shell-options.ts'
@@ -50,7 +51,7 @@ export function startCallRun({
       return { commands, exitCode, output: joined(stdout, stderr), stderr: keptStderr(stderr) }
     } catch (error) {
       if (signal.aborted) throw error
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       return { commands: [], exitCode: 1, output: message, stderr: keptStderr(message) }
     }
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { camelCase, snakeCase } from 'change-case'
 import type { CallContext } from '../../shell/contracts.ts'
 import { recordAppGuideHandOff, recordRaisedAsk } from '../bash-call/left-behind.ts'
@@ -68,7 +69,7 @@ async function runTimed(capability: Capability, input: Record<string, unknown>, 
 }
 
 function errorOf(error: unknown): CapabilityError {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   if (error instanceof CommandFailure) return { kind: 'failed', message, command: error.command }
   if (!(error instanceof CapabilityFailure)) return { kind: 'failed', message }
   if (error.askId !== undefined) recordRaisedAsk(error.askId)

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { defineCommand, type CallScope, type ShellCommand, type ShellCommandResult } from '../../shell/contracts.ts'
 import { noteRoleRefusal, refusedForRole, unavailableReason } from '../capabilities/availability.ts'
 import type { Capability } from '../capabilities/capability.ts'
@@ -48,7 +49,7 @@ export function generatedCommand(
       const args = parseArgs(subcommand.args, words, `${name} ${chosen}`, subcommand.usage)
       return await subcommand.run(args, scope, context)
     } catch (error) {
-      return failed(`${name}: ${error instanceof Error ? error.message : String(error)}`)
+      return failed(`${name}: ${messageOf(error)}`)
     }
   })
 }

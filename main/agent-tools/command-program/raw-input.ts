@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { parseJson } from '@tesselwick/shared/parse-json.ts'
 import type { Capability } from '../capabilities/capability.ts'
 import { howFieldsAreRead, type Field } from './fields.ts'
@@ -56,6 +57,6 @@ function readAs({ acceptsText, kind, name }: Field, text: string): unknown {
     })
   } catch (error) {
     if (acceptsText) return text
-    throw new Error(`${name} takes JSON: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+    throw new Error(`${name} takes JSON: ${messageOf(error)}`, { cause: error })
   }
 }

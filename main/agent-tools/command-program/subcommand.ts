@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { CallScope, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { capabilityContexts } from '../capabilities/call-contexts.ts'
 import type { Capability, CapabilityError } from '../capabilities/capability.ts'
@@ -61,7 +62,7 @@ async function printed(
     try {
       await fs.writeFile(fs.resolvePath(cwd, out), body)
     } catch (error) {
-      throw new Error(`cannot write ${out}: ${error instanceof Error ? error.message : String(error)}`, { cause: error })
+      throw new Error(`cannot write ${out}: ${messageOf(error)}`, { cause: error })
     }
     const text = body.trimEnd()
     return { exitCode, stdout: `Wrote ${out}: ${describeWritten(text)}, ${Buffer.byteLength(text)} bytes.\n`, stderr: '' }

@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ChatShell } from '../../shell/worker/shell-options.ts'
 
 export const RUN_BASH_STREAM_LIMIT = 200_000
@@ -45,7 +46,7 @@ export async function runBash({
     return answer(exitCode, stdout, stderr)
   } catch (error) {
     if (signal?.aborted) throw error
-    return answer(1, '', error instanceof Error ? error.message : String(error))
+    return answer(1, '', messageOf(error))
   } finally {
     clearTimeout(overdue)
   }

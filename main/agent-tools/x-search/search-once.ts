@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { activityTelemetry } from '@tesselwick/workspace/lib/activity/requests/activity-telemetry.ts'
@@ -100,7 +101,7 @@ const NO_ALLOWANCE_PATTERN =
 /** The sentence that the agent reads, and passes on to the person. */
 function refusal(thrown: unknown): string {
   const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown
-  if (!APICallError.isInstance(error)) return `X search failed: ${error instanceof Error ? error.message : String(error)}`
+  if (!APICallError.isInstance(error)) return `X search failed: ${messageOf(error)}`
   const { message, responseBody = '', statusCode } = error
   const detail = responseBody.trim() || message
   if (statusCode === 429)

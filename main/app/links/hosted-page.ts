@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { HostedPage } from '../../../src/shared/outside-links.ts'
 import { PAGES_DOMAIN } from '../launch/build.ts'
 
@@ -45,7 +46,7 @@ export async function fetchHostedPage(id: HostedPage['id'], options: FetchOption
     }
   } catch (error) {
     if (signal.aborted) return { failed: 'did not answer in time' }
-    return { failed: `could not be reached: ${error instanceof Error ? error.message : String(error)}` }
+    return { failed: `could not be reached: ${messageOf(error)}` }
   }
 }
 

@@ -2,6 +2,7 @@ import type { Port } from '@tesselwick/desktop/types/bridge.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { BRIDGE_NAME, type MainMessage, type WindowState } from '../../../src/shared/bridge-messages.ts'
 
@@ -95,7 +96,7 @@ export function createWindowBridge(options: {
       } catch (error) {
         if (!asks) logger.error(`What a window sent as "${name}" failed`, error)
         // Only the sentence leaves this process.
-        else send(connection, { answers: seq, error: error instanceof Error ? error.message : String(error) })
+        else send(connection, { answers: seq, error: messageOf(error) })
       }
     })()
   }

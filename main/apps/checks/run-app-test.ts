@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
@@ -89,7 +90,7 @@ function findCredential(app: AppInfo): { check: AppCheck; credential?: string | 
     const credential = requireAppCredential(slug, manifest)
     return { check: check('pass', credential === undefined ? 'The app takes none.' : 'A key is stored.'), credential }
   } catch (error) {
-    return { check: check('fail', error instanceof Error ? error.message : String(error)), missing: 'needs-key' }
+    return { check: check('fail', messageOf(error)), missing: 'needs-key' }
   }
 }
 
@@ -105,7 +106,7 @@ async function reach(app: AppInfo, credential: string | undefined, signal?: Abor
     signal?.throwIfAborted()
     const { SignInAgainError, SignInNeededError } = await import('../oauth/errors.ts')
     const isSignInLost = error instanceof SignInAgainError || error instanceof SignInNeededError
-    const said = redact(error instanceof Error ? error.message : String(error))
+    const said = redact(messageOf(error))
     return { check: { name: 'canary', status: 'fail', detail: said }, ...(isSignInLost && { missing: 'needs-sign-in' }) }
   }
 }

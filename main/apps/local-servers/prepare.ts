@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
@@ -45,7 +46,7 @@ export async function prepareLocalServer(
     const place = { cwd, folder, reach: await serverReach(folder, manifest.args) }
     return manifest.runtime === 'python' ? await pythonLaunch(manifest, place) : await nodeLaunch(manifest, place, signal)
   } catch (error) {
-    return fail(error instanceof Error ? error.message : String(error))
+    return fail(messageOf(error))
   }
 }
 

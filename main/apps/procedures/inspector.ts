@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
@@ -24,7 +25,7 @@ export async function withInspectorClient<Value>({ errors, signal, slug }: Asked
   try {
     credential = requireAppCredential(slug, manifest)
   } catch (cause) {
-    throw await refuse('needs-key', cause instanceof Error ? cause.message : String(cause), cause)
+    throw await refuse('needs-key', messageOf(cause), cause)
   }
   const { withAppMcpClient } = await import('../mcp/app-client.ts')
   // Made before, it also knows the token that the call may replace.

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { sayAppStoreChanges } from '@tesselwick/workspace/lib/chat-list/live/app-store-changes.ts'
 import { z } from 'zod'
@@ -147,7 +148,7 @@ export const appProcedures = {
     try {
       return await moveAppToWeb(slug)
     } catch (cause) {
-      throw errors.API_ERROR({ message: cause instanceof Error ? cause.message : String(cause), cause })
+      throw errors.API_ERROR({ message: messageOf(cause), cause })
     }
   }),
   /** The person says that they are signed in on an app's website. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure, type ErrorMakers } from '../../base/procedures.ts'
@@ -73,6 +74,6 @@ async function telling<Answer>(errors: ErrorMakers, answer: Promise<Answer>): Pr
 
 function reasonOf(error: unknown): string {
   if (isExpectedNetworkError(error)) return 'The Chrome Web Store can’t be reached'
-  const reason = error instanceof Error ? error.message : String(error)
+  const reason = messageOf(error)
   return reason.charAt(0).toUpperCase() + reason.slice(1)
 }

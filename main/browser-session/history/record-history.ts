@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { logger } from '../../base/logger.ts'
 import type { NavigationSnapshot } from './classify-commit.ts'
 import type { PageHistory, Visit } from './page-history.ts'
@@ -61,7 +62,7 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
           } catch (error) {
             // What it knows of the page no longer fits what is written.
             recorder = undefined
-            logger.error(`history recording stopped targetId=${targetId} error=${error instanceof Error ? error.message : String(error)}`)
+            logger.error(`history recording stopped targetId=${targetId} error=${messageOf(error)}`)
           }
         }
       const own: TabRecorder = {

@@ -1,4 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { InstallOutcome, UpdateStatus } from '../../../src/shared/updates.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -328,5 +329,3 @@ export function createAppUpdater(port: UpdaterPort, hooks: UpdaterHooks): AppUpd
     },
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { setImmediate } from 'node:timers/promises'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import type { ActivityRow } from '@tesselwick/workspace/lib/activity/requests/activity-row.ts'
 import { activityCsv, listNewestActivity } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
@@ -72,7 +73,7 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
         await writeFile(file, inPieces(exportedLines({ ...(actions && { actions }), ...(requests && { requests }) })))
         return { status: 'saved', path: file }
       } catch (cause) {
-        throw errors.FILE_SYSTEM_ERROR({ message: cause instanceof Error ? cause.message : String(cause), cause })
+        throw errors.FILE_SYSTEM_ERROR({ message: messageOf(cause), cause })
       }
     }),
 })

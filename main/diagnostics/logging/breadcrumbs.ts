@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { Breadcrumb } from '../../../src/shared/problem-reports/exception-event.ts'
 import { lineText } from './line-text.ts'
 import type { LogTransport } from '../../base/logger.ts'
@@ -48,7 +49,7 @@ export const breadcrumbTransport: LogTransport = {
 
 function reasonOf(error: unknown): string {
   try {
-    return error instanceof Error ? error.message : String(error)
+    return messageOf(error)
   } catch {
     return 'unknown error'
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
@@ -42,6 +43,6 @@ function errorOf(error: unknown, errors: Errors): unknown {
   if (error instanceof TextFileError) return errors.FORBIDDEN({ cause: error })
   const code = codeOf(error)
   if (code === 'ETIMEDOUT') return errors.TOO_SLOW({ cause: error })
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   return errors[code === 'ENOENT' ? 'NOT_FOUND' : 'FILE_SYSTEM_ERROR']({ message, cause: error })
 }

@@ -5,6 +5,7 @@ import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { z } from 'zod'
 import { startScript } from '../../../page-editor/guest/start.ts'
@@ -107,7 +108,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       ({ path: at }) => ({ result: { src: encodeURIComponent(path.basename(at)) } }),
       (error: unknown) => {
         logger.warn('a picture could not be put beside its page', error)
-        return { error: error instanceof Error ? error.message : String(error) }
+        return { error: messageOf(error) }
       },
     )
     if (pageEdits.of(guest)?.generation === generation) tell(guest, { type: 'answer', id, ...placed })

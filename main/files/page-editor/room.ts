@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import { logger } from '../../base/logger.ts'
 import { procedure } from '../../base/procedures.ts'
@@ -50,7 +51,7 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
               return { generation: await editor.loadEditablePage(guest, input) }
             } catch (error) {
               if (error instanceof PageEditError) throw errors.CANNOT_EDIT({ message: error.message })
-              throw errors.CANNOT_EDIT({ message: error instanceof Error ? error.message : String(error), cause: error })
+              throw errors.CANNOT_EDIT({ message: messageOf(error), cause: error })
             }
           }),
         stopEditingPage: procedure.input(ofEdit).handler(async ({ context, input }) => {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
@@ -47,7 +48,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     if ('blocked' in outcome) throw errors.WINDOWS_PROTECTION({ data: outcome.blocked })
     const { error } = outcome
     if (error instanceof TextFileError) throw errors[error.code]({ cause: error })
-    throw errors.CANNOT_WRITE({ message: error instanceof Error ? error.message : String(error), cause: error })
+    throw errors.CANNOT_WRITE({ message: messageOf(error), cause: error })
   }
 
   /** Runs what reads a file, and tells a window why it failed. */

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { MEMORY_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -31,7 +32,7 @@ export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId, 
     try {
       if (moveOne(dir, file, device, chatOf)) moved.done.push(`took ${file}'s front matter into the memory store`)
     } catch (error) {
-      moved.left.push({ file, why: error instanceof Error ? error.message : String(error) })
+      moved.left.push({ file, why: messageOf(error) })
     }
   }
   return moved

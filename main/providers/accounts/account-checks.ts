@@ -1,6 +1,7 @@
 import type { ClaudeAccountStatus, ConnectOutcome, ConnectResult, PlanAccount, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { claudeAccountUsage, refreshClaudeAccountStatus } from '../claude/account/status.ts'
@@ -164,6 +165,6 @@ export async function connectAccount(
     if (given?.aborted) return { outcome: { kind: 'canceled' } }
     if (limit.aborted) return { outcome: { kind: 'timed-out' } }
     captureFor('ai-gateway')(error)
-    return { outcome: { kind: 'failed', message: error instanceof Error ? error.message : String(error) } }
+    return { outcome: { kind: 'failed', message: messageOf(error) } }
   }
 }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { linkSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { logger } from '../../base/logger.ts'
 import type { KeyProtector } from './key-protector.ts'
@@ -40,7 +41,7 @@ export function createKeyringProtector({
     asking ??= openDataKey(keyring, path.join(folder, FILE_NAME))
       .catch((error: unknown) => {
         logger.error('The key of the key files could not be opened', error)
-        return { why: error instanceof Error ? error.message : String(error) }
+        return { why: messageOf(error) }
       })
       .then((answer) => {
         state = answer

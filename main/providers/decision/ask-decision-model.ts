@@ -1,6 +1,7 @@
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { recordActivity, type RequestCall } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
 import { z } from 'zod'
 import { internalURL } from '../proxy/addresses.ts'
@@ -107,7 +108,7 @@ export async function askDecisionModel({ activity, body, configs, signal }: Ask)
       recordActivity(call, { ...entry(), inputTokens, modelServed: response.model ?? null, status: 'finished' })
       return { ms: Math.round(performance.now() - start), provider: config.type, response }
     } catch (thrown) {
-      const error = thrown instanceof Error ? thrown.message : String(thrown)
+      const error = messageOf(thrown)
       recordActivity(call, { ...entry(), error, status: signal?.aborted ? 'stopped' : 'failed' })
       if (signal?.aborted) throw thrown
       isRequestAtFault ||= thrown instanceof DecisionRequestError && thrown.status === 400

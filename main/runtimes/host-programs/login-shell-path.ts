@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { writeWholeFile } from '../../base/write-whole-file.ts'
 
 // An app that was started from the desktop has not the PATH of the person's terminal. Their login shell knows it.
@@ -60,7 +61,7 @@ export function startLoginShellPath({
     try {
       writeWholeFile(cacheFile, read.path)
     } catch (error) {
-      log(`Could not save the login shell PATH: ${error instanceof Error ? error.message : String(error)}`)
+      log(`Could not save the login shell PATH: ${messageOf(error)}`)
     }
   })()
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 
 /** Some hundred megabytes over a slow line. */
 const DOWNLOAD_TIMEOUT_MS = 60 * 60_000
@@ -40,7 +41,7 @@ export async function downloadFile({ file, maxBytes, onTenth, url }: Download): 
 
 function causeOf(error: unknown): string {
   const cause = error instanceof Error ? (error.cause ?? error) : error
-  return cause instanceof Error ? cause.message : String(cause)
+  return messageOf(cause)
 }
 
 export async function sha256Of(file: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { downloadedOffice, installPinned, type Progress } from './install.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import { findOwnOffice } from './own-office.ts'
@@ -21,7 +22,7 @@ export async function ensureOffice(
     installing ??= installPinned(release, progress).finally(() => (installing = undefined))
     return await installing
   } catch (error) {
-    return { reason: error instanceof Error ? error.message : String(error) }
+    return { reason: messageOf(error) }
   }
 }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/call-context.ts'
@@ -55,7 +56,7 @@ export async function runToEnd(program: string, { args, cwd, env, input, reach, 
     return { combined: readable(told), exitCode: end.exitCode ?? 1, stdout: stdout.bytes.toString('utf8') }
   } catch (error) {
     const exitCode = error instanceof NativeSandboxUnavailableError ? 126 : 1
-    return { combined: error instanceof Error ? error.message : String(error), exitCode, stdout: '' }
+    return { combined: messageOf(error), exitCode, stdout: '' }
   }
 }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { parse } from 'yaml'
 
@@ -55,7 +56,7 @@ function valuesOf(block: string): { values: Record<string, unknown> } | { detail
       return { values: mappingOf(sanitizeFrontmatter(block)) }
     } catch {
       // What is wrong with the text as it was written tells its author more.
-      return { detail: error instanceof Error ? error.message : String(error) }
+      return { detail: messageOf(error) }
     }
   }
 }

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { getSkillSources, workspaceSkillsDir } from '../../runtimes/skills/skill-sources.ts'
 import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellFileSystem } from '../contracts.ts'
@@ -14,7 +15,7 @@ export const createValidateSkillCommand = (): ShellCommand =>
     try {
       return { stderr: '', ...(await checkSkills(args, context)) }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       return { exitCode: 1, stdout: '', stderr: `${VALIDATE_SKILL_COMMAND}: ${message}\n` }
     }
   })

@@ -1,10 +1,11 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { SANDBOX_MAX_BYTES } from './shell-fs.ts'
 
 /** What the agent reads of a failure that the rules did not explain. */
 export function errnoMessage(error: unknown, shown: string): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   switch (codeOf(error)) {
     case 'EACCES':
       return /symlink|resolves outside/i.test(message)

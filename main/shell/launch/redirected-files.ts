@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, openSync } from 'node:fs'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
@@ -40,7 +41,7 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
 
 /** The reason in the words of a shell. */
 export function whyNotOpened(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   const reason = /^E[A-Z]+: ([^,]+)/.exec(message)?.[1] ?? message
   return reason.charAt(0).toUpperCase() + reason.slice(1)
 }

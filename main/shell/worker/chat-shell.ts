@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { withinCall } from '../../base/call-context.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -82,7 +83,7 @@ export async function createChatShell(
     } = await interpreter.exec(command, options).catch((error: unknown) => ({
       exitCode: 1,
       stdout: '',
-      stderr: `bash: ${error instanceof Error ? error.message : String(error)}\n`,
+      stderr: `bash: ${messageOf(error)}\n`,
       metadata: undefined,
       env: undefined,
     }))

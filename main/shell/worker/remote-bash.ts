@@ -1,5 +1,6 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import type { Worker } from 'node:worker_threads'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ScriptAnswer } from '../contracts.ts'
 import { captureCall, currentCall, type Call, type TreeListener } from '../../base/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -169,7 +170,6 @@ function retire(record: WorkerRecord, error: Error) {
 }
 
 const captureException = (): CaptureException => getWorkspaceConfig().captureException ?? (() => {})
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 function handle(record: WorkerRecord, message: ToMain): void {
   // A command that was stopped for its worker's death has nothing more to hear.

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { ChatPermissionsSchema, type ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { chatStatePath } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -43,8 +44,7 @@ export async function convertChatSettingsFiles(given: Given): Promise<UpgradeRep
 }
 
 async function carryChats(names: readonly string[], chatsDir: string, given: Given, { done, left }: UpgradeReport): Promise<void> {
-  const leave = (name: string, error: unknown) =>
-    void left.push({ where: name, reason: error instanceof Error ? error.message : String(error) })
+  const leave = (name: string, error: unknown) => void left.push({ where: name, reason: messageOf(error) })
   const carried = await fewAtOnce(names, CHATS_AT_ONCE, async (name) => {
     await pause()
     try {

@@ -1,5 +1,6 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { openChatFolderMoves, readChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -50,8 +51,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
     rmSync(namesFile, { force: true })
     return emptied
   }
-  const leave = (where: string, error: unknown) =>
-    void emptied.left.push({ where, reason: error instanceof Error ? error.message : String(error) })
+  const leave = (where: string, error: unknown) => void emptied.left.push({ where, reason: messageOf(error) })
   let names: string[]
   try {
     names = readdirSync(top).filter((name) => !isFileManagerRecord(name))

@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, type Dirent } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -54,7 +55,7 @@ export async function convertChat(folder: string, converting: Converting): Promi
   try {
     return await convert(folder, converting)
   } catch (error) {
-    return { kind: 'failed', error: error instanceof Error ? error.message : String(error) }
+    return { kind: 'failed', error: messageOf(error) }
   }
 }
 

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -55,7 +56,7 @@ async function writeFile({ folder, kind, name, refused }: File, records: AsyncIt
   let failure: unknown
   const note = (record: NewRecord) => (error: unknown) => {
     if (codeOf(error)) failure ??= error
-    else addDifference(refused, `${name} ${whereIs(record)}`, 'a record', error instanceof Error ? error.message : String(error))
+    else addDifference(refused, `${name} ${whereIs(record)}`, 'a record', messageOf(error))
   }
   let waiting: Promise<void>[] = []
   const written = async () => {

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { contextLineOf } from '../../projects/draft-files/context-lines.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../../projects/draft-files/draft-file.ts'
@@ -47,7 +48,7 @@ export function convertBetaDrafts({ timeZone, ...given }: Given): UpgradeReport 
       const record = readBetaRecord(from)
       if (record) report.done.push(moveDraftFolder({ ...given, timeZone: ownZone, from, id: name, record, there: found.get(name) }))
     } catch (error) {
-      report.left.push({ where: from, reason: error instanceof Error ? error.message : String(error) })
+      report.left.push({ where: from, reason: messageOf(error) })
     }
   }
   return report

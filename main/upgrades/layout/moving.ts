@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, freeNameAmong, readEntries, takenNamesIn } from '../entries.ts'
@@ -91,7 +92,7 @@ export function attempt(report: UpgradeReport, told: (error: string) => string, 
     return true
   } catch (error) {
     report.failed++
-    report.done.push(told(error instanceof Error ? error.message : String(error)))
+    report.done.push(told(messageOf(error)))
     return false
   }
 }

@@ -1,5 +1,6 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -31,7 +32,7 @@ export function convertProjectsToProjectFiles({ device, rootDir }: Projects): Up
       const line = convertProjectFolder({ device, folder, rootDir })
       if (line !== undefined) report.done.push(line)
     } catch (error) {
-      report.left.push({ where: folder, reason: error instanceof Error ? error.message : String(error) })
+      report.left.push({ where: folder, reason: messageOf(error) })
     }
   }
   return report

@@ -1,5 +1,6 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -30,7 +31,7 @@ export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: st
       const isRemoved = takeKeysOut(file)
       report.done.push(`took ${name}'s front matter into its record${isRemoved ? `, and removed its empty ${PROJECT_FILE_NAME}` : ''}`)
     } catch (error) {
-      report.left.push({ where: file, reason: error instanceof Error ? error.message : String(error) })
+      report.left.push({ where: file, reason: messageOf(error) })
     }
   }
   return report

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import {
   ANSWER_WITHIN_MS,
   type EarlyWords,
@@ -127,7 +128,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
       .then((question) => answer(SessionAskSchema.parse(question)))
       .then(
         (result) => tell({ type: 'answer', id, result }),
-        (error: unknown) => tell({ type: 'answer', id, error: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => tell({ type: 'answer', id, error: messageOf(error) }),
       )
   })
 

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { BridgedBrowser } from '../services.ts'
 import { createMainFrameLoadGate, loaderOf } from './load-gate.ts'
 import { NAVIGATE_HOLD_CAP_MS } from './session.ts'
@@ -15,7 +16,7 @@ export async function loadInNewTab(
     })
     return undefined
   } catch (error) {
-    return error instanceof Error ? error.message : String(error)
+    return messageOf(error)
   }
 }
 

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
@@ -50,7 +51,7 @@ export function resolveWorkspace({ now = Date.now(), pin, userDataDir }: { now?:
     })
     return { problems, workspace: workspace! }
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error)
+    const why = messageOf(error)
     if (workspace) {
       // The choice stands, and only the note of it is missing, as on a full disk: chats in another workspace would look lost.
       problems.push(`Could not note that the workspace was opened (${why})`)

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { parseJson } from '@tesselwick/shared/parse-json.ts'
 import { z } from 'zod'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
@@ -70,7 +71,7 @@ export const appRequest = defineCapability({
       } catch (error) {
         // Else connect_app, to which the agent is sent, would find the app connected.
         if (error instanceof SignInNeededError) noteSignInLost(slug)
-        const why = error instanceof Error ? error.message : String(error)
+        const why = messageOf(error)
         throw (await taskNeedsChat(slug, role, { cause: error })) ?? new CapabilityFailure(redact(why))
       }
     }

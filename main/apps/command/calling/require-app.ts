@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import type { AppInfo, AppManifest, AppManifestOf } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
@@ -39,7 +40,7 @@ export async function connectedApp(slug: string, kind: 'api', role: SessionRole)
 export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: SessionRole): Promise<AppInfo | Refused> {
   const refused = (message: string): Refused => ({ kind: 'refused', message })
   const app = await requireApp(slug, { connected: true, role }).catch((error: unknown) => {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return refused(role === 'chat' ? message : `${message} ${APPS_ARE_THE_CHATS}`)
   })
   if ('kind' in app) return app

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { artifactName, type FeedRelease } from '../feed/release-file.ts'
 import { hashFile } from '../hash-file.ts'
 import type { StagedUpdate } from '../installer.ts'
@@ -25,7 +26,7 @@ export async function stagedArtifactProblem({ file, info }: StagedUpdate): Promi
     const actual = await sha512Of(file)
     return actual === expected ? undefined : `its sha512 is ${actual}, and the feed published ${expected}`
   } catch (error) {
-    return `it could not be read: ${error instanceof Error ? error.message : String(error)}`
+    return `it could not be read: ${messageOf(error)}`
   }
 }
 

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { platformServices } from '../../../platform/from-above.ts'
@@ -48,5 +49,5 @@ export function wordsOf(error: unknown, provider: string): string {
   if (isUnreachable) return `${provider} can’t be reached right now. Check your connection and try again.`
   if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full, so your sign-in couldn’t be kept.'
   if (error instanceof z.ZodError) return `${provider} answered in a way that Tesselwick doesn’t know.`
-  return error instanceof Error ? error.message : String(error)
+  return messageOf(error)
 }

@@ -8,6 +8,7 @@ import {
   AIProviderConfigIdSchema,
   type AIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { logger } from '../../../base/logger.ts'
@@ -171,7 +172,7 @@ async function installRelease(): Promise<void> {
 function whyNotInstalled(error: unknown): string {
   if (isExpectedNetworkError(error)) return 'The download failed. Check your connection and try again.'
   if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full.'
-  return error instanceof Error ? error.message : String(error)
+  return messageOf(error)
 }
 
 function tellInstall(state: typeof install) {

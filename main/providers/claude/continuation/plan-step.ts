@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { HistoryFrame } from '../driver/frames.ts'
 import { TOOL_PREFIX } from '../session/tool-server.ts'
 import { branchOf, continuationOf, tailAfter, type LiveConversation } from './continuation-of.ts'
@@ -74,7 +75,7 @@ export function withResumeFrames<Process>(plan: StepPlan<Process>): FramedPlan<P
   try {
     frames = replayFrames(plan.messages, { toolPrefix: TOOL_PREFIX, awaited: isFork ? [] : plan.awaitingToolCallIds, isFork })
   } catch (error) {
-    const detail = `what follows its transcript cannot be replayed: ${error instanceof Error ? error.message : String(error)}`
+    const detail = `what follows its transcript cannot be replayed: ${messageOf(error)}`
     if (isFork) return cold('fork', detail)
     return plan.restart === undefined ? cold('transcript', detail) : cold('restart', `${plan.restart}; ${detail}`)
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { logger } from '../../../base/logger.ts'
 import { replyPrintOf } from '../continuation/continuation-of.ts'
 import type { FramedPlan } from '../continuation/plan.ts'
@@ -116,7 +117,7 @@ export async function coldStart(session: ClaudeCodeSession, rest: readonly Promp
   try {
     frames = replayFrames(rest, { toolPrefix: TOOL_PREFIX })
   } catch (error) {
-    logger.info(`[claude-account] native replay refused, replaying as text: ${error instanceof Error ? error.message : String(error)}`)
+    logger.info(`[claude-account] native replay refused, replaying as text: ${messageOf(error)}`)
     session.send(coldStartContent(rest))
     return 'text'
   }

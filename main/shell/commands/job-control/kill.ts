@@ -1,4 +1,5 @@
 import { shortDuration } from '@tesselwick/shared/duration-words.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { killBackgroundProcess } from '../../processes/background/background-processes.ts'
@@ -142,7 +143,7 @@ function deliver(prefix: string, send: () => boolean): Line[] {
   try {
     return send() ? [] : [failed(`${prefix}No such process`)]
   } catch (error) {
-    return [failed(prefix + (error instanceof Error ? error.message : String(error)))]
+    return [failed(prefix + messageOf(error))]
   }
 }
 

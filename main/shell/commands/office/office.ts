@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { convert } from './convert.ts'
@@ -29,7 +30,7 @@ export function createOfficeCommand(chatId: ChatId): ShellCommand {
       const subcommand = await load()
       await subcommand(run, words)
     } catch (error) {
-      const message = `office: ${error instanceof Error ? error.message : String(error)}`
+      const message = `office: ${messageOf(error)}`
       if (error instanceof UsageError) return { exitCode: 2, stdout: ended(run.lines), stderr: `${message}\n${OFFICE_USAGE}` }
       run.problems.push(message)
     }

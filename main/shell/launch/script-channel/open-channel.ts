@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import type { ScriptAnswer, RequestSender } from '../../contracts.ts'
 
@@ -102,7 +103,7 @@ async function answerLine({ answer, signal }: Open, line: string, gone: AbortSig
     const reply = await answer(message.request, signal ? AbortSignal.any([signal, gone]) : gone, message.from)
     return { id, ...reply }
   } catch (error) {
-    return { id, error: { kind: 'failed', message: error instanceof Error ? error.message : String(error) } }
+    return { id, error: { kind: 'failed', message: messageOf(error) } }
   }
 }
 

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { withinCall } from '../../../base/call-context.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
@@ -136,6 +137,6 @@ process.on('exit', () => {
 
 function errorOutcome(error: unknown, wasStopped: boolean): Extract<RunOutcome, { kind: 'error' }> {
   const terminationConfirmed = !(error instanceof SubprocessTreeTerminationError)
-  const errorMessage = wasStopped && terminationConfirmed ? '' : error instanceof Error ? error.message : String(error)
+  const errorMessage = wasStopped && terminationConfirmed ? '' : messageOf(error)
   return { kind: 'error', errorMessage, terminationConfirmed }
 }

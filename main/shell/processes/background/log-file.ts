@@ -1,5 +1,6 @@
 import { constants, readdirSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf, openOwnFile } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -37,7 +38,7 @@ export function openLogFile(chatId: ChatId): Result<OpenedLog> {
       }
     }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return fail(new Error(`Could not open a log file for the background process: ${message}`, { cause: error }))
   }
 }

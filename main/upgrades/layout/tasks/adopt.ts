@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readJsonRecordSync, updateJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -69,7 +70,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
   const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] }
   const leave = (place: string, error: unknown) => {
     result.leftOver++
-    result.done.push(`left ${place} for the next launch (${error instanceof Error ? error.message : String(error)})`)
+    result.done.push(`left ${place} for the next launch (${messageOf(error)})`)
   }
   const leaveTask: typeof leave = (place, error) => {
     result.leftTasks++

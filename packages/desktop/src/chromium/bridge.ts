@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { LINK_NAME } from '../page/link.ts'
@@ -57,9 +58,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
       } catch (error) {
         logger.error(`A page's ask "${more || what}" failed`, error)
         // The page's own error says as much; no stack leaves this process.
-        response
-          .writeHead(500, { 'content-type': 'application/json' })
-          .end(JSON.stringify(error instanceof Error ? error.message : String(error)))
+        response.writeHead(500, { 'content-type': 'application/json' }).end(JSON.stringify(messageOf(error)))
       }
     },
     openSocket(rest, request, socket, head) {

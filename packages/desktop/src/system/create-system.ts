@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemServices } from '../types/system.ts'
 import { createLinuxSystem } from './linux.ts'
@@ -94,7 +95,6 @@ function isThere(file: string): boolean {
 }
 
 const firstOf = (chosen: Result<string[]>): Result<string | undefined> => (chosen.ok ? ok(chosen.value[0]) : chosen)
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 async function trashOnLinux(paths: string[], { XDG_DATA_HOME: given }: Record<string, string | undefined>) {
   const dataHome = given && path.isAbsolute(given) ? given : path.join(homedir(), '.local/share')

@@ -1,5 +1,6 @@
 import { ORPCError } from '@orpc/client'
 import type { ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 
 /** `signing-in`: the browser has the person's turn. `checking`: signed in, and the plan is being tried. */
 export type ConnectPhase = 'signing-in' | 'checking'
@@ -70,7 +71,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
 const failedWith = (error: unknown): ConnectResult => ({
   outcome: {
     kind: 'failed',
-    message: error instanceof Error ? error.message : String(error),
+    message: messageOf(error),
     ...(error instanceof ORPCError && error.defined && { isForPerson: true }),
   },
 })

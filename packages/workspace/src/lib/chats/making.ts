@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
@@ -73,7 +74,7 @@ export async function initializeRecord({ chatId, opening, place, sessionId }: Ne
   try {
     dir = place()
   } catch (error) {
-    return fail(new TypedError.Conflict(error instanceof Error ? error.message : String(error), { cause: error }))
+    return fail(new TypedError.Conflict(messageOf(error), { cause: error }))
   }
   // The chat that has the folder already keeps its place in the index.
   const isNew = sessionOfChat(chatId) === undefined

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 
 export type MachineIdReading = { kind: 'read'; id: string } | { kind: 'unreadable'; why: string }
@@ -75,4 +76,3 @@ async function outputOf(run: RunProgram, program: string, args: string[]) {
 }
 
 const reading = (id: string | undefined, why: string): MachineIdReading => (id ? { kind: 'read', id } : { kind: 'unreadable', why })
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,3 +1,4 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { useEffect, useEffectEvent } from 'react'
 import type { WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -12,7 +13,7 @@ export function WindowTabAsks({ openers, pages }: { openers: Openers; pages: Bro
   const windowTabs = useWindowTabActions()
   const answer = useEffectEvent(async (ask: WindowTabAsk) => {
     const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     }))
     // Who asked waits no longer than a moment, so an answer that does not arrive is not sent again.
     await rpcClient.workspace.window.tabDone.call({ ...given, requestId: ask.requestId }).catch(() => undefined)

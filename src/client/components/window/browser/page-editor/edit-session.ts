@@ -1,4 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { z } from 'zod'
 import {
   ANSWER_WITHIN_MS,
@@ -45,7 +46,6 @@ export type EditSessionServices = {
 /** What never reached its file, by path: the next edit begins with it. */
 const unwritten = new Map<string, Held>()
 const CRASHES_APART_MS = 30_000
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export type EditSession = ReturnType<typeof createEditSession>
 
@@ -136,7 +136,7 @@ export function createEditSession(services: EditSessionServices) {
       .then((request) => answer(EditorAskSchema.parse(request)))
       .then(
         (result) => reply({ result }),
-        (error: unknown) => reply({ error: reasonOf(error) }),
+        (error: unknown) => reply({ error: messageOf(error) }),
       )
   }
 
@@ -173,7 +173,7 @@ export function createEditSession(services: EditSessionServices) {
       try {
         await open(unwritten.get(path))
       } catch (error) {
-        if (!over.signal.aborted) onFailed(reasonOf(error))
+        if (!over.signal.aborted) onFailed(messageOf(error))
       }
     },
     /** Has the editor take in the file as it is on disk. */
@@ -196,7 +196,7 @@ export function createEditSession(services: EditSessionServices) {
       const isAgain = Date.now() - crashedAt < CRASHES_APART_MS
       crashedAt = Date.now()
       if (isAgain) return onFailed('The page keeps crashing.')
-      await open(unwritten.get(path)).catch((error: unknown) => onFailed(reasonOf(error)))
+      await open(unwritten.get(path)).catch((error: unknown) => onFailed(messageOf(error)))
     },
     /** Saves all, and gives the page back. Answers whether the file has everything. */
     async end(): Promise<boolean> {
